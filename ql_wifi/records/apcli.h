@@ -58,6 +58,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     QBSS_LOAD_PARM Qbss;
     u8 QosCap[5];
     VENDOR_CAP VendorCap;
+    u32 RouterHeard; // beacons of somebody else who has a router, since this one has lost it
     u16 RsnCap;
     u8 OffersSha256;
     u32 AKMMap, PairwiseCipher, GroupCipher; // what both sides speak; no AKM: the link's configured sets
@@ -120,6 +121,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
     u32 RootWiderSince, RejoinedAt;
+    u8 Partings;   // from those who had lost their router, since the last one that has it
     u8 CsaChannel; // that the root access point announced and we follow to
     ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures

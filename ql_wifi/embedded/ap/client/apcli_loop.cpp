@@ -1,6 +1,10 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -274,4 +278,62 @@ bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENT
     return (!by_key && has_joined(pAd, root->Addr, true)) ||
            (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key)) ||
            has_joined_another_card(pAd, root->Addr, by_key);
+}
+
+// --- back to the router -------------------------------------------------------------------------------------------------
+static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router's is the highest
+
+static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
+{
+    const WANTED_NETWORK wanted = wanted_network(link);
+    const bool is_on = link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link));
+    return is_on && !wanted.bssid && wanted.ssid_len && wanted.ssid_len == bss.SsidLen &&
+           os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
+}
+
+static WAY_UP way_over(const APCLI_ENTRY &link)
+{
+    const WAY_UP &way = link.MlmeAux.VendorCap.Way;
+    if (link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED)
+        return {.Steps = u8(way.Steps + 1), .Last = way.Last};
+    return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
+}
+
+void tell_way(VSMP_ADAPTER *pAd)
+{
+    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
+        WAY_UP best{};
+        s32 most = -1;
+        each_card([&](const VSMP_ADAPTER *card) {
+            for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+                if (const WAY_UP way = way_over(link); looks_for(link, bss) && worth_of(way) > most)
+                    best = way, most = worth_of(way);
+        });
+        if (os_equal_mem(&best, &bss.Way, sizeof best))
+            continue;
+        bss.Way = best;
+        if (bss.wdev.DevInfo.Active)
+            UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
+    }
+}
+
+// Whoever goes the same way further up is not behind us. Of two that look for the router the lower address joins at
+// once.
+bool leads_up(const APCLI_ENTRY &link, const WAY_UP &way, bool is_late)
+{
+    return !way.Last || std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
+        return looks_for(link, bss) && ((way.Last == bss.Way.Last && way.Steps >= bss.Way.Steps) ||
+                                        (worth_of(way) < worth_of(bss.Way) && !is_late));
+    });
+}
+
+void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
+{
+    constexpr u8 circle = 15; // no house has so many repeaters in a row
+    link.MlmeAux.VendorCap.Way = way;
+    if (!way.Last)
+        link.MlmeAux.RouterHeard = link.Partings = 0;
+    tell_way(link.pAd);
+    if (way.Steps >= circle)
+        leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }

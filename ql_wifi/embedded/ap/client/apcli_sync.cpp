@@ -211,12 +211,16 @@ void log_suites(const char *who, const SUITES &s)
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
-bool security_fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
+// It leads to a router, and both speak something.
+bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
     if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
         return true;
+    constexpr u16 last_window = 7;
+    if (!leads_up(link, bss.Way, link.ProbeReqCnt >= last_window))
+        return false;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
@@ -411,14 +415,14 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// Another security may have been typed since the access point was heard.
+// Another security may have been typed since the access point was heard, or it has lost its router.
 bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
     SUITES both;
     take_up_security(link.wdev.SecConfig);
-    if (index == BSS_NOT_FOUND || !security_fits(link, pAd->ScanTab.BssEntry[index], &both))
+    if (index == BSS_NOT_FOUND || !fits(link, pAd->ScanTab.BssEntry[index], &both))
         return false;
     take_suites(aux, both);
     return true;
@@ -443,7 +447,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
-// The better of two access points: who is first in turn, then the louder one. One on another channel is none.
+// The better of two access points: who is first in turn, has its router, is louder. One on another channel is none.
 bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -453,7 +457,8 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     }
     const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    const u32 turn = turn_of(link, list.Bssid), best = turn_of(link, aux.Bssid);
+    const u32 turn = 2 * turn_of(link, list.Bssid) + (list.vendor_ie.Way.Last != 0),
+              best = 2 * turn_of(link, aux.Bssid) + (aux.VendorCap.Way.Last != 0);
     const bool has_rival = aux.Rssi != NOTHING_HEARD;
     if (has_rival && (turn > best || (turn == best && level < aux.Rssi)))
         return false;
@@ -557,7 +562,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     take_up_security(link.wdev.SecConfig); // it may have been typed since the window opened
     const BSS_ENTRY *entry = renew_scan_entry(pAd, Elem, list, elements);
     SUITES both;
-    if (!entry || !security_fits(link, *entry, &both))
+    if (!entry || !fits(link, *entry, &both))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
     const bool is_the_one = wanted_network(link).bssid;
@@ -568,6 +573,22 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
     end_window(pAd, party_of(pAd, link.ifIndex));
+}
+
+// The root access point may find it, too, or only log in anew. And anybody can call himself a router: who has left for
+// one in vain waits twice as long the next time.
+bool has_router_again(APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                      std::span<const u8> elements)
+{
+    constexpr u32 beacons = 50;
+    JOIN_RECORD &root = link.MlmeAux;
+    const bool is_better = root.VendorCap.Way.Last && !list.vendor_ie.Way.Last && list.Channel == link.wdev.channel;
+    if (!is_better || !is_wanted(link, list) || ++root.RouterHeard >> link.Partings < beacons)
+        return false;
+    root.RouterHeard = 0;
+    SUITES both;
+    const BSS_ENTRY *entry = renew_scan_entry(link.pAd, Elem, list, elements);
+    return entry && fits(link, *entry, &both);
 }
 
 void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)

@@ -1,0 +1,179 @@
+#include "tests/embedded/ap/client/village.h"
+
+#include <cstring>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr std::size_t LONGEST = 1 << 16;
+constexpr u64 MOMENT_MS = 20; // so late comes what was sent elsewhere
+enum Word : u8 { FRAME, OPEN, WAIT, DONE };
+
+struct FrameHead { // all but its bytes and its key's
+    u8 channel;
+    air::Width tuned;
+    air::Rate rate;
+    std::array<s8, 4> dbm;
+    air::Cipher cipher;
+    u8 key_id;
+    u64 number;
+    std::size_t key_length;
+};
+
+air::Bytes packed(const air::Frame &frame)
+{
+    const FrameHead head{frame.channel,    frame.tuned,  frame.rate,   frame.dbm,
+                         frame.key.cipher, frame.key.id, frame.number, frame.key.bytes.size()};
+    air::Bytes all(1 + sizeof head);
+    std::memcpy(&all[1], &head, sizeof head);
+    air::add(all, frame.key.bytes);
+    air::add(all, frame.bytes);
+    return all;
+}
+
+air::Frame unpacked(const air::Bytes &all)
+{
+    FrameHead head;
+    std::memcpy(&head, &all[1], sizeof head);
+    const auto key = all.begin() + 1 + sizeof head, begin = key + std::ptrdiff_t(head.key_length);
+    return {.bytes = {begin, all.end()},
+            .channel = head.channel,
+            .tuned = head.tuned,
+            .rate = head.rate,
+            .dbm = head.dbm,
+            .key = {.cipher = head.cipher, .id = head.key_id, .bytes = {key, begin}},
+            .number = head.number};
+}
+
+void live(int line, const std::string &profile)
+{
+    House house(profile);
+    Relay relay(house.air, line);
+    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
+    for (air::Bytes word; !(word = relay.listen()).empty();) {
+        if (word[0] == OPEN) {
+            house.open({word.begin() + 1, word.end()});
+            continue;
+        }
+        house.wait(MOMENT_MS);
+        const air::Address address = house.stack("vn0").address();
+        air::Bytes state(address.begin(), address.end());
+        const bool in = link.bValid && house.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+        air::add(state, in ? std::to_array(link.wdev.bssid) : air::Address{});
+        relay.say(DONE, state);
+    }
+}
+
+} // namespace
+
+// --- the line -----------------------------------------------------------------------------------------------------------
+void Relay::say(u8 word, air::Bytes more)
+{
+    for (const air::Frame &frame : std::exchange(heard, {}))
+        if (const air::Bytes all = packed(frame); !too_far.contains(frame.address(2)))
+            ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
+    more.insert(more.begin(), word);
+    ::send(line, more.data(), more.size(), MSG_NOSIGNAL);
+}
+
+air::Bytes Relay::listen()
+{
+    for (air::Bytes all(LONGEST);; all.resize(LONGEST)) {
+        const ssize_t length = ::recv(line, all.data(), all.size(), 0);
+        all.resize(std::size_t(std::max<ssize_t>(length, 0)));
+        if (all.empty() || all[0] != FRAME)
+            return all;
+        air::Frame frame = unpacked(all);
+        senders[frame.address(2)] = kern::now_us();
+        medium.send(*this, std::move(frame));
+    }
+}
+
+bool Relay::is(const air::Address &who) const
+{
+    const auto found = senders.find(who);
+    return found != senders.end() && kern::now_us() - found->second < 1'000'000;
+}
+
+// --- a repeater -----------------------------------------------------------------------------------------------------
+Villager::Villager(const std::string &profile)
+{
+    int ends[2];
+    EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
+    process = ::fork();
+    line = ends[process == 0];
+    ::close(ends[process != 0]);
+    if (process)
+        return;
+    live(line, profile);
+    ::_exit(testing::Test::HasFailure());
+}
+
+Villager::~Villager()
+{
+    int status = 0;
+    ::shutdown(line, SHUT_RDWR); // others have inherited it
+    ::close(line);
+    ::waitpid(process, &status, 0);
+    EXPECT_EQ(0, status) << "it says why";
+}
+
+// --- all of them ----------------------------------------------------------------------------------------------------
+static std::vector<std::unique_ptr<Villager>> begin(const std::vector<std::string> &profiles)
+{
+    std::vector<std::unique_ptr<Villager>> all;
+    for (const std::string &more : profiles)
+        all.push_back(std::make_unique<Villager>(
+            more + "SSID=home\nChannel=36\nWirelessMode=14\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
+                   "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
+                   "ApCliWPAPSK=open sesame\n"));
+    return all;
+}
+
+Village::Village(const std::vector<std::string> &profiles) : repeaters(begin(profiles))
+{
+    for (auto &repeater : repeaters)
+        relays.emplace_back(house.air, repeater->line);
+}
+
+void Village::open(u32 repeater, const std::string &device)
+{
+    relays[repeater].say(OPEN, {device.begin(), device.end()});
+}
+
+void Village::wait(u64 ms)
+{
+    for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
+        for (Relay &relay : relays) // all at once
+            relay.say(WAIT);
+        house.wait(MOMENT_MS);
+        for (u32 i = 0; i < relays.size(); i++) {
+            const air::Bytes state = relays[i].listen();
+            ASSERT_EQ(13u, state.size()) << "it has ended";
+            std::copy_n(&state[1], 6, repeaters[i]->address.begin());
+            std::copy_n(&state[7], 6, repeaters[i]->root.begin());
+        }
+    }
+}
+
+std::string Village::ways() const
+{
+    std::string all;
+    for (const auto &repeater : repeaters) {
+        all += all.empty() ? "" : " ";
+        const Villager *at = repeater.get();
+        for (u32 steps = 0; at; steps++) {
+            const auto next = std::ranges::find(repeaters, at->root, [](auto &each) { return each->address; });
+            if (next == repeaters.end() || steps > repeaters.size()) {
+                all += at->root == NextDoor::ROOT ? "r" : steps > repeaters.size() ? "o" : "-";
+                at = nullptr;
+            } else {
+                all += char('0' + (next - repeaters.begin()));
+                at = next->get();
+            }
+        }
+    }
+    return all;
+}

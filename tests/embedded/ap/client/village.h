@@ -1,0 +1,57 @@
+// Repeaters with the name and the key of one router, each in a house of its own. A driver takes all cards of its kernel
+// for one house: so each has a process to itself, and what it sends and hears passes by a line to the air here.
+//
+//     Village village({"MacAddress=...\n", ...});
+//     village.wait(1000);
+//     village.repeaters[1]->root;       whom its link has joined
+#pragma once
+
+#include "tests/embedded/ap/client/next_door.h"
+
+#include <deque>
+#include <map>
+#include <set>
+
+// Stands for all who are at the other end.
+class Relay final : public air::Listener {
+  public:
+    Relay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
+    ~Relay() override { medium.leave(*this); }
+
+    void say(u8 word, air::Bytes more = {}); // after what was heard since the last one
+    air::Bytes listen();                     // to the next word. Empty: nobody is there any more
+    std::set<air::Address> too_far;          // they don't hear those
+
+    bool listens(u8) const override { return true; }
+    bool is(const air::Address &) const override; // who has just been heard from there
+    void hear(const air::Frame &frame) override { heard.push_back(frame); }
+    bool isWatched() const override { return false; }
+
+  private:
+    air::Medium &medium;
+    int line;
+    std::vector<air::Frame> heard;
+    std::map<air::Address, u64> senders; // and when
+};
+
+struct Villager {
+    explicit Villager(const std::string &profile); // before there is a kernel here
+    ~Villager();
+
+    int line, process;
+    air::Address address{}, root{}; // of its network, and of the access point that its link has logged in to
+};
+
+struct Village {
+    explicit Village(const std::vector<std::string> &profiles);
+
+    std::vector<std::unique_ptr<Villager>> repeaters;
+    House house; // for the air and its clock
+    air::RootAp router{house.air, NextDoor::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
+    std::deque<Relay> relays; // of each repeater
+
+    void open(u32 repeater, const std::string &device);
+    void wait(u64 ms);
+    // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
+    std::string ways() const;
+};

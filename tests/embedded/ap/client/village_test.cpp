@@ -1,0 +1,95 @@
+// Repeaters that are called like their router, and join each other while it is away.
+#include "tests/embedded/ap/client/village.h"
+
+namespace {
+
+std::vector<std::string> addresses(const std::string &last_digits)
+{
+    std::vector<std::string> profiles;
+    for (const char digit : last_digits)
+        profiles.push_back(std::string("MacAddress=00:51:4c:00:00:3") + digit + "\n");
+    return profiles;
+}
+
+void openAll(Village &village, const char *device)
+{
+    for (u32 i = 0; i < village.repeaters.size(); i++) {
+        village.open(i, device);
+        village.wait(400);
+    }
+}
+
+// Of the ways: one repeater is alone at the top, and the others are behind it.
+bool areBehindOne(const std::string &ways)
+{
+    const auto number = [&](char end) { return std::ranges::count(ways, end); };
+    return number('-') == 3 && !number('r') && !number('o') && (" " + ways + " ").find(" - ") != std::string::npos;
+}
+
+} // namespace
+
+// The first one is near the router, and each hears the next one only. After a power cut the router is the last to
+// begin.
+TEST(Village, OfRepeatersInARowFindsBackToItsRouter)
+{
+    for (const char *digits : {"312", "123"}) { // the second one has joined the third, or the first one has joined it
+        SCOPED_TRACE(digits);
+        Village village(addresses(digits));
+        openAll(village, "vn0");
+        const auto far = [&](u32 i) { return village.repeaters[i]->address; };
+        village.relays[0].too_far = {far(2)};
+        village.relays[1].too_far = {NextDoor::ROOT};
+        village.relays[2].too_far = {NextDoor::ROOT, far(0)};
+        village.router.silent = true;
+        openAll(village, "apcli0");
+        village.wait(15'000);
+        EXPECT_TRUE(areBehindOne(village.ways())) << village.ways();
+        village.router.silent = false;
+        village.wait(20'000);
+        EXPECT_EQ("r 0r 10r", village.ways());
+    }
+}
+
+// All hear each other. What is for all must not go round for ever.
+TEST(Village, IsNeverACircle)
+{
+    Village village(addresses("213"));
+    openAll(village, "vn0"), openAll(village, "apcli0");
+    for (u32 restart = 0; restart < 2; restart++) {
+        village.wait(8000);
+        const std::string ways = village.ways();
+        EXPECT_EQ(3, std::ranges::count(ways, 'r')) << ways;
+        village.router.silent = true;
+        village.router.forget();
+        village.wait(20'000);
+        EXPECT_TRUE(areBehindOne(village.ways())) << village.ways();
+        village.router.silent = false;
+    }
+}
+
+// Beacons were lost, and each of several has joined one that was behind it: whatever we tell comes back, a step
+// further.
+TEST(Village, LeavesACircle)
+{
+    constexpr std::array<u8, 4> maker{221, 33, 0x02, 0x51};
+    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+    air::Bytes element(maker.begin(), maker.end());
+    element.push_back(0x4C);
+    element.resize(35);
+    air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = element});
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
+    house.wait(5000);
+    EXPECT_TRUE(isIn());
+    house.air.tap = [&, own = house.stack("vn0").address()](const air::Frame &frame) {
+        const auto told = std::ranges::search(frame.bytes, maker);
+        if (frame.kind() != air::BEACON || frame.address(2) != own || told.empty())
+            return;
+        const auto way = std::ranges::search(root.beacon, maker).begin() + 6;
+        std::copy_n(told.begin() + 6, 3, way);
+        ++*way;
+    };
+    house.wait(10'000);
+    EXPECT_FALSE(isIn());
+    house.air.tap = nullptr;
+}
