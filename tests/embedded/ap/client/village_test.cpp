@@ -65,6 +65,16 @@ TEST(Village, IsNeverACircle)
         EXPECT_TRUE(areBehindOne(village.ways())) << village.ways();
         village.router.silent = false;
     }
+
+    // The one that the others are behind only logs in anew: they stay.
+    village.wait(8000);
+    const std::string ways = village.ways();
+    EXPECT_EQ(1u, village.router.clients.size()) << ways;
+    village.router.farewell(village.router.clients.begin()->first);
+    village.wait(500);
+    EXPECT_TRUE(areBehindOne(village.ways())) << village.ways();
+    village.wait(8000);
+    EXPECT_EQ(ways, village.ways());
 }
 
 // Beacons were lost, and each of several has joined one that was behind it: whatever we tell comes back, a step
