@@ -262,7 +262,7 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
-// The address in the profile was that of another access point, and the channel may be.
+// The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);

@@ -612,12 +612,17 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
     const struct {
         HouseWithFiles::Files files;
         HouseWithFiles::Devices devices; // the last one is set up
-        u8 home, channel;
+        u8 home, channel;                // home 0: none
     } cases[] = {
         {{{"etc/wireless/VS5460/VS5460.dat",
            "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n" + home}},
          {"vn0", "vn1", "apcli0", "apcli1"},
          6,
+         44},
+        {{{"etc/wireless/VS5460/VS5460.dat",
+           "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"}},
+         {"vn0", "vn1", "apcli0", "apcli1"},
+         0,
          44},
         {{{of_5g, "Default\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\nSSID=a\n" + home},
           {of_2g, "Default\nDBDC_MODE=1\nWirelessMode=9\nChannel=6\nSSID=b\n"}},
@@ -628,13 +633,14 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.devices.back());
         HouseWithFiles house(c.files);
-        air::RootAp old(house.air, NextDoor::ROOT, c.home, {.ssid = "home", .passphrase = "home, sweet home"});
+        air::RootAp old(house.air, NextDoor::ROOT, c.home ? c.home : u8(6),
+                        {.ssid = "home", .passphrase = "home, sweet home"});
         RouterWithButton router(house.air, c.channel, "new", "new passphrase");
         house.restart(c.devices);
         house.pushButtons(c.devices.back(), router);
         for (u32 times = 0; times < 2; times++) {
             EXPECT_TRUE(house.isIn(router.root, c.devices.back()));
-            EXPECT_TRUE(house.isIn(old, "apcli0"));
+            EXPECT_EQ(c.home != 0, house.isIn(old, "apcli0"));
             house.restart(c.devices);
         }
     }
