@@ -645,3 +645,19 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
         }
     }
 }
+
+TEST(SetupOfALink, IsKeptOnceTheDiskHasRoomAgain)
+{
+    const std::string file = "etc/wireless/VS5460/VS5460.dat",
+                      before = "Default\nSSID=ci\nWirelessMode=14\nChannel=36\n";
+    HouseWithFiles house(HouseWithFiles::Files{{file, before}});
+    RouterWithButton router(house.air, 36, "new", "new passphrase");
+    house.restart({"vn0", "apcli0"});
+    house.kernel.faults.in_a_row = 2;
+    house.kernel.faults.file_write = 1;
+    house.pushButtons("apcli0", router);
+    ASSERT_TRUE(house.isIn(router.root, "apcli0"));
+    EXPECT_EQ(before, house.read(file));
+    house.wait(40'000);
+    EXPECT_NE(std::string::npos, house.read(file).find("\nApCliSsid=new\n"));
+}
