@@ -163,7 +163,10 @@ class Day : public Party {
 
     void hostsAsk()
     {
+        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
         for (const air::Address &who : next_door.answered(*this)) {
+            if (who == air::EVERYONE && now() - answers[0].wanted_since < a_moment)
+                continue;
             const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
             EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
             if (host != next_door.hosts.end())
@@ -213,12 +216,7 @@ class Day : public Party {
         const u32 how = roll(3);
         note(guest.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
         setup = {.guest = &guest, .how = how, .until = now() + kSetup};
-        const char *device = network.device;
-        if (how < 2) {
-            EXPECT_EQ(0, set(device, how == 0 ? "WscMode=2" : "WscMode=1"));
-            EXPECT_TRUE(how == 0 || set(device, std::string("WscPinCode=") + kGuestsPin) == 0);
-            EXPECT_EQ(0, set(device, "WscGetConf=1"));
-        }
+        invite();
         if (how == 2)
             setup.brings = {.ssid = "home " + std::to_string(roll(1000)),
                             .key = "a key " + std::to_string(100 + roll(900))};
@@ -226,6 +224,16 @@ class Day : public Party {
             guest.station.quit();
         listen();
         knock();
+    }
+
+    void invite()
+    {
+        const char *device = networks[kSafe].device;
+        if (setup.how == 2)
+            return;
+        EXPECT_EQ(0, set(device, setup.how == 0 ? "WscMode=2" : "WscMode=1"));
+        EXPECT_TRUE(setup.how == 0 || set(device, std::string("WscPinCode=") + kGuestsPin) == 0);
+        EXPECT_EQ(0, set(device, "WscGetConf=1"));
     }
 
     void knock()
@@ -267,6 +275,9 @@ class Day : public Party {
             return;
         if (is_done)
             return endSetup();
+        // The key may have left, and was lost: for the access point that ends the run.
+        if (const std::vector<u8> &heard = setup.partner->heard; !heard.empty() && heard.back() == 6)
+            invite();
         knock();
     }
 
@@ -287,9 +298,10 @@ class Day : public Party {
     // The access point may know it before its registrar does, whose last message was lost.
     void isRenamed()
     {
-        if (!setup.brings.ssid.empty() && networks[kSafe].beacon_name == setup.brings.ssid)
+        if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
             rename();
     }
+    bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
 
     void rename()
     {
@@ -308,8 +320,9 @@ class Day : public Party {
             return;
         note(setup.guest->station.name() + " has its setup behind it");
         Guest &guest = *std::exchange(setup.guest, nullptr);
-        if (networks[kSafe].up && !setup.finished_at)
+        if (!setup.finished_at) // the run outlives a close of its network
             set(networks[kSafe].device, "WscStop=1");
+        isRenamed();
         if (guest.station.state() != Station::State::Away)
             guest.station.leave();
         go(guest, kSafe);
@@ -447,8 +460,11 @@ class Day : public Party {
             next_door.ap.move(channel, 0, false);
             linkBegins();
         }
-        if (at == kSafe && name + key != network.name + network.key)
-            setup.brings = {}; // its owner's word is newer
+        if (at == kSafe && name + key != network.name + network.key) { // its owner's word is newer
+            const air::Credential brought = std::exchange(setup.brings, {});
+            if (key == network.key && hasKeyOf(brought))
+                key = brought.key; // which was there before the name
+        }
         network.name = name, network.key = key;
         for (Guest &guest : guests) // its old key may not fit any more
             guest.since = now();
