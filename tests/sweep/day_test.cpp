@@ -43,11 +43,10 @@ constexpr Age kAges[] = {
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
-constexpr u8 kChannelOf2G = 6;                 // in the profile, and next door
-constexpr std::size_t kSafe = 1;               // the network that takes guests by button and by PIN
-constexpr u64 kSetup = 100'000;                // ms: a button's walk time, nearly
-constexpr u64 kLink = 60'000;                  // ms: until each host behind the link has its answers again
-constexpr const char *kGuestsPin = "12345670"; // that its owner types at the access point
+constexpr u8 kChannelOf2G = 6;   // in the profile, and next door
+constexpr std::size_t kSafe = 1; // the network that takes guests by button and by PIN
+constexpr u64 kSetup = 100'000;  // ms: a button's walk time, nearly
+constexpr u64 kLink = 60'000;    // ms: until each host behind the link has its answers again
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -232,7 +231,10 @@ class Day : public Party {
         if (setup.how == 2)
             return;
         EXPECT_EQ(0, set(device, setup.how == 0 ? "WscMode=2" : "WscMode=1"));
-        EXPECT_TRUE(setup.how == 0 || set(device, std::string("WscPinCode=") + kGuestsPin) == 0);
+        if (setup.how == 1) {
+            setup.pin = std::to_string(1000 + ++pins);
+            EXPECT_EQ(0, set(device, "WscPinCode=" + setup.pin));
+        }
         EXPECT_EQ(0, set(device, "WscGetConf=1"));
     }
 
@@ -241,7 +243,7 @@ class Day : public Party {
         const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
         const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
         auto supplicant = setup.how == 2 ? std::make_unique<air::ProtectedSetup>(its_pin, setup.brings)
-                                         : std::make_unique<air::ProtectedSetup>(setup.how == 1 ? kGuestsPin : "");
+                                         : std::make_unique<air::ProtectedSetup>(setup.pin);
         setup.partner = &supplicant->partner;
         setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
         setup.guest->station.supplicant = std::move(supplicant);
@@ -275,8 +277,8 @@ class Day : public Party {
             return;
         if (is_done)
             return endSetup();
-        // The key may have left, and was lost: for the access point that ends the run.
-        if (const std::vector<u8> &heard = setup.partner->heard; !heard.empty() && heard.back() == 6)
+        // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
+        if (const std::vector<u8> &heard = setup.partner->heard; !heard.empty() && heard.back() >= 4)
             invite();
         knock();
     }
@@ -481,7 +483,7 @@ class Day : public Party {
     }
 
     const Plan &plan;
-    u32 addresses = 0;
+    u32 addresses = 0, pins = 0;
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
     Neighbour next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
@@ -494,6 +496,7 @@ class Day : public Party {
     struct {
         Guest *guest = nullptr;         // one at a time
         u32 how = 0;                    // 0: by button, 1: by PIN, 2: as a registrar
+        std::string pin;                // the guest's, a new one each time
         u64 until = 0, finished_at = 0; // ms
         air::Credential brings;
         air::SetupPartner *partner = nullptr; // with the station
