@@ -43,10 +43,11 @@ constexpr Age kAges[] = {
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
-constexpr u8 kChannelOf2G = 6;   // in the profile, and next door
-constexpr std::size_t kSafe = 1; // the network that takes guests by button and by PIN
-constexpr u64 kSetup = 100'000;  // ms: a button's walk time, nearly
-constexpr u64 kLink = 60'000;    // ms: until each host behind the link has its answers again
+constexpr u8 kChannelOf2G = 6;     // in the profile, and next door
+constexpr std::size_t kSafe = 1;   // the network that takes guests by button and by PIN
+constexpr u64 kWalkTime = 120'000; // ms: that a pushed button counts
+constexpr u64 kSetup = 100'000;    // ms
+constexpr u64 kLink = 60'000;      // ms: until each host behind the link has its answers again
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -212,7 +213,9 @@ class Day : public Party {
         const Network &network = networks[kSafe];
         if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.habits.channels.empty())
             return;
-        const u32 how = roll(3);
+        u32 how = roll(3);
+        if (how == 0 && now() < pushed_until) // two who push their buttons keep each other out
+            how = 1;
         note(guest.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
         setup = {.guest = &guest, .how = how, .until = now() + kSetup};
         invite();
@@ -322,6 +325,8 @@ class Day : public Party {
             return;
         note(setup.guest->station.name() + " has its setup behind it");
         Guest &guest = *std::exchange(setup.guest, nullptr);
+        if (setup.how == 0 && !setup.finished_at)
+            pushed_until = now() + kWalkTime;
         if (!setup.finished_at) // the run outlives a close of its network
             set(networks[kSafe].device, "WscStop=1");
         isRenamed();
@@ -484,6 +489,7 @@ class Day : public Party {
 
     const Plan &plan;
     u32 addresses = 0, pins = 0;
+    u64 pushed_until = 0; // ms: the button of a guest who got nothing
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
     Neighbour next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
