@@ -1,8 +1,9 @@
-// Networks that protected setup changed are kept: their lines of the profile are written anew, all others stay.
+// What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
@@ -16,10 +17,11 @@
 namespace {
 
 struct REWRITE {
-    const MBSS_ENTRY *bss; // the first one that the file speaks of
-    u32 num, changed;      // how many it has, and which of them is new
-    bool alone;            // the card has no other BSS
-    bool more;             // are in the file: they have no device until the driver is loaded anew
+    const APCLI_ENTRY *link; // null: it is about BSSs
+    const MBSS_ENTRY *bss;   // the first one that the file speaks of
+    u32 num, changed;        // how many it has, and which of them is new; of a link its place
+    bool alone;              // the card has no other BSS
+    bool more;               // are in the file: they have no device until the driver is loaded anew
     char key_type[MAX_MBSSID_NUM + 1];
     char *out; // PROFILE_TEXT_SIZE
     u32 len;
@@ -58,10 +60,11 @@ VALUE copied(const char *text, u32 len)
     return v;
 }
 
-const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return w.bss[i].wdev.SecConfig; }
+const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return (w.link ? w.link->wdev : w.bss[i].wdev).SecConfig; }
 const WSC_CTRL &wsc(const REWRITE &w, u32 i) { return w.bss[i].WscControl; }
 
-VALUE ssid(const REWRITE &w, u32 i) { return copied(w.bss[i].Ssid, w.bss[i].SsidLen); }
+u32 ssid_len(const REWRITE &w, u32 i) { return w.link ? w.link->WantedSsidLen : w.bss[i].SsidLen; }
+VALUE ssid(const REWRITE &w, u32 i) { return copied(w.link ? w.link->WantedSsid : w.bss[i].Ssid, ssid_len(w, i)); }
 VALUE passphrase(const REWRITE &w, u32 i) { return copied(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK))); }
 VALUE auth_mode(const REWRITE &w, u32 i)
 {
@@ -228,6 +231,58 @@ void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *k
             write_line(w, row, number);
 }
 
+// --- a link ----------------------------------------------------------------------------------------------------------
+struct LINK_KEY {
+    const char *key, *value;
+    u32 places;       // in its list that get the value: a bit for each
+    const char *none; // for one in front of them without a value
+};
+
+bool replace_line(const char *key, const char *value, char *text, char *old)
+{
+    while (VSMPGetKeyParameter(key, old, PROFILE_VALUE_SIZE, text, KEEP_SPACES)) {
+        if (std::strcmp(old, value) == 0)
+            return true;
+        profile_remove_key(key, text);
+    }
+    return VSMPAddKeyParameter(key, value, PROFILE_VALUE_SIZE, text);
+}
+
+bool rewrite_list(const LINK_KEY &row, char *text, char *room)
+{
+    char *old[MAX_MBSSID_NUM];
+    const bool found = VSMPGetKeyParameter(row.key, room, PROFILE_VALUE_SIZE, text, KEEP_SPACES);
+    const u32 num = found ? std::min(split_tokens(room, ";", old), MAX_MBSSID_NUM) : 0;
+    REWRITE list{.out = room + PROFILE_VALUE_SIZE};
+    for (u32 i = 0; i < num || row.places >> i; i++) {
+        put(list, i ? ";" : "");
+        put(list, row.places >> i & 1 ? row.value : i < num ? old[i] : row.none);
+    }
+    list.out[list.len] = 0;
+    return !list.len || replace_line(row.key, list.out, text, room);
+}
+
+// The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
+bool rewrite_link(const REWRITE &w, char *text, char *room)
+{
+    const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);
+    const VALUE name = ssid(w, 0), mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
+    const u32 place = 1u << w.changed;
+    u32 beside = 0; // BSSs on its band
+    for (u32 i = 0; i < w.num; i++)
+        beside |= u32(HcGetBandByWdev(&w.bss[i].wdev) == HcGetBandByWdev(&w.link->wdev)) << i;
+    const LINK_KEY keys[] = {
+        {"Channel", channel.text, beside, first_channel.text},
+        {"ApCliEnable", "1", place, "0"},
+        {"ApCliSsid", name.text, place, "-- longer than any name can be --"},
+        {"ApCliBssid", "00:00:00:00:00:00", place, "0"},
+        {"ApCliAuthMode", mode.text, place, " "},
+        {"ApCliEncrypType", key_cipher.text, place, " "},
+    };
+    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
+           replace_line(KEY_NAME(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed), sec(w, 0).PSK, text, room);
+}
+
 // --- the file --------------------------------------------------------------------------------------------------------
 const char *keys_of(const char *text)
 {
@@ -246,7 +301,7 @@ bool is_plain(const VALUE &v, u32 len)
 bool may_be_written(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_plain(ssid(w, i), w.bss[i].SsidLen) || !is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))) ||
+        if (!is_plain(ssid(w, i), ssid_len(w, i)) || !is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))) ||
             (!w.alone && std::strchr(ssid(w, i).text, ';')))
             return false;
     return true;
@@ -268,6 +323,8 @@ void read_key_types(REWRITE &w, u8 key_idx, const char *text)
 
 bool rewrite(REWRITE &w, char *text, char *other)
 {
+    if (w.link)
+        return rewrite_link(w, text, other);
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
             w.out = other;
@@ -293,13 +350,14 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
 }
 
 // False: it may work later.
-bool keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
+bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
     const u32 num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss);
-    REWRITE w{.bss = &pAd->ApCfg.MBSSID[source.first_bss],
+    REWRITE w{.link = link,
+              .bss = &pAd->ApCfg.MBSSID[source.first_bss],
               .num = num,
-              .changed = bss - source.first_bss,
-              .alone = pAd->ApCfg.BssidNum == 1};
+              .changed = changed,
+              .alone = pAd->ApCfg.BssidNum == 1 && !link};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
     if (!text || !other || !old)
         return false;
@@ -308,6 +366,8 @@ bool keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
         return false;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
+    if (!text[0]) // or its keys would not count
+        os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     w.more = profile_bss_num(text) > num;
     w.alone = w.alone && !w.more;
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
@@ -319,6 +379,19 @@ bool keep(VSMP_ADAPTER *pAd, u32 bss, const PROFILE_SOURCE &source)
         write_profile(source.path, old); // better than a piece of the new one
         return false;
     }
+    return true;
+}
+
+// Of a link that was set up. A file for each band has one.
+bool keep_link(VSMP_ADAPTER *pAd, u32 idx)
+{
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    const bool by_band = pAd->ProfileSource[1].path;
+    if (link.WscControl.NewLink != WSC_LINK_PROVED) // its owner has typed another name meanwhile
+        return true;
+    if (!keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &link))
+        return false;
+    link.WscControl.NewLink = 0;
     return true;
 }
 
@@ -342,12 +415,13 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
     const u32 bss = take_next(pAd);
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToDatFile(CurOpMode = %d)\n", 0);
+    const bool is_link = bss >= WSC_KEEP_LINK;
     const PROFILE_SOURCE *source = source_of(pAd, bss);
-    if (!source || bss >= pAd->ApCfg.BssidNum) {
+    if (!is_link && (!source || bss >= pAd->ApCfg.BssidNum)) {
         LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
         return;
     }
-    if (!keep(pAd, bss, *source))
+    if (!(is_link ? keep_link(pAd, bss - WSC_KEEP_LINK) : keep(pAd, *source, bss - source->first_bss)))
         pAd->UnwrittenWscCfg |= 1u << bss;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

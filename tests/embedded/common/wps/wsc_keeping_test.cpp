@@ -189,6 +189,18 @@ TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
     }
 }
 
+// It may have got lost in a power cut. Its first line has to be there, or the card doesn't start with it.
+TEST(SetupKeeping, AnEmptyProfileBecomesAWholeOne)
+{
+    Keeping house("");
+    house.write(Keeping::PROFILE, "");
+    house.take(0, network("new", 0x20, 8, "new passphrase"));
+    house.keep(0);
+    house.close("vn0");
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_STREQ("new", house.bss(0).Ssid);
+}
+
 // What is left of a longer one is blank, and would be read and written with the rest.
 TEST(SetupKeeping, AProfileDoesNotGrowWithEachRun)
 {

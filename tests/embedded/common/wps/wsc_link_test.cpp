@@ -5,8 +5,12 @@
 #include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/os/linux/module.h"
 #include "tests/fixtures/bytes.h"
 
+#include <filesystem>
+#include <fstream>
+#include <map>
 #include <set>
 
 using air::SetupPartner;
@@ -495,4 +499,165 @@ TEST(SetupOfALink, LeavesItToItsOwner)
     EXPECT_EQ(0, house.set("apcli0", "ApCliSsid=home"));
     house.wait(25'000);
     EXPECT_STREQ("home", house.link.WantedSsid);
+}
+
+// --- over a power cut --------------------------------------------------------------------------------------------------
+struct RouterWithButton {
+    RouterWithButton(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
+        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+                  {.ssid = name,
+                   .key = key,
+                   .authentication = u16(key.empty() ? 1 : 0x20),
+                   .encryption = u16(key.empty() ? 1 : 8)}),
+          root(air, {2, 0, 0, 0, 0, channel}, channel,
+               {.ssid = name, .passphrase = key, .more_elements = setupAnnouncement(partner)})
+    {
+        root.answer = [this](auto eapol) { return partner.answer(eapol); };
+    }
+    SetupPartner partner;
+    air::RootAp root;
+};
+
+struct HouseWithFiles : House {
+    using Devices = std::vector<const char *>;
+    using Files = std::map<std::string, std::string>;
+    explicit HouseWithFiles(const Files &files) : House("")
+    {
+        for (const auto &[name, text] : files) {
+            std::filesystem::create_directories(path(name).parent_path());
+            std::ofstream(path(name)) << text;
+        }
+    }
+    std::filesystem::path path(const std::string &name) const { return std::filesystem::path(root) / name; }
+    std::string read(const std::string &name) const
+    {
+        std::ifstream stream(path(name));
+        return {std::istreambuf_iterator(stream), {}};
+    }
+    void restart(const Devices &devices)
+    {
+        for (const char *device : devices)
+            close(device);
+        EXPECT_EQ(0, kernel.unload());
+        EXPECT_EQ(0, kernel.load(ql5290_module));
+        for (const char *device : devices)
+            EXPECT_EQ(0, open(device)) << device;
+    }
+    void pushButtons(const std::string &device, const RouterWithButton &router)
+    {
+        for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
+            EXPECT_EQ(0, set(device, command));
+        kernel.runUntil([&] { return router.partner.finished; }, 60'000'000);
+    }
+    bool isIn(air::RootAp &router, const std::string &device)
+    {
+        Stack link = stack(device);
+        const auto talks = [&] {
+            const air::RootAp::Client *client = router.client(link.address());
+            return client && client->talks;
+        };
+        for (u32 s = 0; s < 60 && !talks(); s++)
+            wait(1000);
+        wait(3000);
+        router.heard();
+        link.send(router.address(), "up");
+        return router.heard() == Texts{"up"};
+    }
+};
+
+// What the profile says of anything else stays.
+TEST(SetupOfALink, LastsOverAPowerCut)
+{
+    const std::string file = "etc/wireless/VS5460/VS5460.dat";
+    const std::string network = "# Default\nSSID=ci\nWirelessMode=14\nChannel=36\n# by hand\nAuthMode=WPA2PSK\n"
+                                "EncrypType=AES\nWPAPSK=open barley\n";
+    const struct {
+        std::string before, name, key, after;
+    } cases[] = {
+        {network, " Tom & \"Ann\"=# ", " open;sesame=1 ",
+         network + "ApCliEnable=1\nApCliSsid= Tom & \"Ann\"=# \nApCliBssid=00:00:00:00:00:00\nApCliAuthMode=WPA2PSK\n"
+                   "ApCliEncrypType=AES\nApCliWPAPSK= open;sesame=1 \n"},
+        {network + "ApCliEnable=0;0\nApCliSsid=old;second\nApCliBssid=02:00:00:00:00:77\nApCliAuthMode=WPAPSK;OPEN\n"
+                   "ApCliEncrypType=TKIP;NONE\nApCliWPAPSK=old passphrase\nApCliWPAPSK1=second one\n",
+         "new", "new passphrase",
+         network + "ApCliWPAPSK1=second one\nApCliEnable=1;0\nApCliSsid=new;second\nApCliBssid=00:00:00:00:00:00\n"
+                   "ApCliAuthMode=WPA2PSK;OPEN\nApCliEncrypType=AES;NONE\nApCliWPAPSK=new passphrase\n"},
+        {network + "ApCliSsid=old\nApCliWPAPSK=old passphrase\n", "new", "",
+         network + "ApCliWPAPSK=old passphrase\nApCliEnable=1\nApCliSsid=new\nApCliBssid=00:00:00:00:00:00\n"
+                   "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n"},
+        {"", "new", "new passphrase",
+         "Default\nChannel=1\nApCliEnable=1\nApCliSsid=new\nApCliBssid=00:00:00:00:00:00\nApCliAuthMode=WPA2PSK\n"
+         "ApCliEncrypType=AES\nApCliWPAPSK=new passphrase\n"},
+        {network, "a;b", "new passphrase", network},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.before);
+        HouseWithFiles house(HouseWithFiles::Files{{file, c.before}});
+        RouterWithButton router(house.air, c.before.empty() ? 1 : 36, c.name, c.key);
+        house.restart({"vn0", "apcli0"});
+        house.pushButtons("apcli0", router);
+        ASSERT_TRUE(house.isIn(router.root, "apcli0"));
+        EXPECT_EQ(c.after, house.read(file));
+        house.restart({"vn0", "apcli0"});
+        EXPECT_EQ(c.after != c.before, house.isIn(router.root, "apcli0"));
+    }
+}
+
+// The link on the other band has a home of its own. It stays there, and so does its band.
+TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
+{
+    const std::string home = "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
+                             "ApCliWPAPSK=home, sweet home\n";
+    const std::string of_5g = "etc/wireless/ql5290/ql5290.1.5G.dat", of_2g = "etc/wireless/ql5290/ql5290.1.2G.dat";
+    const struct {
+        HouseWithFiles::Files files;
+        HouseWithFiles::Devices devices; // the last one is set up
+        u8 home, channel;                // home 0: none
+    } cases[] = {
+        {{{"etc/wireless/VS5460/VS5460.dat",
+           "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n" + home}},
+         {"vn0", "vn1", "apcli0", "apcli1"},
+         6,
+         44},
+        {{{"etc/wireless/VS5460/VS5460.dat",
+           "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"}},
+         {"vn0", "vn1", "apcli0", "apcli1"},
+         0,
+         44},
+        {{{of_5g, "Default\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\nSSID=a\n" + home},
+          {of_2g, "Default\nDBDC_MODE=1\nWirelessMode=9\nChannel=6\nSSID=b\n"}},
+         {"vn0", "vnx0", "apcli0", "apclix0"},
+         36,
+         11},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.devices.back());
+        HouseWithFiles house(c.files);
+        air::RootAp old(house.air, NextDoor::ROOT, c.home ? c.home : u8(6),
+                        {.ssid = "home", .passphrase = "home, sweet home"});
+        RouterWithButton router(house.air, c.channel, "new", "new passphrase");
+        house.restart(c.devices);
+        house.pushButtons(c.devices.back(), router);
+        for (u32 times = 0; times < 2; times++) {
+            EXPECT_TRUE(house.isIn(router.root, c.devices.back()));
+            EXPECT_EQ(c.home != 0, house.isIn(old, "apcli0"));
+            house.restart(c.devices);
+        }
+    }
+}
+
+TEST(SetupOfALink, IsKeptOnceTheDiskHasRoomAgain)
+{
+    const std::string file = "etc/wireless/VS5460/VS5460.dat",
+                      before = "Default\nSSID=ci\nWirelessMode=14\nChannel=36\n";
+    HouseWithFiles house(HouseWithFiles::Files{{file, before}});
+    RouterWithButton router(house.air, 36, "new", "new passphrase");
+    house.restart({"vn0", "apcli0"});
+    house.kernel.faults.in_a_row = 2;
+    house.kernel.faults.file_write = 1;
+    house.pushButtons("apcli0", router);
+    ASSERT_TRUE(house.isIn(router.root, "apcli0"));
+    EXPECT_EQ(before, house.read(file));
+    house.wait(40'000);
+    EXPECT_NE(std::string::npos, house.read(file).find("\nApCliSsid=new\n"));
 }
