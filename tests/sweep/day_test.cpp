@@ -43,11 +43,11 @@ constexpr Age kAges[] = {
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
-constexpr u8 kChannelOf2G = 6;                 // in the profile, and next door
-constexpr std::size_t kSafe = 1;               // the network that takes guests by button and by PIN
-constexpr u64 kSetup = 100'000;                // ms: a button's walk time, nearly
-constexpr u64 kLink = 60'000;                  // ms: until each host behind the link has its answers again
-constexpr const char *kGuestsPin = "12345670"; // that its owner types at the access point
+constexpr u8 kChannelOf2G = 6;     // in the profile, and next door
+constexpr std::size_t kSafe = 1;   // the network that takes guests by button and by PIN
+constexpr u64 kWalkTime = 120'000; // ms: that a pushed button counts
+constexpr u64 kSetup = 100'000;    // ms
+constexpr u64 kLink = 60'000;      // ms: until each host behind the link has its answers again
 
 const std::string kProfile =
     "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
@@ -163,7 +163,10 @@ class Day : public Party {
 
     void hostsAsk()
     {
+        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
         for (const air::Address &who : next_door.answered(*this)) {
+            if (who == air::EVERYONE && now() - answers[0].wanted_since < a_moment)
+                continue;
             const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
             EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
             if (host != next_door.hosts.end())
@@ -210,15 +213,12 @@ class Day : public Party {
         const Network &network = networks[kSafe];
         if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.habits.channels.empty())
             return;
-        const u32 how = roll(3);
+        u32 how = roll(3);
+        if (how == 0 && now() < pushed_until) // two who push their buttons keep each other out
+            how = 1;
         note(guest.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
         setup = {.guest = &guest, .how = how, .until = now() + kSetup};
-        const char *device = network.device;
-        if (how < 2) {
-            EXPECT_EQ(0, set(device, how == 0 ? "WscMode=2" : "WscMode=1"));
-            EXPECT_TRUE(how == 0 || set(device, std::string("WscPinCode=") + kGuestsPin) == 0);
-            EXPECT_EQ(0, set(device, "WscGetConf=1"));
-        }
+        invite();
         if (how == 2)
             setup.brings = {.ssid = "home " + std::to_string(roll(1000)),
                             .key = "a key " + std::to_string(100 + roll(900))};
@@ -228,12 +228,25 @@ class Day : public Party {
         knock();
     }
 
+    void invite()
+    {
+        const char *device = networks[kSafe].device;
+        if (setup.how == 2)
+            return;
+        EXPECT_EQ(0, set(device, setup.how == 0 ? "WscMode=2" : "WscMode=1"));
+        if (setup.how == 1) {
+            setup.pin = std::to_string(1000 + ++pins);
+            EXPECT_EQ(0, set(device, "WscPinCode=" + setup.pin));
+        }
+        EXPECT_EQ(0, set(device, "WscGetConf=1"));
+    }
+
     void knock()
     {
         const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
         const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
         auto supplicant = setup.how == 2 ? std::make_unique<air::ProtectedSetup>(its_pin, setup.brings)
-                                         : std::make_unique<air::ProtectedSetup>(setup.how == 1 ? kGuestsPin : "");
+                                         : std::make_unique<air::ProtectedSetup>(setup.pin);
         setup.partner = &supplicant->partner;
         setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
         setup.guest->station.supplicant = std::move(supplicant);
@@ -267,6 +280,9 @@ class Day : public Party {
             return;
         if (is_done)
             return endSetup();
+        // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
+        if (const std::vector<u8> &heard = setup.partner->heard; !heard.empty() && heard.back() >= 4)
+            invite();
         knock();
     }
 
@@ -287,9 +303,10 @@ class Day : public Party {
     // The access point may know it before its registrar does, whose last message was lost.
     void isRenamed()
     {
-        if (!setup.brings.ssid.empty() && networks[kSafe].beacon_name == setup.brings.ssid)
+        if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
             rename();
     }
+    bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
 
     void rename()
     {
@@ -308,8 +325,11 @@ class Day : public Party {
             return;
         note(setup.guest->station.name() + " has its setup behind it");
         Guest &guest = *std::exchange(setup.guest, nullptr);
-        if (networks[kSafe].up && !setup.finished_at)
+        if (setup.how == 0 && !setup.finished_at)
+            pushed_until = now() + kWalkTime;
+        if (!setup.finished_at) // the run outlives a close of its network
             set(networks[kSafe].device, "WscStop=1");
+        isRenamed();
         if (guest.station.state() != Station::State::Away)
             guest.station.leave();
         go(guest, kSafe);
@@ -447,8 +467,11 @@ class Day : public Party {
             next_door.ap.move(channel, 0, false);
             linkBegins();
         }
-        if (at == kSafe && name + key != network.name + network.key)
-            setup.brings = {}; // its owner's word is newer
+        if (at == kSafe && name + key != network.name + network.key) { // its owner's word is newer
+            const air::Credential brought = std::exchange(setup.brings, {});
+            if (key == network.key && hasKeyOf(brought))
+                key = brought.key; // which was there before the name
+        }
         network.name = name, network.key = key;
         for (Guest &guest : guests) // its old key may not fit any more
             guest.since = now();
@@ -465,7 +488,8 @@ class Day : public Party {
     }
 
     const Plan &plan;
-    u32 addresses = 0;
+    u32 addresses = 0, pins = 0;
+    u64 pushed_until = 0; // ms: the button of a guest who got nothing
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
     Neighbour next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
@@ -478,6 +502,7 @@ class Day : public Party {
     struct {
         Guest *guest = nullptr;         // one at a time
         u32 how = 0;                    // 0: by button, 1: by PIN, 2: as a registrar
+        std::string pin;                // the guest's, a new one each time
         u64 until = 0, finished_at = 0; // ms
         air::Credential brings;
         air::SetupPartner *partner = nullptr; // with the station
