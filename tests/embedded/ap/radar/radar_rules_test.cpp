@@ -624,8 +624,8 @@ TEST(Detectors, GoOnThoughTheRegionHasChanged)
     }
 }
 
-// There is no radar for those who are left, and the radio is as wide as before. Whoever widens has to listen first.
-TEST(Detectors, HeardNothingWhileTheyWereOff)
+// There is no radar for those who are left, but the radio is as wide as before. Who widens again needs no silence.
+TEST(Detectors, StayOnBesideANarrowerNetwork)
 {
     RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
     ASSERT_EQ(0, house.open("vn1"));
@@ -635,7 +635,8 @@ TEST(Detectors, HeardNothingWhileTheyWereOff)
     house.type("TxPower=50");
     EXPECT_TRUE(house.serves());
     house.type("VhtBw=2");
-    EXPECT_FALSE(house.serves());
+    EXPECT_TRUE(house.serves());
+    house.pass(15);
 }
 
 // The test took back the move that it found.
