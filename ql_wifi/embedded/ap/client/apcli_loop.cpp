@@ -283,6 +283,9 @@ bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENT
 // --- back to the router -------------------------------------------------------------------------------------------------
 static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router's is the highest
 
+// Of two to one end the shorter one counts: the other may lead round in a circle.
+static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Steps); }
+
 static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
@@ -306,24 +309,31 @@ void tell_way(VSMP_ADAPTER *pAd)
         s32 most = -1;
         each_card([&](const VSMP_ADAPTER *card) {
             for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-                if (const WAY_UP way = way_over(link); looks_for(link, bss) && worth_of(way) > most)
-                    best = way, most = worth_of(way);
+                if (const WAY_UP way = way_over(link); looks_for(link, bss) && rank_of(way) > most)
+                    best = way, most = rank_of(way);
         });
         if (os_equal_mem(&best, &bss.Way, sizeof best))
             continue;
         bss.Way = best;
-        if (bss.wdev.DevInfo.Active)
+        if (bss.wdev.DevInfo.Active && !bss.wdev.csa_count) // a move that is announced would count anew
             UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
     }
 }
 
-// Whoever goes the same way further up is not behind us. Of two that look for the router the lower address joins at
-// once.
+// Whoever goes the same way further up is not behind us. For the faster band an equal will do, if the other one has the
+// router.
+static bool may_be_behind(const APCLI_ENTRY &link, const WAY_UP &way, const WAY_UP &own)
+{
+    const bool may_be_equal = !way.Last && is_5g_channel(link.wdev.channel);
+    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps + may_be_equal;
+}
+
+// Of two that look for the router the lower address joins at once.
 bool leads_up(const APCLI_ENTRY &link, const WAY_UP &way, bool is_late)
 {
-    return !way.Last || std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return looks_for(link, bss) && ((way.Last == bss.Way.Last && way.Steps >= bss.Way.Steps) ||
-                                        (worth_of(way) < worth_of(bss.Way) && !is_late));
+    return std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
+        return looks_for(link, bss) &&
+               (may_be_behind(link, way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
     });
 }
 
@@ -334,6 +344,6 @@ void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
     if (!way.Last)
         link.MlmeAux.RouterHeard = link.Partings = 0;
     tell_way(link.pAd);
-    if (way.Steps >= circle)
+    if (way.Steps >= circle || !leads_up(link, way, true)) // the other band may have found a shorter way
         leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }

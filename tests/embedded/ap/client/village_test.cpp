@@ -26,6 +26,17 @@ bool areBehindOne(const std::string &ways)
     return number('-') == 3 && !number('r') && !number('o') && (" " + ways + " ").find(" - ") != std::string::npos;
 }
 
+// Of one who is so many steps away from the router.
+constexpr std::array<u8, 4> maker{221, 33, 0x02, 0x51};
+air::Bytes elementOf(u8 steps)
+{
+    air::Bytes element(maker.begin(), maker.end());
+    element.push_back(0x4C);
+    element.resize(35);
+    element[6] = steps;
+    return element;
+}
+
 } // namespace
 
 // The first one is near the router, and each hears the next one only. After a power cut the router is the last to
@@ -81,12 +92,8 @@ TEST(Village, IsNeverACircle)
 // further.
 TEST(Village, LeavesACircle)
 {
-    constexpr std::array<u8, 4> maker{221, 33, 0x02, 0x51};
     House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
-    air::Bytes element(maker.begin(), maker.end());
-    element.push_back(0x4C);
-    element.resize(35);
-    air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = element});
+    air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
     ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
     const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
     house.wait(5000);
@@ -102,4 +109,29 @@ TEST(Village, LeavesACircle)
     house.wait(10'000);
     EXPECT_FALSE(isIn());
     house.air.tap = nullptr;
+}
+
+// The router is on one band only. Whoever is called like it on the other one may be there over us.
+TEST(Village, IsNoCircleOverTheOtherBand)
+{
+    const struct {
+        u8 router, other, steps;
+        bool stays;
+    } cases[] = {{36, 6, 1, false}, {6, 36, 1, true}, {6, 36, 2, false}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(testing::Message() << c.other + 0 << ", " << c.steps + 0);
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
+                    "ApCliEnable=1;1\nApCliSsid=home;home\n");
+        air::RootAp router(house.air, NextDoor::ROOT, c.router, {.ssid = "home"}),
+            other(house.air, {2, 0, 0, 0, 0, 8}, c.other, {.ssid = "home", .more_elements = elementOf(c.steps)});
+        router.silent = true;
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        house.wait(5000);
+        EXPECT_EQ(1u, other.clients.size());
+        router.silent = false;
+        house.wait(10'000);
+        EXPECT_EQ(1u, router.clients.size());
+        EXPECT_EQ(c.stays, !other.clients.empty());
+    }
 }
