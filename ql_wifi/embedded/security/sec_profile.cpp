@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/security/sec_profile.h"
 
+#include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -211,6 +212,22 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
+// Whoever gives a second network the name of a protected one wants one home, not an open door beside it.
+static void share_security_of_name(AP_CFG &ap, u32 i)
+{
+    MBSS_ENTRY &bss = ap.MBSSID[i];
+    SEC_CONFIG &sec = bss.wdev.SecConfig;
+    for (u32 other = 0; bss.SsidLen && other < i && !sec.AuthMode && !sec.PairwiseCipher && is_blank(sec.PSK);
+         other++) {
+        const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
+        if (!(its.AuthMode & AKM_KIND_WPA) || std::strcmp(bss.Ssid, ap.MBSSID[other].Ssid) != 0)
+            continue;
+        sec.AuthMode = its.AuthMode;
+        sec.PairwiseCipher = its.PairwiseCipher;
+        set_passphrase(bss, its.PSK);
+    }
+}
+
 static void read_passphrases(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
@@ -222,6 +239,8 @@ static void read_passphrases(const PROFILE &p)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         const SEC_CONFIG &sec = sec_of(p.pAd, i);
+        if (!is_multi_profile_enable(p.pAd)) // there each band's file speaks for itself
+            share_security_of_name(ap, i);
         complete_modes(sec_of(p.pAd, i), VN, i);
         if (!sec.AuthMode && !sec.PairwiseCipher)
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
