@@ -221,11 +221,11 @@ static void share_security_of_name(AP_CFG &ap, u32 i)
     for (u32 other = 0; other < i && is_blank(sec.PSK); other++) {
         const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
         const bool has_another_name = bss.SsidLen && std::strcmp(bss.Ssid, ap.MBSSID[other].Ssid) != 0;
-        if (has_another_name || !(its.AuthMode & AKM_KIND_WPA))
+        if (has_another_name || !(configured_auth_mode(its) & AKM_KIND_WPA))
             continue;
         if (!sec.AuthMode && !sec.PairwiseCipher) {
-            sec.AuthMode = its.AuthMode;
-            sec.PairwiseCipher = its.PairwiseCipher;
+            sec.AuthMode = configured_auth_mode(its);
+            sec.PairwiseCipher = configured_cipher(its);
         }
         if (configured_auth_mode(sec) & AKM_KIND_PSK)
             set_passphrase(bss, its.PSK);

@@ -316,6 +316,7 @@ TEST(Joining, ASecondNetworkOfOneNameIsNoOpenDoor)
     } cases[] = {
         {"home", "SSID2=home\nAuthMode=WPA2PSK\nEncrypType=AES\n"},
         {"home", "SSID2=home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"},
+        {"home", "SSID2=home\nAuthMode=an unknown word\nEncrypType=AES\n"},
         {"HT_AP1", "AuthMode=WPA2PSK\nEncrypType=AES\n"},
     };
     for (const auto &[name, profile] : cases) {
