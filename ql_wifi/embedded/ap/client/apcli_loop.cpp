@@ -297,8 +297,9 @@ static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
 static WAY_UP way_over(const APCLI_ENTRY &link)
 {
     const WAY_UP &way = link.MlmeAux.VendorCap.Way;
+    const u8 step = is_5g_channel(link.wdev.channel) ? 1 : 2; // whoever has the router on the faster band is nearer
     if (link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED)
-        return {.Steps = u8(way.Steps + 1), .Last = way.Last};
+        return {.Steps = u8(way.Steps + step), .Last = way.Last};
     return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
 }
 
@@ -320,26 +321,23 @@ void tell_way(VSMP_ADAPTER *pAd)
     }
 }
 
-// Whoever goes the same way further up is not behind us. For the faster band an equal will do, if the other one has the
-// router.
-static bool may_be_behind(const APCLI_ENTRY &link, const WAY_UP &way, const WAY_UP &own)
+// Whoever goes the same way further up is not behind us. Among equals on both bands three could join in a circle.
+static bool may_be_behind(const WAY_UP &way, const WAY_UP &own)
 {
-    const bool may_be_equal = !way.Last && is_5g_channel(link.wdev.channel);
-    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps + may_be_equal;
+    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps;
 }
 
 // Of two that look for the router the lower address joins at once.
 bool leads_up(const APCLI_ENTRY &link, const WAY_UP &way, bool is_late)
 {
     return std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return looks_for(link, bss) &&
-               (may_be_behind(link, way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
+        return looks_for(link, bss) && (may_be_behind(way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
     });
 }
 
 void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
 {
-    constexpr u8 circle = 15; // no house has so many repeaters in a row
+    constexpr u8 circle = 30; // no house has so many repeaters in a row
     link.MlmeAux.VendorCap.Way = way;
     if (!way.Last)
         link.MlmeAux.RouterHeard = link.Partings = 0;
