@@ -146,3 +146,20 @@ TEST(Village, IsNoCircleOverTheOtherBand)
         house.air.tap = nullptr;
     }
 }
+
+// The router is out of reach, and one repeater is heard on each band: each puts its own address into what it passes on.
+// What went up over one came down over the other as somebody else's, and went up again.
+TEST(Village, IsNoCircleOverTwoRepeaters)
+{
+    for (const bool is_one : {false, true}) {
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
+                    "ApCliEnable=1;1\nApCliSsid=home;home\n");
+        air::RootAp low(house.air, {2, 0, 0, 0, 0, 7}, 6, {.ssid = "home", .more_elements = elementOf(1)}),
+            high(house.air, {6, 0, 0, 0, 0, u8(is_one ? 7 : 8)}, 36, {.ssid = "home", .more_elements = elementOf(1)});
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        house.wait(10'000);
+        EXPECT_EQ(1u, high.clients.size());
+        EXPECT_EQ(is_one, !low.clients.empty());
+    }
+}
