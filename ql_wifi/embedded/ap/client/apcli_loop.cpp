@@ -378,7 +378,7 @@ void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
     if (!way.Last)
         link.MlmeAux.RouterHeard = link.Partings = 0;
     tell_way(link.pAd);
-    if (way.Steps >= circle ||
-        !leads_up(link, link.wdev.bssid, way, true)) // the other band may have found a shorter way
+    // The other band may have found a shorter way.
+    if (way.Steps >= circle || !leads_up(link, link.wdev.bssid, way, true))
         leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }
