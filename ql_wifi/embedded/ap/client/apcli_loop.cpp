@@ -286,6 +286,8 @@ static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router
 // Of two to one end the shorter one counts: the other may lead round in a circle.
 static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Steps); }
 
+static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
+
 static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
@@ -343,8 +345,8 @@ static bool lead_to_one(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
     return same_name || are_bridged(link.pAd); // a bridge makes them one
 }
 
-// Two repeaters put their own addresses into what they pass on: what went up over one would come back over the other
-// as somebody else's, and for ever. The shorter way stays.
+// A repeater puts its own address into what it passes on: what went up over it would come back over the other link as
+// somebody else's, and if that one has a repeater, too, for ever. The shorter way stays.
 static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way)
 {
     const auto place = [](const APCLI_ENTRY &of, const WAY_UP &up) {
@@ -355,7 +357,7 @@ static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &w
     each_card([&](const VSMP_ADAPTER *card) {
         goes |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
             const WAY_UP &its = other.MlmeAux.VendorCap.Way;
-            const bool over_two = &other != &link && is_up(other) && way.Steps && its.Steps && way.Last == its.Last &&
+            const bool over_two = &other != &link && is_up(other) && (is_repeater(way) || is_repeater(its)) &&
                                   compare_cards(other.wdev.bssid, bssid);
             return over_two && place(other, its) > place(link, way) && lead_to_one(link, other);
         });

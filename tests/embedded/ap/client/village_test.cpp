@@ -26,14 +26,15 @@ bool areBehindOne(const std::string &ways)
     return number('-') == 3 && !number('r') && !number('o') && (" " + ways + " ").find(" - ") != std::string::npos;
 }
 
-// Of one who is so many steps away from the router.
+// Of one who is so many steps away from the router, or from another one who has lost it.
 constexpr std::array<u8, 4> maker{221, 33, 0x02, 0x51};
-air::Bytes elementOf(u8 steps)
+air::Bytes elementOf(u8 steps, u8 last = 0)
 {
     air::Bytes element(maker.begin(), maker.end());
     element.push_back(0x4C);
     element.resize(35);
     element[6] = steps;
+    element[7] = element[8] = last;
     return element;
 }
 // Whatever our network tells comes back from there, so many steps further.
@@ -116,21 +117,27 @@ TEST(Village, LeavesACircle)
     house.air.tap = nullptr;
 }
 
-// The router is on one band only. Whoever is called like it on the other one may be there over us, also if he is as
-// near as we are: three of those joined each other in a circle.
+// The router is on one band only, and another repeater is called like it on the other one. He passes on to it what is
+// for all, under his own address: over both, a phone that asked whether its new IP address is free heard somebody else
+// ask, and took none. He may also be there over us, even if he is as near as we are: three of those joined each other.
 TEST(Village, IsNoCircleOverTheOtherBand)
 {
     constexpr u8 as_we = 0;
     const struct {
-        u8 router, other, steps;
-        bool stays;
-    } cases[] = {{36, 6, 1, false}, {6, 36, 1, true}, {6, 36, 2, false}, {6, 36, as_we, false}};
+        u8 router, other, steps, last;
+        bool is_nearer;
+    } cases[] = {{36, 6, 1, 0, false},
+                 {6, 36, 1, 0, true},
+                 {6, 36, 2, 0, false},
+                 {6, 36, as_we, 0, false},
+                 {6, 36, 1, 0xFF, false}};
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << c.other + 0 << ", " << c.steps + 0);
         House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
                     "ApCliEnable=1;1\nApCliSsid=home;home\n");
         air::RootAp router(house.air, NextDoor::ROOT, c.router, {.ssid = "home"}),
-            other(house.air, {2, 0, 0, 0, 0, 8}, c.other, {.ssid = "home", .more_elements = elementOf(c.steps)});
+            other(house.air, {2, 0, 0, 0, 0, 8}, c.other,
+                  {.ssid = "home", .more_elements = elementOf(c.steps, c.last)});
         router.silent = true;
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             ASSERT_EQ(0, house.open(device));
@@ -141,8 +148,8 @@ TEST(Village, IsNoCircleOverTheOtherBand)
         if (c.steps == as_we)
             tellsAsWeDo(house, other, 0);
         house.wait(5000);
-        EXPECT_EQ(1u, router.clients.size());
-        EXPECT_EQ(c.stays, !other.clients.empty());
+        EXPECT_EQ(c.is_nearer, router.clients.empty());
+        EXPECT_EQ(c.is_nearer, !other.clients.empty());
         house.air.tap = nullptr;
     }
 }
