@@ -212,19 +212,23 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
-// Whoever gives a second network the name of a protected one wants one home, not an open door beside it.
+// Whoever gives a second network the name of a protected one, or none, wants one home: no open door beside it, nor one
+// that nobody has the key to.
 static void share_security_of_name(AP_CFG &ap, u32 i)
 {
     MBSS_ENTRY &bss = ap.MBSSID[i];
     SEC_CONFIG &sec = bss.wdev.SecConfig;
-    for (u32 other = 0; bss.SsidLen && other < i && !sec.AuthMode && !sec.PairwiseCipher && is_blank(sec.PSK);
-         other++) {
+    for (u32 other = 0; other < i && is_blank(sec.PSK); other++) {
         const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
-        if (!(its.AuthMode & AKM_KIND_WPA) || std::strcmp(bss.Ssid, ap.MBSSID[other].Ssid) != 0)
+        const bool has_another_name = bss.SsidLen && std::strcmp(bss.Ssid, ap.MBSSID[other].Ssid) != 0;
+        if (has_another_name || !(configured_auth_mode(its) & AKM_KIND_WPA))
             continue;
-        sec.AuthMode = its.AuthMode;
-        sec.PairwiseCipher = its.PairwiseCipher;
-        set_passphrase(bss, its.PSK);
+        if (!sec.AuthMode && !sec.PairwiseCipher) {
+            sec.AuthMode = configured_auth_mode(its);
+            sec.PairwiseCipher = configured_cipher(its);
+        }
+        if (configured_auth_mode(sec) & AKM_KIND_PSK)
+            set_passphrase(bss, its.PSK);
     }
 }
 

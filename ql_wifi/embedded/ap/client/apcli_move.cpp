@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 
-#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -32,6 +34,15 @@ static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
            has_channel(pAd, wdev, to);
 }
 
+static void note_move(ROOT_MOVE &move, const u8 *root, u8 from, u8 to)
+{
+    if (!move.To)
+        move.From = from;
+    move.To = to;
+    move.Waited = 0;
+    os_move_mem(move.Root, root, ADDR_LEN);
+}
+
 void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *root, u8 to)
 {
     if (!may_follow(pAd, wdev, to))
@@ -41,12 +52,7 @@ void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *root, u8 to)
         return;
     APCLI_ENTRY &link = link_of(pAd, wdev);
     link.CsaChannel = to;
-    ROOT_MOVE &move = link.Move;
-    if (!move.To)
-        move.From = channel_in_use(pAd, wdev->channel);
-    move.To = to;
-    move.Waited = 0;
-    os_move_mem(move.Root, root, ADDR_LEN);
+    note_move(link.Move, root, channel_in_use(pAd, wdev->channel), to);
 }
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
@@ -55,6 +61,13 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
         return;
     take_centres(pAd, wdev, *list);
     follow_root(pAd, wdev, list->Bssid, list->NewChannel);
+}
+
+void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link); root && is_5g_channel(link.wdev.channel))
+            note_move(link.Move, root->Addr, from, to);
 }
 
 void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)
@@ -71,7 +84,13 @@ static bool is_silent(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside);
 }
 
-// Anybody can forge an announcement, and a true one may be withdrawn.
+static bool is_closed(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return is_5g_channel(channel) && is_block_closed(pAd, channel, widest_on_5g(pAd));
+}
+
+// Anybody can forge an announcement, and a true one may be withdrawn. Or radar sent us away that the root access point
+// didn't hear: it is still there when the channel is free again.
 void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 patience = 5; // 10 s
@@ -79,6 +98,11 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     if (!move.To)
         return;
     if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
+        move.Waited = 0;
+        return;
+    }
+    if (!link.bValid && is_closed(pAd, move.From)) { // until then the band may go anywhere
+        move.To = link.Enable && link.wdev.if_up_down_state ? link.wdev.channel : u8(0);
         move.Waited = 0;
         return;
     }

@@ -1,5 +1,6 @@
 // A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -142,6 +143,7 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
 
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
+    part_for_radar(pAd, old_channel, target);
     if (mode == RD_NORMAL_MODE) {
         announce_move(pAd, target);
         if (is_announcing(pAd))

@@ -24,6 +24,10 @@ KEY_NAME::KEY_NAME(const char *format, u32 first, u32 second)
 }
 
 // --- lines -----------------------------------------------------------------------------------------------------
+static constexpr const char *KEY_LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_";
+
+static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
+
 const char *VSMPFindSection(const char *text)
 {
     const char *marker = std::strstr(text, "Default");
@@ -35,10 +39,16 @@ bool profile_has_marker(const char *text)
     const char *section = VSMPFindSection(text);
     if (!section)
         return false;
-    const char *line = section;
-    while (line > text && line[-1] != '\n')
-        line--;
-    return *line == '#' || line[std::strcspn(line, "=\n")] != '=';
+    bool any_key = false;
+    const char *line = text;
+    for (const char *end = line_end(line); end < section; end = line_end(line)) {
+        const std::size_t len = std::strspn(line, KEY_LETTERS);
+        any_key |= len > 0 && line[len] == '=';
+        line = end + 1;
+    }
+    if (*line == '#') // it may as well speak of a default
+        return !any_key;
+    return line[std::strcspn(line, "=\n")] != '=';
 }
 
 void profile_close_gaps(char *text)
@@ -46,7 +56,7 @@ void profile_close_gaps(char *text)
     char *to = text;
     for (const char *line = text; *line;) {
         const char *key = skip_blanks(line);
-        const char *key_end = key + std::strspn(key, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_");
+        const char *key_end = key + std::strspn(key, KEY_LETTERS);
         const char *sign = skip_blanks(key_end);
         if (key_end > key && *sign == '=') {
             to = std::copy(key, key_end, to);
@@ -70,8 +80,6 @@ static const char *find_line(const char *key, const char *from)
             return end + 1;
     return nullptr;
 }
-
-static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
 
 static void copy_value(const char *line, char *dest, u32 size, u8 trim)
 {

@@ -352,6 +352,23 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
+// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater.
+TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+    ASSERT_EQ(0, house.open("apcli0"));
+    house.pass(10);
+    house.radar();
+    house.pass(30);
+    EXPECT_NE(52, house.channel());
+    house.type("DfsNOPClean=1"); // the half hour is over
+    house.pass(30);
+    EXPECT_TRUE(house.serves() && house.channel() == 52);
+    EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
+    house.wrong.clear(); // its access point was heard there, and ended the checks
+}
+
 TEST(RadarCheck, EndsAndBeginsWithTheRules)
 {
     RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");

@@ -307,16 +307,28 @@ TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
     EXPECT_EQ(1u, computer.received().size());
 }
 
-// The owner adds his 5 GHz band to the profile of a protected home, and leaves the rest as it is.
+// The owner adds his 5 GHz band to the profile of a protected home, and leaves some of the rest as it is.
 TEST(Joining, ASecondNetworkOfOneNameIsNoOpenDoor)
 {
-    House house("DBDC_MODE=1\nBssidNum=2\nSSID1=home\nSSID2=home\nWirelessMode=9;14\nChannel=6;36\n"
-                "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    house.wait(2500);
-    Station &stranger = house.station("stranger"), &phone = house.station("phone");
-    stranger.habits.channels = phone.habits.channels = {36};
-    EXPECT_FALSE(stranger.join("home"));
-    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-    EXPECT_TRUE(phone.join("home"));
+    const struct {
+        const char *name;
+        std::string profile;
+    } cases[] = {
+        {"home", "SSID2=home\nAuthMode=WPA2PSK\nEncrypType=AES\n"},
+        {"home", "SSID2=home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"},
+        {"home", "SSID2=home\nAuthMode=an unknown word\nEncrypType=AES\n"},
+        {"HT_AP1", "AuthMode=WPA2PSK\nEncrypType=AES\n"},
+    };
+    for (const auto &[name, profile] : cases) {
+        SCOPED_TRACE(profile);
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nWPAPSK=open sesame\n" +
+                    profile);
+        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+        house.wait(2500);
+        Station &stranger = house.station("stranger"), &phone = house.station("phone");
+        stranger.habits.channels = phone.habits.channels = {36};
+        EXPECT_FALSE(stranger.join(name));
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(phone.join(name));
+    }
 }
