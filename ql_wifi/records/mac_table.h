@@ -25,7 +25,7 @@ enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 constexpr u32 CLI_IDX_NONE = 255;
 
 struct WAY_UP { // where a network leads whose own link looks for others of its name. Zeros: it has no such link
-    u8 Steps;   // to the last one;
+    u8 Steps;   // to the last one, where those on 2.4 GHz count twice;
     le16 Last;  // 0: that is a router. Else it looks for one: the end of its address
 };
 struct VENDOR_CAP { // from a peer's vendor elements

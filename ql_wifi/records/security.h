@@ -182,6 +182,7 @@ struct SEC_CONFIG {
     u32 PmkidIdx;
     u8 IEEE8021X;
     u8 NewForLogIns; // LOG_INS_*: whoever logs in still does so to the last network, and is not remembered
+    u8 IsOpenUnsaid; // it is open since nobody named a mode or a cipher
     // What a running BSS takes up when it starts anew, and a link's WEP keys when it joins anew. 0: nothing else.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];

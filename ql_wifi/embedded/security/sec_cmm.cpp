@@ -101,6 +101,7 @@ bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
     if (!read_auth_mode(text, &sec->AuthMode))
         return false;
     sec->NextAuthMode = 0;
+    sec->IsOpenUnsaid = FALSE;
     return true;
 }
 
@@ -109,13 +110,22 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     if (!read_cipher(text, &sec->PairwiseCipher))
         return false;
     sec->NextCipher = 0;
+    sec->IsOpenUnsaid = FALSE;
     sec->GroupCipher = 0; // found when the BSS starts
     return true;
 }
 
-// Who never said anything is open.
+static bool says_nothing(const SEC_CONFIG &sec)
+{
+    return !sec.NextAuthMode && !sec.NextCipher && (sec.IsOpenUnsaid || !(sec.AuthMode | sec.PairwiseCipher));
+}
+
+// Who never said anything is open, unless he gives a passphrase.
 static u32 typed_auth_mode(const SEC_CONFIG &sec)
 {
+    const std::size_t len = std::strlen(sec.PSK);
+    if (says_nothing(sec) && len && is_passphrase(sec.PSK, len))
+        return AKM_WPA2PSK;
     const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
     return typed ? typed : u32(AKM_OPEN);
 }
@@ -156,6 +166,7 @@ void take_up_modes(SEC_CONFIG *sec)
 {
     const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
     const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
+    sec->IsOpenUnsaid = says_nothing(*sec) && new_mode == AKM_OPEN;
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;
     sec->NextAuthMode = new_mode == mode ? 0 : mode;

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 static constexpr const char *VN = "vn"; // what the log calls a BSS
 
@@ -212,16 +213,30 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
-// Whoever gives a second network the name of a protected one, or none, wants one home: no open door beside it, nor one
-// that nobody has the key to.
-static void share_security_of_name(AP_CFG &ap, u32 i)
+// Blanks about a name in a list, and another system's line end, make no other network.
+static std::string_view plain_name(const MBSS_ENTRY &bss)
 {
+    constexpr const char *blanks = " \t\r";
+    std::string_view name(bss.Ssid, bss.SsidLen);
+    name.remove_prefix(std::min(name.find_first_not_of(blanks), name.size()));
+    return name.substr(0, name.find_last_not_of(blanks) + 1);
+}
+
+static bool says_nothing(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher && is_blank(sec.PSK); }
+
+// Whoever gives a network beside a protected one the same name, or none, wants one home: no open door beside it, nor
+// one that nobody has the key to. With a file for each band each speaks for itself.
+static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
+{
+    AP_CFG &ap = pAd->ApCfg;
     MBSS_ENTRY &bss = ap.MBSSID[i];
     SEC_CONFIG &sec = bss.wdev.SecConfig;
-    for (u32 other = 0; other < i && is_blank(sec.PSK); other++) {
+    const std::string_view name = plain_name(bss);
+    const u32 of_5g = multi_profile_get_pf1_num(pAd), end = i < of_5g ? of_5g : ap.BssidNum;
+    for (u32 other = i < of_5g ? 0 : of_5g; other < end && is_blank(sec.PSK); other++) {
         const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
-        const bool has_another_name = bss.SsidLen && std::strcmp(bss.Ssid, ap.MBSSID[other].Ssid) != 0;
-        if (has_another_name || !(configured_auth_mode(its) & AKM_KIND_WPA))
+        const bool has_another_name = !name.empty() && name != plain_name(ap.MBSSID[other]);
+        if (other == i || has_another_name || !(configured_auth_mode(its) & AKM_KIND_WPA))
             continue;
         if (!sec.AuthMode && !sec.PairwiseCipher) {
             sec.AuthMode = configured_auth_mode(its);
@@ -241,11 +256,15 @@ static void read_passphrases(const PROFILE &p)
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
+    for (u32 i = 0; i < ap.BssidNum; i++)
+        if (!says_nothing(sec_of(p.pAd, i)))
+            complete_modes(sec_of(p.pAd, i), VN, i);
     for (u32 i = 0; i < ap.BssidNum; i++) {
-        const SEC_CONFIG &sec = sec_of(p.pAd, i);
-        if (!is_multi_profile_enable(p.pAd)) // there each band's file speaks for itself
-            share_security_of_name(ap, i);
-        complete_modes(sec_of(p.pAd, i), VN, i);
+        SEC_CONFIG &sec = sec_of(p.pAd, i);
+        const bool said_nothing = says_nothing(sec);
+        share_security_of_name(p.pAd, i);
+        if (said_nothing)
+            complete_modes(sec, VN, i);
         if (!sec.AuthMode && !sec.PairwiseCipher)
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
     }

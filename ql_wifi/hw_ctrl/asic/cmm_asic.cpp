@@ -86,7 +86,8 @@ bool band_can_leave(VSMP_ADAPTER *pAd, u8 channel)
 
 void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
 {
-    const u8 bw = scan ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
+    const bool is_narrow = scan || central_channel == band_channel; // the centre of a wide one lies beside its channel
+    const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
     QBSS_LoadStatusClear(pAd, central_channel);
 
     CHANNEL_SWITCH_CFG cfg{};

@@ -113,10 +113,10 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
     }
 }
 
-// An open network gets a passphrase and a cipher, or a mode, and nobody thinks of the other one.
+// An open network gets a passphrase and a cipher, or a mode, and nobody thinks of the other one, or of either.
 TEST(TypedSecurity, EitherWordClosesANetwork)
 {
-    for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
+    for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK", "HideSSID=0"}) {
         House house("SSID=ci\n");
         ASSERT_EQ(0, house.open("vn0"));
         for (const char *command : {word, "WPAPSK=open sesame", "SSID=ci"})

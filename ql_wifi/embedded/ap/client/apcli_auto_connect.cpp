@@ -47,7 +47,7 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
            bss.PairwiseCipher & cipher && !has_another_link(link, bss.Bssid) &&
-           !has_joined_us(pAd, &link.wdev, bss.Bssid) && leads_up(link, bss.Way, true);
+           !has_joined_us(pAd, &link.wdev, bss.Bssid) && leads_up(link, bss.Bssid, bss.Way, true);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)

@@ -294,11 +294,21 @@ static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
            os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
 }
 
+static bool is_up(const APCLI_ENTRY &link)
+{
+    return link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+}
+
+static WAY_UP a_step_further(const APCLI_ENTRY &link, const WAY_UP &way)
+{
+    const u8 step = is_5g_channel(link.wdev.channel) ? 1 : 2; // whoever has the router on the faster band is nearer
+    return {.Steps = u8(way.Steps + step), .Last = way.Last};
+}
+
 static WAY_UP way_over(const APCLI_ENTRY &link)
 {
-    const WAY_UP &way = link.MlmeAux.VendorCap.Way;
-    if (link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED)
-        return {.Steps = u8(way.Steps + 1), .Last = way.Last};
+    if (is_up(link))
+        return a_step_further(link, link.MlmeAux.VendorCap.Way);
     return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
 }
 
@@ -320,30 +330,55 @@ void tell_way(VSMP_ADAPTER *pAd)
     }
 }
 
-// Whoever goes the same way further up is not behind us. For the faster band an equal will do, if the other one has the
-// router.
-static bool may_be_behind(const APCLI_ENTRY &link, const WAY_UP &way, const WAY_UP &own)
+// Whoever goes the same way further up is not behind us. Among equals on both bands three could join in a circle.
+static bool may_be_behind(const WAY_UP &way, const WAY_UP &own)
 {
-    const bool may_be_equal = !way.Last && is_5g_channel(link.wdev.channel);
-    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps + may_be_equal;
+    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps;
+}
+
+static bool lead_to_one(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
+{
+    const WANTED_NETWORK one = wanted_network(link), two = wanted_network(other);
+    const bool same_name = one.ssid_len == two.ssid_len && os_equal_mem(one.ssid, two.ssid, one.ssid_len);
+    return same_name || are_bridged(link.pAd); // a bridge makes them one
+}
+
+// Two repeaters put their own addresses into what they pass on: what went up over one would come back over the other
+// as somebody else's, and for ever. The shorter way stays.
+static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way)
+{
+    const auto place = [](const APCLI_ENTRY &of, const WAY_UP &up) {
+        constexpr s32 links = 8;
+        return rank_of(a_step_further(of, up)) * links + s32(number_of(&of.wdev));
+    };
+    bool goes = false;
+    each_card([&](const VSMP_ADAPTER *card) {
+        goes |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
+            const WAY_UP &its = other.MlmeAux.VendorCap.Way;
+            const bool over_two = &other != &link && is_up(other) && way.Steps && its.Steps && way.Last == its.Last &&
+                                  compare_cards(other.wdev.bssid, bssid);
+            return over_two && place(other, its) > place(link, way) && lead_to_one(link, other);
+        });
+    });
+    return goes;
 }
 
 // Of two that look for the router the lower address joins at once.
-bool leads_up(const APCLI_ENTRY &link, const WAY_UP &way, bool is_late)
+bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
 {
-    return std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return looks_for(link, bss) &&
-               (may_be_behind(link, way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
+    return !goes_round(link, bssid, way) && std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
+        return looks_for(link, bss) && (may_be_behind(way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
     });
 }
 
 void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
 {
-    constexpr u8 circle = 15; // no house has so many repeaters in a row
+    constexpr u8 circle = 30; // no house has so many repeaters in a row
     link.MlmeAux.VendorCap.Way = way;
     if (!way.Last)
         link.MlmeAux.RouterHeard = link.Partings = 0;
     tell_way(link.pAd);
-    if (way.Steps >= circle || !leads_up(link, way, true)) // the other band may have found a shorter way
+    // The other band may have found a shorter way.
+    if (way.Steps >= circle || !leads_up(link, link.wdev.bssid, way, true))
         leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }

@@ -29,6 +29,7 @@ bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
 
 // Repeaters often have the name of their router. Each tells where its network leads, and all find back to the router.
-void tell_way(VSMP_ADAPTER *);                                    // by new beacons, once it is another one
-void hear_way(APCLI_ENTRY &, const WAY_UP &);                     // of its root access point
-bool leads_up(const APCLI_ENTRY &, const WAY_UP &, bool is_late); // the link may join whoever tells this
+void tell_way(VSMP_ADAPTER *);                // by new beacons, once it is another one
+void hear_way(APCLI_ENTRY &, const WAY_UP &); // of its root access point
+// The link may join whoever tells this.
+bool leads_up(const APCLI_ENTRY &, const u8 *bssid, const WAY_UP &, bool is_late);

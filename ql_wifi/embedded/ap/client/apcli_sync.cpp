@@ -219,7 +219,7 @@ bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
     if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
         return true;
     constexpr u16 last_window = 7;
-    if (!leads_up(link, bss.Way, link.ProbeReqCnt >= last_window))
+    if (!leads_up(link, bss.Bssid, bss.Way, link.ProbeReqCnt >= last_window))
         return false;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {

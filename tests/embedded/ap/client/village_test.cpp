@@ -36,6 +36,18 @@ air::Bytes elementOf(u8 steps)
     element[6] = steps;
     return element;
 }
+// Whatever our network tells comes back from there, so many steps further.
+void tellsAsWeDo(House &house, air::RootAp &ap, u8 more)
+{
+    house.air.tap = [&ap, more, own = house.stack("vn0").address()](const air::Frame &frame) {
+        const auto told = std::ranges::search(frame.bytes, maker);
+        if (frame.kind() != air::BEACON || frame.address(2) != own || told.empty())
+            return;
+        const auto way = std::ranges::search(ap.beacon, maker).begin() + 6;
+        std::copy_n(told.begin() + 6, 3, way);
+        *way = u8(*way + more);
+    };
+}
 
 } // namespace
 
@@ -98,26 +110,21 @@ TEST(Village, LeavesACircle)
     const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
     house.wait(5000);
     EXPECT_TRUE(isIn());
-    house.air.tap = [&, own = house.stack("vn0").address()](const air::Frame &frame) {
-        const auto told = std::ranges::search(frame.bytes, maker);
-        if (frame.kind() != air::BEACON || frame.address(2) != own || told.empty())
-            return;
-        const auto way = std::ranges::search(root.beacon, maker).begin() + 6;
-        std::copy_n(told.begin() + 6, 3, way);
-        ++*way;
-    };
+    tellsAsWeDo(house, root, 1);
     house.wait(10'000);
     EXPECT_FALSE(isIn());
     house.air.tap = nullptr;
 }
 
-// The router is on one band only. Whoever is called like it on the other one may be there over us.
+// The router is on one band only. Whoever is called like it on the other one may be there over us, also if he is as
+// near as we are: three of those joined each other in a circle.
 TEST(Village, IsNoCircleOverTheOtherBand)
 {
+    constexpr u8 as_we = 0;
     const struct {
         u8 router, other, steps;
         bool stays;
-    } cases[] = {{36, 6, 1, false}, {6, 36, 1, true}, {6, 36, 2, false}};
+    } cases[] = {{36, 6, 1, false}, {6, 36, 1, true}, {6, 36, 2, false}, {6, 36, as_we, false}};
     for (const auto &c : cases) {
         SCOPED_TRACE(testing::Message() << c.other + 0 << ", " << c.steps + 0);
         House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
@@ -130,8 +137,29 @@ TEST(Village, IsNoCircleOverTheOtherBand)
         house.wait(5000);
         EXPECT_EQ(1u, other.clients.size());
         router.silent = false;
-        house.wait(10'000);
+        house.wait(5000);
+        if (c.steps == as_we)
+            tellsAsWeDo(house, other, 0);
+        house.wait(5000);
         EXPECT_EQ(1u, router.clients.size());
         EXPECT_EQ(c.stays, !other.clients.empty());
+        house.air.tap = nullptr;
+    }
+}
+
+// The router is out of reach, and one repeater is heard on each band: each puts its own address into what it passes on.
+// What went up over one came down over the other as somebody else's, and went up again.
+TEST(Village, IsNoCircleOverTwoRepeaters)
+{
+    for (const bool is_one : {false, true}) {
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
+                    "ApCliEnable=1;1\nApCliSsid=home;home\n");
+        air::RootAp low(house.air, {2, 0, 0, 0, 0, 7}, 6, {.ssid = "home", .more_elements = elementOf(1)}),
+            high(house.air, {6, 0, 0, 0, 0, u8(is_one ? 7 : 8)}, 36, {.ssid = "home", .more_elements = elementOf(1)});
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            ASSERT_EQ(0, house.open(device));
+        house.wait(10'000);
+        EXPECT_EQ(1u, high.clients.size());
+        EXPECT_EQ(is_one, !low.clients.empty());
     }
 }

@@ -307,22 +307,23 @@ TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
     EXPECT_EQ(1u, computer.received().size());
 }
 
-// The owner adds his 5 GHz band to the profile of a protected home, and leaves some of the rest as it is.
-TEST(Joining, ASecondNetworkOfOneNameIsNoOpenDoor)
+// The owner adds a network on his 5 GHz band to the profile of a protected home, and takes no great care.
+TEST(Joining, NoCarelessEditOpensANetwork)
 {
+    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
     const struct {
+        std::string lines;
         const char *name;
-        std::string profile;
     } cases[] = {
-        {"home", "SSID2=home\nAuthMode=WPA2PSK\nEncrypType=AES\n"},
-        {"home", "SSID2=home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"},
-        {"home", "SSID2=home\nAuthMode=an unknown word\nEncrypType=AES\n"},
-        {"HT_AP1", "AuthMode=WPA2PSK\nEncrypType=AES\n"},
+        {"SSID=home;home\n" + one, "home"},
+        {"SSID=home; home\n" + one, " home"},
+        {"SSID=home\n" + one, "HT_AP1"},
+        {"SSID=home;home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame\n", "home"},
+        {"SSID=home;home\nAuthMode=an unknown word\nEncrypType=AES\nWPAPSK=open sesame\n", "home"},
     };
-    for (const auto &[name, profile] : cases) {
-        SCOPED_TRACE(profile);
-        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nWPAPSK=open sesame\n" +
-                    profile);
+    for (const auto &[lines, name] : cases) {
+        SCOPED_TRACE(lines);
+        House house(lines + "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\n");
         ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
         house.wait(2500);
         Station &stranger = house.station("stranger"), &phone = house.station("phone");

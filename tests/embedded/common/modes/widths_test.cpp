@@ -475,6 +475,19 @@ TEST(Widths, ARadioReturnsFromASurveyAsItWas)
     EXPECT_EQ(std::pair(u8{3}, u8{50}), std::pair(radio.bandwidth, radio.central_channel));
 }
 
+// The network is narrow for its neighbour's sake, a link beside it would be wide. The radio came back with 40 MHz
+// around the channel itself, where none has its centre.
+TEST(Widths, ANarrowRadioReturnsFromASurveyAsItWas)
+{
+    House house("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
+    house.wait(5000);
+    const chip::Band &radio = house.qchip.state.bands[0];
+    EXPECT_EQ(std::pair(u8{0}, u8{6}), std::pair(radio.bandwidth, radio.central_channel));
+}
+
 // The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
 TEST(Widths, ARadioHasOneOfTheWidestForAllNetworks)
 {
