@@ -224,6 +224,22 @@ static std::string_view plain_name(const MBSS_ENTRY &bss)
 
 static bool says_nothing(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher && is_blank(sec.PSK); }
 
+// Who says nothing takes all of it, and who lacks only the key, that.
+static void share_security(SEC_CONFIG &sec, const SEC_CONFIG &its)
+{
+    const u32 mode = configured_auth_mode(its);
+    if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == mode)) {
+        sec.AuthMode = mode;
+        sec.PairwiseCipher = configured_cipher(its);
+    }
+    if (configured_auth_mode(sec) & AKM_KIND_PSK)
+        sec_set_passphrase(&sec, its.PSK);
+    if (configured_cipher(sec) & CIPHER_WEP && !has_wep_key(sec)) {
+        os_move_mem(sec.WepKey, its.WepKey, sizeof sec.WepKey);
+        sec.DefaultKeyId = its.DefaultKeyId;
+    }
+}
+
 // Whoever gives a network beside a protected one the same name, or none, wants one home: no open door beside it, nor
 // one that nobody has the key to. With a file for each band each speaks for itself.
 static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
@@ -236,14 +252,10 @@ static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
     for (u32 other = i < of_5g ? 0 : of_5g; other < end && is_blank(sec.PSK); other++) {
         const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
         const bool has_another_name = !name.empty() && name != plain_name(ap.MBSSID[other]);
-        if (other == i || has_another_name || !(configured_auth_mode(its) & AKM_KIND_WPA))
+        if (other == i || has_another_name || configured_cipher(its) == CIPHER_NONE)
             continue;
-        if (!sec.AuthMode && !sec.PairwiseCipher) {
-            sec.AuthMode = configured_auth_mode(its);
-            sec.PairwiseCipher = configured_cipher(its);
-        }
-        if (configured_auth_mode(sec) & AKM_KIND_PSK)
-            set_passphrase(bss, its.PSK);
+        share_security(sec, its);
+        hand_out_passphrase(&bss.WscControl, sec.PSK);
     }
 }
 
@@ -490,6 +502,21 @@ static void read_link_wep_key(const PROFILE &p, u8 key)
             ParseWebKey(&p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig, p.value, key, 0);
 }
 
+// The lists of a repeater's two links often have one value. The second one would join whoever calls himself like its
+// router, and speak in clear.
+static void share_security_of_router(const PROFILE &p)
+{
+    const VALUE_LIST names = read_list(p, "ApCliSsid");
+    if (is_multi_profile_enable(p.pAd) || names.num < 2 || std::strcmp(names.at[0], names.at[1]) != 0)
+        return;
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++) {
+        SEC_CONFIG &sec = p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig;
+        const SEC_CONFIG &its = p.pAd->ApCfg.ApCliTab[!link].wdev.SecConfig;
+        if (is_blank(sec.PSK) && configured_cipher(its) != CIPHER_NONE)
+            share_security(sec, its);
+    }
+}
+
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
@@ -519,4 +546,5 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         read_link_wep_key(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
         complete_modes(*sec(link), "apcli", link);
+    share_security_of_router(p);
 }

@@ -320,6 +320,7 @@ TEST(Joining, NoCarelessEditOpensANetwork)
         {"SSID=home\n" + one, "HT_AP1"},
         {"SSID=home;home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame\n", "home"},
         {"SSID=home;home\nAuthMode=an unknown word\nEncrypType=AES\nWPAPSK=open sesame\n", "home"},
+        {"SSID=home;home\nAuthMode=SHARED\nEncrypType=WEP\nKey1Type=1\nKey1Str=abcde\n", "home"},
     };
     for (const auto &[lines, name] : cases) {
         SCOPED_TRACE(lines);
@@ -329,7 +330,12 @@ TEST(Joining, NoCarelessEditOpensANetwork)
         Station &stranger = house.station("stranger"), &phone = house.station("phone");
         stranger.habits.channels = phone.habits.channels = {36};
         EXPECT_FALSE(stranger.join(name));
-        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        if (lines.find("WEP") != std::string::npos) {
+            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+            phone.habits.wep_shared = true;
+        } else {
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        }
         EXPECT_TRUE(phone.join(name));
     }
 }
