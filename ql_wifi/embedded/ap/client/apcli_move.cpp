@@ -97,19 +97,19 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     ROOT_MOVE &move = link.Move;
     if (!move.To)
         return;
-    if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
+    if (!link.bValid && is_closed(pAd, move.From)) { // until then the band may go anywhere
+        move.To = link.wdev.channel;
         move.Waited = 0;
         return;
     }
-    if (!link.bValid && is_closed(pAd, move.From)) { // until then the band may go anywhere
-        move.To = link.Enable && link.wdev.if_up_down_state ? link.wdev.channel : u8(0);
+    if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
         move.Waited = 0;
         return;
     }
     const bool is_there = link.wdev.channel == move.To;
     if (!(is_there && link.bValid) && ++move.Waited < patience)
         return;
-    if (is_there && !link.bValid) {
+    if (is_there && !link.bValid && link.Enable && link.wdev.if_up_down_state) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
         if (queue_channel(pAd, &link.wdev, move.From) != 0) // without memory, or while the card stops: next time
             return;

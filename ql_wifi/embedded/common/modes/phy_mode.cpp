@@ -35,13 +35,21 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
+// It may open behind the networks, and looks for its access point on their channel alone.
+static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
+        return link.Enable && link.WantedSsidLen && HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(wdev);
+    });
+}
+
 // Who joins others takes them nowhere, and is as wide as their channel lets it be. So is who would go where radar was.
 static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel, u8 other)
 {
     const bool is_other_closed =
         pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, other, BW_20) && !is_block_closed(pAd, channel, BW_20);
-    return IsChannelInList(pAd, channel) &&
-           (HcServesOthers(pAd, wdev) || is_other_closed || !WrapDfsByPassChannel(pAd, wdev, channel));
+    return IsChannelInList(pAd, channel) && (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) ||
+                                             is_other_closed || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 // There the band would be mute, for half an hour. When radar has closed them all, the first one.

@@ -71,6 +71,20 @@ TEST(Link, HearsWhetherItsChannelIsFreeOnThatChannelAlone)
     }
 }
 
+// It is too narrow for what the profile wants. The network took the band to the first channel before the link opened: a
+// repeater never found its access point again behind a power cut.
+TEST(Link, StartsOnANarrowChannel)
+{
+    for (const char *channel : {"149", "165"}) {
+        House house("SSID=ci\nWirelessMode=14\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\nApCliEnable=1\nApCliSsid=up\n"
+                    "Channel=" +
+                    std::string(channel) + '\n');
+        const air::RootAp up(house.air, NextDoor::ROOT, u8(std::stoi(channel)), {.ssid = "up"});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        EXPECT_TRUE(joins(house, "apcli0", up) && house.station("phone").join("ci")) << channel;
+    }
+}
+
 // Nobody is associated, but hosts on the wire use the link.
 TEST(Link, KeepsTheBandWhereItIs)
 {

@@ -362,6 +362,8 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
     house.radar();
     house.pass(30);
     EXPECT_NE(52, house.channel());
+    house.close("apcli0");
+    ASSERT_EQ(0, house.open("apcli0"));
     house.type("DfsNOPClean=1"); // the half hour is over
     house.pass(30);
     EXPECT_TRUE(house.serves() && house.channel() == 52);

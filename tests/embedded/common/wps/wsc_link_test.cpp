@@ -624,6 +624,11 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
          {"vn0", "vn1", "apcli0", "apcli1"},
          0,
          44},
+        {{{"etc/wireless/VS5460/VS5460.dat", // which is too narrow there
+           "Default\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\nSSID=a\n"}},
+         {"vn0", "apcli0"},
+         0,
+         149},
         {{{of_5g, "Default\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\nSSID=a\n" + home},
           {of_2g, "Default\nDBDC_MODE=1\nWirelessMode=9\nChannel=6\nSSID=b\n"}},
          {"vn0", "vnx0", "apcli0", "apclix0"},
