@@ -31,6 +31,7 @@ struct CT_TOKEN_LIST {
     u32 TotalTxUsedTokenNum[2], TotalTxBackTokenNum[2]; // by ring
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
     u16 TxFramesFor[256]; // that the chip has, by WCID
+    u32 TxWaitFor[256];   // ticks that the last one of them took to leave
 };
 
 struct CT_TOKEN_QUEUE {

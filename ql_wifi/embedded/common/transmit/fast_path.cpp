@@ -579,6 +579,16 @@ static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
     return frames_for_groups(pAd, ring) > (crawls ? few : most) + (is_broadcast(pkt->data) ? few : 0);
 }
 
+// All hosts behind a link share its access point, and what they send leaves in order: while one uploads more than the
+// air carries, the others' requests would wait for seconds. A fast link never makes anybody wait that long.
+static bool fills_link(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
+{
+    constexpr u32 few = 64, large = 1000, long_wait = OS_HZ / 5;
+    const u8 wcid = packet_marks(pkt).wcid;
+    return has > few && pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_APCLI_ROOT && pkt->len > large &&
+           pAd->PktTokenCtrl->TxTokenQue.list->TxWaitFor[wcid] > long_wait && !is_urgent(pkt);
+}
+
 bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
 {
     constexpr u32 few = 32;
@@ -586,7 +596,7 @@ bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
     const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
     if (has <= few) [[likely]]
         return false;
-    if (is_film_too_many(pAd, ring, pkt))
+    if (is_film_too_many(pAd, ring, pkt) || fills_link(pAd, has, pkt))
         return true;
     if (pAd->MacTab.Size < 2)
         return false;

@@ -2,6 +2,7 @@
 #include "tests/embedded/ap/client/street.h"
 #include "tests/fixtures/bytes.h"
 
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 #include "platform/chip/recovery.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
@@ -37,6 +38,23 @@ TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
         settle(street, host);
     street.talkToEach(street.hosts);
     EXPECT_EQ(1u, street.root.clients.size());
+}
+
+TEST(Translating, AnUploadOverASlowLinkLeavesOthersTheirPages)
+{
+    Street street;
+    ASSERT_TRUE(street.join());
+    street.moveIn(2);
+    street.qchip.data->air_us = 2400, street.qchip.data->at_once = 1;
+    const Bytes part = ethernet(street.server.address, street.hosts[0].address, std::string(1400, '.'));
+    for (u32 ms = 0; ms < 3000; ms++) {
+        street.kernel.send("apcli0", part);
+        street.wait(1);
+    }
+    street.up.received();
+    street.kernel.send("apcli0", echo(street.hosts[1], street.server, false, Bytes(40)));
+    street.wait(600);
+    EXPECT_EQ(1u, street.up.received().size());
 }
 
 TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)
