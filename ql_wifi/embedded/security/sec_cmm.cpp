@@ -115,22 +115,24 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-static bool says_nothing(const SEC_CONFIG &sec)
+static bool is_unsaid(const SEC_CONFIG &sec)
 {
     return !sec.NextAuthMode && !sec.NextCipher && (sec.IsOpenUnsaid || !(sec.AuthMode | sec.PairwiseCipher));
 }
 
-// Who never said anything is open, unless he gives a passphrase.
+// Who never said anything is open, unless he gives a passphrase or a WEP key.
 static u32 typed_auth_mode(const SEC_CONFIG &sec)
 {
     const std::size_t len = std::strlen(sec.PSK);
-    if (says_nothing(sec) && len && is_passphrase(sec.PSK, len))
+    if (is_unsaid(sec) && len && is_passphrase(sec.PSK, len))
         return AKM_WPA2PSK;
     const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
     return typed ? typed : u32(AKM_OPEN);
 }
 static u32 typed_cipher(const SEC_CONFIG &sec)
 {
+    if (is_unsaid(sec) && has_wep_key(sec))
+        return CIPHER_WEP;
     const u32 typed = sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher;
     return typed ? typed : u32(CIPHER_NONE);
 }
@@ -166,7 +168,7 @@ void take_up_modes(SEC_CONFIG *sec)
 {
     const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
     const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
-    sec->IsOpenUnsaid = says_nothing(*sec) && new_mode == AKM_OPEN;
+    sec->IsOpenUnsaid = is_unsaid(*sec) && new_mode == AKM_OPEN && new_cipher == CIPHER_NONE;
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;
     sec->NextAuthMode = new_mode == mode ? 0 : mode;

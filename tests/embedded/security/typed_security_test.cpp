@@ -128,12 +128,17 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
     }
 }
 
-TEST(TypedSecurity, AModeOfWepClosesANetwork)
+// With a mode that speaks of it, or with none.
+TEST(TypedSecurity, AKeyOfWepClosesANetwork)
 {
-    for (const char *mode : {"AuthMode=SHARED", "AuthMode=WEPAUTO"}) {
+    const struct {
+        const char *word;
+        bool proves;
+    } cases[] = {{"AuthMode=SHARED", true}, {"AuthMode=WEPAUTO", true}, {"HideSSID=0", false}};
+    for (const auto &[word, proves] : cases) {
         House house("SSID=ci\n");
         ASSERT_EQ(0, house.open("vn0"));
-        for (const char *command : {mode, "Key1=abcde", "SSID=ci"})
+        for (const char *command : {word, "Key1=abcde", "SSID=ci"})
             EXPECT_EQ(0, house.set("vn0", command)) << command;
         house.wait(1000);
         const auto served = [&](Station &guest) {
@@ -141,11 +146,11 @@ TEST(TypedSecurity, AModeOfWepClosesANetwork)
             house.wait(20);
             return joined && hearsAll(house, guest);
         };
-        EXPECT_FALSE(served(house.station("stranger"))) << mode;
+        EXPECT_FALSE(served(house.station("stranger"))) << word;
         Station &phone = house.station("phone");
         phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        phone.habits.wep_shared = true;
-        EXPECT_TRUE(served(phone)) << mode;
+        phone.habits.wep_shared = proves;
+        EXPECT_TRUE(served(phone)) << word;
         house.air.watcher.complaints.clear(); // WEP counts from the start for each
     }
 }
