@@ -338,7 +338,7 @@ static bool may_be_behind(const WAY_UP &way, const WAY_UP &own)
     return way.Steps && way.Last == own.Last && way.Steps >= own.Steps;
 }
 
-static bool lead_to_one(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
+static bool belong_together(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
 {
     const WANTED_NETWORK one = wanted_network(link), two = wanted_network(other);
     const bool same_name = one.ssid_len == two.ssid_len && os_equal_mem(one.ssid, two.ssid, one.ssid_len);
@@ -359,7 +359,7 @@ static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &w
             const WAY_UP &its = other.MlmeAux.VendorCap.Way;
             const bool over_two = &other != &link && is_up(other) && (is_repeater(way) || is_repeater(its)) &&
                                   compare_cards(other.wdev.bssid, bssid);
-            return over_two && place(other, its) > place(link, way) && lead_to_one(link, other);
+            return over_two && place(other, its) > place(link, way) && belong_together(link, other);
         });
     });
     return goes;

@@ -53,7 +53,7 @@ static bool take_links_along(VSMP_ADAPTER *pAd)
 }
 
 // The radio of a closed BSS stays where its links are.
-static bool has_links(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool has_open_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
         return wlan_operate_get_state(&link.wdev) == WLAN_OPER_STATE_OPEN &&
@@ -84,7 +84,7 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         for (MBSS_ENTRY &other : all)
             if (shares_silenced_radio(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
-    if (std::none_of(all.begin(), all.end(), is_open) && !has_links(pAd, wdev)) // the test mode has no BSSs
+    if (std::none_of(all.begin(), all.end(), is_open) && !has_open_link(pAd, wdev)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
     if (!wdev->if_up_down_state || shares_band(mode, old_mode))
         return TRUE;
