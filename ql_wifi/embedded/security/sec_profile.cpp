@@ -183,11 +183,18 @@ static void read_pmk_cache_period(const PROFILE &p)
 // Another system's line end is no passphrase.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-static void set_passphrase(MBSS_ENTRY &bss, const char *text)
+// One that is too long is not kept, but whoever gives it wants nothing open.
+static void take_passphrase(SEC_CONFIG &sec, const char *text)
 {
     if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
-    sec_set_passphrase(&bss.wdev.SecConfig, text);
+    if (!sec_set_passphrase(&sec, text) && !sec.AuthMode && !sec.PairwiseCipher)
+        sec.AuthMode = AKM_WPA2PSK;
+}
+
+static void set_passphrase(MBSS_ENTRY &bss, const char *text)
+{
+    take_passphrase(bss.wdev.SecConfig, text);
     hand_out_passphrase(&bss.WscControl, text);
 }
 
@@ -535,7 +542,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
 
     for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
-            sec_set_passphrase(sec(link), value);
+            take_passphrase(*sec(link), value);
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {

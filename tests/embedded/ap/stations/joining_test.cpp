@@ -107,6 +107,14 @@ TEST(Joining, IsAsTheProfileWasMeant)
     EXPECT_EQ(Texts{}, stranger.heard());
 }
 
+// Nobody can use it. That its owner named no mode made the network open.
+TEST(Joining, APassphraseThatIsTooLongOpensNothing)
+{
+    House house("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
+    ASSERT_EQ(0, house.open("vn0"));
+    EXPECT_FALSE(house.station("stranger").join("ci"));
+}
+
 TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
