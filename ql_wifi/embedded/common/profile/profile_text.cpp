@@ -24,8 +24,6 @@ KEY_NAME::KEY_NAME(const char *format, u32 first, u32 second)
 }
 
 // --- lines -----------------------------------------------------------------------------------------------------
-static constexpr const char *KEY_LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_";
-
 static const char *line_end(const char *line) { return line + std::strcspn(line, "\n"); }
 
 const char *VSMPFindSection(const char *text)
@@ -34,21 +32,20 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
+// Behind a key a comment may as well speak of a default: then the marker has to follow.
 bool profile_has_marker(const char *text)
 {
-    const char *section = VSMPFindSection(text);
-    if (!section)
-        return false;
     bool any_key = false;
     const char *line = text;
-    for (const char *end = line_end(line); end < section; end = line_end(line)) {
-        const std::size_t len = std::strspn(line, KEY_LETTERS);
-        any_key |= len > 0 && line[len] == '=';
-        line = end + 1;
+    while (const char *section = VSMPFindSection(line)) {
+        const char *end = line_end(line);
+        const bool is_comment = *line == '#', is_key = !is_comment && line[std::strcspn(line, "=\n")] == '=';
+        if (section <= end && !(is_comment && any_key))
+            return !is_key;
+        any_key |= is_key;
+        line = *end ? end + 1 : end;
     }
-    if (*line == '#') // it may as well speak of a default
-        return !any_key;
-    return line[std::strcspn(line, "=\n")] != '=';
+    return false;
 }
 
 void profile_close_gaps(char *text)
@@ -56,7 +53,7 @@ void profile_close_gaps(char *text)
     char *to = text;
     for (const char *line = text; *line;) {
         const char *key = skip_blanks(line);
-        const char *key_end = key + std::strspn(key, KEY_LETTERS);
+        const char *key_end = key + std::strspn(key, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_");
         const char *sign = skip_blanks(key_end);
         if (key_end > key && *sign == '=') {
             to = std::copy(key, key_end, to);

@@ -197,9 +197,12 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
         write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
         EXPECT_NE(0, board.open("vn0")) << rest;
     }
-    write(SINGLE, "");
-    EXPECT_EQ(0, board.open("vn0"));
-    EXPECT_EQ(1, ap.BssidNum);
+    for (const char *text : {"", "TxPower=50\n# The word Default has to stay\nDefault\nSSID=home\n"}) {
+        write(SINGLE, text);
+        EXPECT_EQ(0, board.open("vn0")) << text;
+        EXPECT_EQ(1, ap.BssidNum);
+        board.close("vn0");
+    }
 }
 
 // Line ends of another system, no more than a blank between a value and its neighbour, and an owner who counts.
