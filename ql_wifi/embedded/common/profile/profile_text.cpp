@@ -46,8 +46,8 @@ bool profile_has_marker(const char *text)
         any_key |= len > 0 && line[len] == '=';
         line = end + 1;
     }
-    if (*line == '#') // it may as well speak of a default
-        return !any_key;
+    if (*line == '#') // it may as well speak of a default, or of the marker below it
+        return !any_key || std::strstr(section, "\nDefault\n") || std::strstr(section, "\nDefault\r");
     return line[std::strcspn(line, "=\n")] != '=';
 }
 

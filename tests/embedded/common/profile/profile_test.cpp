@@ -193,6 +193,10 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
     }
     write(SINGLE, "SSID=home\nAuthMode=WPA2PSK\nWPAPSK=12345678\n# Default: 100\nTxPower=50\n");
     EXPECT_NE(0, board.open("vn0")) << "a comment among the keys is no marker";
+    write(SINGLE, "CountryCode=DE\n# The word \"Default\" stays\nDefault\nSSID=home\n");
+    EXPECT_EQ(0, board.open("vn0")) << "a line on top takes nothing from the others";
+    EXPECT_EQ("home", ssid(0));
+    board.close("vn0");
     for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
         write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
         EXPECT_NE(0, board.open("vn0")) << rest;
