@@ -262,11 +262,19 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
+bool rewrite_security(const REWRITE &w, u32 idx, char *text, char *room)
+{
+    const VALUE mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
+    return rewrite_list({"ApCliAuthMode", mode.text, 1u << idx, " "}, text, room) &&
+           rewrite_list({"ApCliEncrypType", key_cipher.text, 1u << idx, " "}, text, room) &&
+           replace_line(KEY_NAME(idx ? "ApCliWPAPSK%d" : "ApCliWPAPSK", idx), sec(w, 0).PSK, text, room);
+}
+
 // The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);
-    const VALUE name = ssid(w, 0), mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
+    const VALUE name = ssid(w, 0);
     const u32 place = 1u << w.changed;
     u32 beside = 0; // BSSs on its band
     for (u32 i = 0; i < w.num; i++)
@@ -276,11 +284,9 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliEnable", "1", place, "0"},
         {"ApCliSsid", name.text, place, "-- longer than any name can be --"},
         {"ApCliBssid", "00:00:00:00:00:00", place, "0"},
-        {"ApCliAuthMode", mode.text, place, " "},
-        {"ApCliEncrypType", key_cipher.text, place, " "},
     };
     return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
-           replace_line(KEY_NAME(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed), sec(w, 0).PSK, text, room);
+           rewrite_security(w, w.changed, text, room);
 }
 
 // --- the file --------------------------------------------------------------------------------------------------------
@@ -321,10 +327,24 @@ void read_key_types(REWRITE &w, u8 key_idx, const char *text)
     }
 }
 
+// Two links that look for one router may have its security only once. Then the one that stays there needs its own.
+bool leaves_other(const REWRITE &w, const REWRITE &other, const char *text, char *room)
+{
+    char *names[MAX_APCLI_NUM];
+    const VALUE name = ssid(other, 0);
+    const auto is_same = [&name](const char *ssid) { return std::strcmp(ssid, name.text) == 0; };
+    return VSMPGetKeyParameter("ApCliSsid", room, PROFILE_VALUE_SIZE, text, KEEP_SPACES) &&
+           split_tokens(room, ";", names) == MAX_APCLI_NUM && std::ranges::all_of(names, is_same) &&
+           !is_same(ssid(w, 0).text);
+}
+
 bool rewrite(REWRITE &w, char *text, char *other)
 {
-    if (w.link)
-        return rewrite_link(w, text, other);
+    if (w.link) {
+        const REWRITE beside{.link = &w.link->pAd->ApCfg.ApCliTab[!w.changed], .num = 1};
+        const bool stays_there = leaves_other(w, beside, text, other) && may_be_written(beside);
+        return (!stays_there || rewrite_security(beside, !w.changed, text, other)) && rewrite_link(w, text, other);
+    }
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
             w.out = other;
