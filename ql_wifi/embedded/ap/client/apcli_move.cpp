@@ -36,8 +36,10 @@ static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 
 static void note_move(ROOT_MOVE &move, const u8 *root, u8 from, u8 to)
 {
-    if (!move.To)
+    if (!move.To) {
         move.From = from;
+        move.ForRadar = FALSE;
+    }
     move.To = to;
     move.Waited = 0;
     os_move_mem(move.Root, root, ADDR_LEN);
@@ -66,8 +68,10 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
 void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link); root && is_5g_channel(link.wdev.channel))
+        if (const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link); root && is_5g_channel(link.wdev.channel)) {
             note_move(link.Move, root->Addr, from, to);
+            link.Move.ForRadar = TRUE;
+        }
 }
 
 void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)

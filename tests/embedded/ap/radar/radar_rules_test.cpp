@@ -352,7 +352,8 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
-// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater.
+// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater, or for
+// good where it had joined another one that has no router there, either.
 TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
 {
     RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
@@ -362,6 +363,10 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
     house.radar();
     house.pass(30);
     EXPECT_NE(52, house.channel());
+    air::Bytes seeks_router{221, 33, 0x02, 0x51, 0x4C, 0, 0, 0xFF, 0xFF};
+    seeks_router.resize(35);
+    const air::RootAp other(house.air, {2, 0, 0, 0, 0, 8}, house.channel(),
+                            {.ssid = "up", .bandwidth = 2, .more_elements = seeks_router});
     house.close("apcli0");
     ASSERT_EQ(0, house.open("apcli0"));
     house.type("DfsNOPClean=1"); // the half hour is over
