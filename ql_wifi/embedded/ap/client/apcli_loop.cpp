@@ -369,7 +369,7 @@ static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &w
 // the others along: it joins none of them.
 bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
 {
-    if (way.Last && link.Move.To && link.Move.ForRadar)
+    if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
         return false;
     return !goes_round(link, bssid, way) && std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
         return looks_for(link, bss) && (may_be_behind(way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));

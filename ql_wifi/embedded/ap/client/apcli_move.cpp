@@ -106,14 +106,15 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         move.Waited = 0;
         return;
     }
-    if (is_silent(pAd, link) || pAd->ChannelSetBusy) { // the firmware may be slow
+    const bool is_off = !link.Enable || !link.wdev.if_up_down_state; // it looks for its access point once it is on
+    if (is_off || is_silent(pAd, link) || pAd->ChannelSetBusy) {     // the firmware may be slow
         move.Waited = 0;
         return;
     }
     const bool is_there = link.wdev.channel == move.To;
     if (!(is_there && link.bValid) && ++move.Waited < patience)
         return;
-    if (is_there && !link.bValid && link.Enable && link.wdev.if_up_down_state) {
+    if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
         if (queue_channel(pAd, &link.wdev, move.From) != 0) // without memory, or while the card stops: next time
             return;

@@ -32,17 +32,17 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// Behind a key a comment may as well speak of a default: then the marker has to follow.
+// Behind the networks' names a comment may as well speak of a default: then the marker has to follow.
 bool profile_has_marker(const char *text)
 {
-    bool any_key = false;
+    bool has_names = false;
     const char *line = text;
     while (const char *section = VSMPFindSection(line)) {
         const char *end = line_end(line);
         const bool is_comment = *line == '#', is_key = !is_comment && line[std::strcspn(line, "=\n")] == '=';
-        if (section <= end && !(is_comment && any_key))
+        if (section <= end && !(is_comment && has_names))
             return !is_key;
-        any_key |= is_key;
+        has_names |= std::strncmp(line, "SSID", 4) == 0;
         line = *end ? end + 1 : end;
     }
     return false;
