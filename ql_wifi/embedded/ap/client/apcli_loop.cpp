@@ -314,6 +314,12 @@ static WAY_UP way_over(const APCLI_ENTRY &link)
     return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
 }
 
+// Each network leads where a link does, whatever their names: they may differ by band, and a bridge joins them all.
+static bool may_lead(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
+{
+    return is_up(link) ? !is_of_this_house(link.wdev.bssid) : looks_for(link, bss);
+}
+
 void tell_way(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
@@ -321,7 +327,7 @@ void tell_way(VSMP_ADAPTER *pAd)
         s32 most = -1;
         each_card([&](const VSMP_ADAPTER *card) {
             for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-                if (const WAY_UP way = way_over(link); looks_for(link, bss) && rank_of(way) > most)
+                if (const WAY_UP way = way_over(link); may_lead(link, bss) && rank_of(way) > most)
                     best = way, most = rank_of(way);
         });
         if (os_equal_mem(&best, &bss.Way, sizeof best))
