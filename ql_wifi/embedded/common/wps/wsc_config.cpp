@@ -372,7 +372,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
 static bool is_open_namesake(const MBSS_ENTRY &bss, const MBSS_ENTRY &other)
 {
-    return &other != &bss && is_open(other) && other.SsidLen == bss.SsidLen &&
+    return &other != &bss && is_open(other) && bss.SsidLen && other.SsidLen == bss.SsidLen &&
            os_equal_mem(other.Ssid, bss.Ssid, bss.SsidLen);
 }
 
