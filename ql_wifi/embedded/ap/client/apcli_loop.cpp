@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -14,6 +15,7 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <span>
 
@@ -154,6 +156,25 @@ static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *so
     return false;
 }
 
+// Repeaters put their own address into what they pass on, but leave its IP address. Empty: it has none.
+using Speaker = std::array<u8, ADDR_LEN>; // as no address of a card
+static Speaker speaker_of(const NDIS_PACKET *pkt)
+{
+    constexpr struct {
+        u16 type;
+        u32 at, else_at; // whoever has none yet asks for one: by ARP, DHCP or as a neighbour
+    } kinds[] = {{ETHER_ARP, 14, 24}, {ETHER_IPV4, 12, 32}, {ETHER_IPV6, 20, 60}};
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const u32 tag = frame.get_be16(12) == ETHER_VLAN ? VLAN_TAG_LEN : 0;
+    for (const auto &kind : kinds)
+        if (const FrameView packet = frame.from(ETH_HEADER_LEN + tag); frame.get_be16(12 + tag) == kind.type) {
+            const u32 at = packet.get_be32(kind.at) ? kind.at : kind.else_at;
+            return {
+                0xFF, u8(kind.type), packet.byte(at), packet.byte(at + 1), packet.byte(at + 2), packet.byte(at + 3)};
+        }
+    return {};
+}
+
 // --- whether a bridge joins them ----------------------------------------------------------------------------------------
 // Without one each link has an address or hosts of its own, and all that is for all is for them, too.
 static bool are_bridged(VSMP_ADAPTER *pAd)
@@ -212,7 +233,7 @@ static const WDEV *link_of_host(const Repeater &house, const WDEV *link, const u
     return of_client ? of_client : of_bss ? of_bss : first;
 }
 
-bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
+static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
     const bool to_group = pkt->data[0] & 1;
@@ -226,6 +247,32 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
     const HEARD_NEXT_DOOR *heard = who_has_spoken(pAd, source);
     const bool has_come_from_there = heard && lead_to_one(house, number_of(link), heard->From);
     return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
+}
+
+bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
+{
+    if (!takes(pAd, link, pkt))
+        return false;
+    if (pkt->data[0] & 1 && !lives_next_door(pAd, pkt->data + ADDR_LEN)) // of one of our hosts
+        if (const Speaker speaker = speaker_of(pkt); speaker[0])
+            hear_next_door(pAd, link, speaker.data());
+    return true;
+}
+
+bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
+{
+    const HEARD_NEXT_DOOR *sent = are_two() && are_bridged(pAd) ? who_has_spoken(pAd, speaker_of(pkt).data()) : nullptr;
+    const WDEV *link = nullptr, *sender = nullptr;
+    each_card([&](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab) {
+            link = entry.wdev.if_dev == pkt->dev ? &entry.wdev : link;
+            sender = sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
+        }
+    });
+    if (!link || !sender || sender == link)
+        return false;
+    notice_that_links_meet(pAd, link, sender);
+    return true;
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------

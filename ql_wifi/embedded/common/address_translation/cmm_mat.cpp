@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -119,9 +120,10 @@ const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const FrameView frame = view_of(pkt);
-    const bool to_one = frame.has(ETH_HEADER_LEN) && !(frame.byte(0) & 1);
-    if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !to_one)
+    if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !frame.has(ETH_HEADER_LEN))
         return 0;
+    if (frame.byte(0) & 1)
+        return comes_back(pAd, pkt);
     const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
     if (client && pAd->ApCfg.MACRepeaterOuiMode == 1) // it uses its host's own address: the frame is right as it came
         return 0;

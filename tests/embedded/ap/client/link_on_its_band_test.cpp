@@ -173,6 +173,47 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
     }
 }
 
+// Another maker's repeater is there under the router's name, and the link of one band joins it. It puts its own address
+// into what it passes on: a phone that asked whether its IP address is free heard somebody else ask, and took none.
+TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
+{
+    const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}}, wanted{.ip = {192, 168, 7, 44}};
+    for (const char *more : {"", "MACRepeaterEn=1\n"})
+        for (const bool is_router_near : {true, false}) { // else there are two of them
+            SCOPED_TRACE(more + std::to_string(is_router_near));
+            House house(kTwoRadios + more);
+            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+            const char *const devices[] = {"apcli0", "apcli1"};
+            openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+            ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+            std::vector<std::pair<RootAp *, Bytes>> wire;
+            const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
+                constexpr std::size_t sender_at = 14 + 8; // of ARP
+                Bytes passed(frame.begin(), frame.end());
+                std::ranges::copy(as, passed.begin() + 6);
+                std::ranges::copy(as, passed.begin() + sender_at);
+                wire.push_back({&to, passed});
+            };
+            down.wired = [&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); };
+            up.wired = [&](std::span<const u8> frame) {
+                is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
+            };
+            for (u32 second = 0; second < 4; second++) {
+                u32 heard = 0;
+                for (const char *device : devices)
+                    house.kernel.send(device, arp(1, phone, wanted));
+                for (u32 ms = 0; ms < 1500; ms++, house.wait(1)) {
+                    for (const auto &[other, frame] : std::exchange(wire, {}))
+                        other->send(frame);
+                    for (u32 i = 0; i < 2; i++)
+                        for (const Bytes &frame : house.kernel.received(devices[i]))
+                            heard++, house.kernel.send(devices[1 - i], frame);
+                }
+                EXPECT_GE(second > 1 ? 0u : 2u, heard) << second; // a client joins, and the links learn of each other
+            }
+        }
+}
+
 // Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
 // the router's neighbour, and a client took his place there for minutes.
 TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
