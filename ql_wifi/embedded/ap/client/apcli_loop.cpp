@@ -292,7 +292,7 @@ static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_on = link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link));
-    return is_on && !wanted.bssid && wanted.ssid_len && wanted.ssid_len == bss.SsidLen &&
+    return is_on && wanted.ssid_len && wanted.ssid_len == bss.SsidLen &&
            os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
 }
 

@@ -102,19 +102,22 @@ TEST(Village, IsNeverACircle)
 }
 
 // Beacons were lost, and each of several has joined one that was behind it: whatever we tell comes back, a step
-// further.
+// further. Also where the owner has named the access point by its address: three of those joined each other at once.
 TEST(Village, LeavesACircle)
 {
-    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
-    air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
-    house.wait(5000);
-    EXPECT_TRUE(isIn());
-    tellsAsWeDo(house, root, 1);
-    house.wait(10'000);
-    EXPECT_FALSE(isIn());
-    house.air.tap = nullptr;
+    for (const char *by : {"", "ApCliBssid=02:00:00:00:00:09\n"}) {
+        SCOPED_TRACE(by);
+        House house(std::string("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n") + by);
+        air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
+        house.wait(5000);
+        EXPECT_TRUE(isIn());
+        tellsAsWeDo(house, root, 1);
+        house.wait(10'000);
+        EXPECT_FALSE(isIn());
+        house.air.tap = nullptr;
+    }
 }
 
 // The router is on one band only, and another repeater is called like it on the other one. He passes on to it what is
