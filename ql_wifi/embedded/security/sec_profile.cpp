@@ -183,12 +183,17 @@ static void read_pmk_cache_period(const PROFILE &p)
 // Another system's line end is no passphrase.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-// One that is too long is not kept, but whoever gives it wants nothing open.
+static bool says_nothing(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
+
+// Whoever gives one, even if it is too short or too long, and names neither mode nor cipher wants nothing open.
 static void take_passphrase(SEC_CONFIG &sec, const char *text)
 {
-    if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
+    sec_set_passphrase(&sec, text);
+    if (is_blank(text))
+        return;
+    if (!is_passphrase(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
-    if (!sec_set_passphrase(&sec, text) && !sec.AuthMode && !sec.PairwiseCipher)
+    if (says_nothing(sec))
         sec.AuthMode = AKM_WPA2PSK;
 }
 
@@ -199,16 +204,12 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 }
 
 // A list of modes may be too short, a word unknown, "OPEN" left from before, or "SHARED" taken for a shared passphrase.
-// Whoever names a cipher, or gives a key and doesn't say that there is none, wants nothing open. And without a cipher
-// nobody could log in.
+// Whoever names a cipher, or gives a WEP key and doesn't say that there is none, wants nothing open. And without a
+// cipher nobody could log in.
 static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
-    const bool has_key_alone = !sec.AuthMode && !sec.PairwiseCipher && !is_blank(sec.PSK);
-    if (has_key_alone || configured_auth_mode(sec) & ~sec.AuthMode & AKM_KIND_WPA)
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher or a passphrase, but no mode that takes one: it has WPA2PSK\n",
-            device, i);
-    if (has_key_alone)
-        sec.AuthMode = AKM_WPA2PSK;
+    if (configured_auth_mode(sec) & ~sec.AuthMode & AKM_KIND_WPA)
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher, but no mode that takes one: it has WPA2PSK\n", device, i);
     if (sec.AuthMode & AKM_KIND_WPA && configured_cipher(sec) != sec.PairwiseCipher)
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
     if (!sec.PairwiseCipher && has_wep_key(sec)) {
@@ -229,11 +230,11 @@ static std::string_view plain_name(const MBSS_ENTRY &bss)
     return name.substr(0, name.find_last_not_of(blanks) + 1);
 }
 
-static bool says_nothing(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher && is_blank(sec.PSK); }
-
 // Who says nothing takes all of it, and who lacks only the key, that.
 static void share_security(SEC_CONFIG &sec, const SEC_CONFIG &its)
 {
+    if (!is_blank(sec.PSK) || configured_cipher(its) == CIPHER_NONE)
+        return;
     const u32 mode = configured_auth_mode(its);
     if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == mode)) {
         sec.AuthMode = mode;
@@ -253,17 +254,12 @@ static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
 {
     AP_CFG &ap = pAd->ApCfg;
     MBSS_ENTRY &bss = ap.MBSSID[i];
-    SEC_CONFIG &sec = bss.wdev.SecConfig;
     const std::string_view name = plain_name(bss);
     const u32 of_5g = multi_profile_get_pf1_num(pAd), end = i < of_5g ? of_5g : ap.BssidNum;
-    for (u32 other = i < of_5g ? 0 : of_5g; other < end && is_blank(sec.PSK); other++) {
-        const SEC_CONFIG &its = ap.MBSSID[other].wdev.SecConfig;
-        const bool has_another_name = !name.empty() && name != plain_name(ap.MBSSID[other]);
-        if (other == i || has_another_name || configured_cipher(its) == CIPHER_NONE)
-            continue;
-        share_security(sec, its);
-        hand_out_passphrase(&bss.WscControl, sec.PSK);
-    }
+    for (u32 other = i < of_5g ? 0 : of_5g; other < end; other++)
+        if (other != i && (name.empty() || name == plain_name(ap.MBSSID[other])))
+            share_security(bss.wdev.SecConfig, ap.MBSSID[other].wdev.SecConfig);
+    hand_out_passphrase(&bss.WscControl, bss.wdev.SecConfig.PSK);
 }
 
 static void read_passphrases(const PROFILE &p)
@@ -516,12 +512,9 @@ static void share_security_of_router(const PROFILE &p)
     const VALUE_LIST names = read_list(p, "ApCliSsid");
     if (is_multi_profile_enable(p.pAd) || names.num < 2 || std::strcmp(names.at[0], names.at[1]) != 0)
         return;
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++) {
-        SEC_CONFIG &sec = p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig;
-        const SEC_CONFIG &its = p.pAd->ApCfg.ApCliTab[!link].wdev.SecConfig;
-        if (is_blank(sec.PSK) && configured_cipher(its) != CIPHER_NONE)
-            share_security(sec, its);
-    }
+    AP_CFG &ap = p.pAd->ApCfg;
+    for (u32 link = 0; link < MAX_APCLI_NUM; link++)
+        share_security(ap.ApCliTab[link].wdev.SecConfig, ap.ApCliTab[!link].wdev.SecConfig);
 }
 
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)

@@ -3,6 +3,8 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_types.h"
@@ -344,7 +346,7 @@ static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 }
 
 // Neither files nor restarts: it may run in a softirq.
-void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
     constexpr u32 again_after = 1000;
@@ -364,4 +366,36 @@ void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (wsc->OwesRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
     WscKeepSettings(pAd, idx); // also what was there already: from now on it is the owner's
+}
+
+// --- a new box, open under one name on all its bands -----------------------------------------------------------------
+static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
+static bool is_open_namesake(const MBSS_ENTRY &bss, const MBSS_ENTRY &other)
+{
+    return &other != &bss && is_open(other) && bss.SsidLen && other.SsidLen == bss.SsidLen &&
+           os_equal_mem(other.Ssid, bss.Ssid, bss.SsidLen);
+}
+
+u8 WscFirstConfStatus(const MBSS_ENTRY &bss)
+{
+    bool is_new = false;
+    each_setup([&](VSMP_ADAPTER *card, const WSC_CTRL *other) {
+        is_new |= other->WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED && is_open_namesake(bss, bss_of(card, *other));
+    });
+    return is_new && is_open(bss) ? WSC_CONF_STATUS_UNCONFIGURED : WSC_CONF_STATUS_CONFIGURED;
+}
+
+// Whoever sets one of its networks up leaves no open door beside it. One whose guest has a key already keeps that.
+void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        const bool is_new = other->WscConfStatus != WSC_CONF_STATUS_CONFIGURED && !may_have_key(*other);
+        if (!is_new || !is_open_namesake(bss_of(pAd, *wsc), bss_of(card, *other)))
+            return;
+        other->WscProfile = wsc->WscProfile;
+        other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        WscInit(card, FALSE, index_of(*other)); // its beacons say so
+        take_up(card, other);
+    });
+    take_up(pAd, wsc);
 }

@@ -4,6 +4,7 @@
 #include "ql_wifi/records/wsc.h"
 
 struct APCLI_ENTRY;
+struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
 void WscWriteConfToPortCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);  // to the BSS
@@ -18,6 +19,7 @@ bool has_good_key(const WSC_CREDENTIAL &); // or needs none: with a passphrase t
 void hand_out_passphrase(WSC_CTRL *, const char *text);
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
+u8 WscFirstConfStatus(const MBSS_ENTRY &);                // of one whose profile says nothing of it
 void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
 constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
 void WscKeepLink(APCLI_ENTRY &);                          // its access point has let it in: with new settings?

@@ -63,8 +63,7 @@ void forget_exchange(WSC_CTRL *wsc)
         end_runs_in_vain();
 }
 
-// The last message has left, and its answer is still to come.
-static bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
+bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
 
 void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
 {

@@ -218,3 +218,21 @@ TEST(Village, IsNoCircleOverTwoRepeaters)
         EXPECT_EQ(is_one, !low.clients.empty());
     }
 }
+
+// One link, and a name for each band: the network of the other one passed for a router's. Whoever joined both bands
+// from there heard what he had sent to all come back, and his phones took no address: somebody else asked for it, too.
+TEST(Village, KnowsEachNetworkOfARepeater)
+{
+    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home-5G\n"
+                "ApCliEnable=0;1\nApCliSsid=home;home-5G\n");
+    const air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home-5G"});
+    for (const char *device : {"vn0", "vn1", "apcli1"})
+        ASSERT_EQ(0, house.open(device));
+    Station &phone = house.station("phone");
+    phone.follow(6);
+    house.wait(10'000);
+    const air::Bytes beacon = phone.beacons[house.stack("vn0").address()].bytes;
+    const auto told = std::ranges::search(beacon, maker);
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(1, told.begin()[6]);
+}

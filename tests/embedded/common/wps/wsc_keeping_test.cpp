@@ -386,6 +386,43 @@ TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
     EXPECT_TRUE(tv.join("a"));
 }
 
+// It is open under one name on both bands. Strangers still came in on the other one, also after the next start.
+TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
+{
+    const struct {
+        const char *what, *setup;
+        bool is_closed; // the device on the other band, meanwhile
+    } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
+                 {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
+                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        SetupHouse house(
+            std::string("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=ci;ci;guests\n") +
+                c.setup,
+            {"vn0", "vn2"});
+        EXPECT_EQ(0, c.is_closed ? 0 : house.open("vn1"));
+        house.pushButton();
+        const auto got = air::setUp(house.station("phone"), "ci");
+        ASSERT_TRUE(got);
+        EXPECT_EQ(0, c.is_closed ? house.open("vn1") : 0);
+        Station &stranger = house.station("stranger"), &tv = house.station("tv");
+        stranger.habits.channels = tv.habits.channels = {36};
+        for (const char *start : {"at once", "anew"}) {
+            stranger.join("ci");
+            stranger.say(house.stack("vn1").address(), "let me in");
+            house.wait(100);
+            EXPECT_EQ(Texts{}, house.stack("vn1").heard()) << start;
+            EXPECT_TRUE(house.joins("tv", "ci", got->key)) << start;
+            EXPECT_TRUE(stranger.join("guests")) << "another name, " << start;
+            for (const char *device : {"vn2", "vn1", "vn0"})
+                EXPECT_EQ(0, house.close(device));
+            for (const char *device : {"vn0", "vn1", "vn2"})
+                EXPECT_EQ(0, house.open(device));
+        }
+    }
+}
+
 // --- and nothing else changes ----------------------------------------------------------------------------------------
 static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 
