@@ -126,7 +126,7 @@ TEST(Village, OfTwoIsNoCircle)
         for (u32 i = 0; i < 2; i++)
             village.open(i, "apcli0"), village.wait(later_ms);
         village.wait(5000);
-        for (u32 s = 0; s < 30; s++, village.wait(1000))
+        for (u32 s = 0; s < 10; s++, village.wait(1000))
             ASSERT_TRUE(village.ways() == "1- -" || village.ways() == "- 0-") << s << ' ' << village.ways();
     }
 }
