@@ -24,7 +24,7 @@ enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
 
-struct WAY_UP { // where a network leads whose own link looks for others of its name. Zeros: it has no such link
+struct WAY_UP { // where the networks of a house lead. Zeros: none of its links looks for an access point
     u8 Steps;   // to the last one, where those on 2.4 GHz count twice;
     le16 Last;  // 0: that is a router. Else it looks for one: the end of its address
 };

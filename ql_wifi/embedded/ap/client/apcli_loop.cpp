@@ -335,12 +335,9 @@ static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Step
 
 static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
 
-static bool looks_for(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
+static bool looks_for_network(const APCLI_ENTRY &link)
 {
-    const WANTED_NETWORK wanted = wanted_network(link);
-    const bool is_on = link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link));
-    return is_on && !wanted.bssid && wanted.ssid_len && wanted.ssid_len == bss.SsidLen &&
-           os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
+    return link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link)) && wanted_network(link).ssid_len;
 }
 
 static bool is_up(const APCLI_ENTRY &link)
@@ -361,22 +358,17 @@ static WAY_UP way_over(const APCLI_ENTRY &link)
     return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
 }
 
-// Each network leads where a link does, whatever their names: they may differ by band, and a bridge joins them all.
-static bool may_lead(const APCLI_ENTRY &link, const MBSS_ENTRY &bss)
-{
-    return is_up(link) ? !is_of_this_house(link.wdev.bssid) : looks_for(link, bss);
-}
-
+// The same in each network: a bridge leads from all of them over any link, whatever they are called.
 void tell_way(VSMP_ADAPTER *pAd)
 {
+    WAY_UP best{};
+    s32 most = -1;
+    each_card([&](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+            if (const WAY_UP way = way_over(link); looks_for_network(link) && rank_of(way) > most)
+                best = way, most = rank_of(way);
+    });
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
-        WAY_UP best{};
-        s32 most = -1;
-        each_card([&](const VSMP_ADAPTER *card) {
-            for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-                if (const WAY_UP way = way_over(link); may_lead(link, bss) && rank_of(way) > most)
-                    best = way, most = rank_of(way);
-        });
         if (os_equal_mem(&best, &bss.Way, sizeof best))
             continue;
         bss.Way = best;
@@ -424,9 +416,8 @@ bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool 
 {
     if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
         return false;
-    return !goes_round(link, bssid, way) && std::ranges::none_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return looks_for(link, bss) && (may_be_behind(way, bss.Way) || (worth_of(way) < worth_of(bss.Way) && !is_late));
-    });
+    const WAY_UP &own = link.pAd->ApCfg.MBSSID[0].Way;
+    return !goes_round(link, bssid, way) && !may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own));
 }
 
 void hear_way(APCLI_ENTRY &link, const WAY_UP &way)

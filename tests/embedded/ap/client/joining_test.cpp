@@ -5,7 +5,6 @@
 #include "platform/air/cipher.h"
 
 #include <algorithm>
-#include <fstream>
 
 using namespace air;
 using Guard = Network::Guard;
@@ -69,61 +68,6 @@ TEST(LinkSearch, JoinsNoHouseToItself)
         house.set("apcli0", std::string("ApCliAutoConnect=") + search);
         house.wait(20'000);
         EXPECT_TRUE(root.client(house.stack("apcli0").address())) << search;
-    }
-}
-
-// Two repeaters of one name are alone, and each hears the other. They joined each other, and what was for all circled
-// between them for ever. One has another card, whose address made local is its own: its link's differs in more bits.
-TEST(LinkSearch, JoinsNobodyWhoHasJoinedUs)
-{
-    const char *const devices[] = {"apclie0", "apclii0"}, *const others[] = {"vni0", "vne0"};
-    const struct {
-        u64 later_ms;
-        u32 locked; // one of them, with a passphrase; 2: none
-    } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
-    for (const auto &[later_ms, locked] : cases) {
-        SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
-        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 3});
-        std::ofstream(house.root + "/etc/wireless/VS5460/VS5460.dat", std::ios::app)
-            << "MacAddress=00:51:4c:00:00:31\n";
-        std::ofstream(house.root + "/etc/wireless/oVex/oVex_ap.dat", std::ios::app) << "MacAddress=02:51:4c:00:00:31\n";
-        house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
-        openAll(house, {"vn0", "vni0", "vne0"});
-        for (u32 i = 0; i < 2; i++) {
-            house.set(devices[i], "ApCliBssid=" + name(house.stack(others[i]).address()));
-            for (const char *setting : {"AuthMode=WPA2PSK", "EncrypType=AES", "WPAPSK=open sesame"})
-                if (i == locked)
-                    house.set(others[i], setting), house.set(devices[i], std::string("ApCli") + setting);
-        }
-        for (const char *device : devices) {
-            openAll(house, {device});
-            house.wait(later_ms);
-        }
-        house.wait(5000);
-        for (u32 s = 0; s < 30; s++, house.wait(1000)) {
-            u32 joined = 0;
-            for (const char *device : devices)
-                joined += VsmpOsGetNetDevPriv(house.kernel.device(device))->ApCfg.ApCliTab[0].bValid;
-            ASSERT_EQ(1u, joined) << s;
-        }
-    }
-}
-
-// So they did where one of them has two cards, and the other one joined the second.
-TEST(LinkSearch, JoinsNobodyWhoHasJoinedOurOtherCard)
-{
-    for (const u64 later_ms : {0, 3000}) {
-        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 3});
-        house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
-        openAll(house, {"vn0", "vni0", "vne0"});
-        house.set("apcli0", "ApCliBssid=" + name(house.stack("vne0").address()));
-        house.set("apclie0", "ApCliBssid=" + name(house.stack("vni0").address()));
-        openAll(house, {"apclie0"});
-        house.wait(later_ms);
-        openAll(house, {"apcli0"});
-        house.wait(10'000);
-        EXPECT_FALSE(house.pAd->ApCfg.ApCliTab[0].bValid) << later_ms;
-        EXPECT_TRUE(VsmpOsGetNetDevPriv(house.kernel.device("apclie0"))->ApCfg.ApCliTab[0].bValid) << later_ms;
     }
 }
 

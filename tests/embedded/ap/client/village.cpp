@@ -47,9 +47,11 @@ air::Frame unpacked(const air::Bytes &all)
             .number = head.number};
 }
 
-void live(int line, const std::string &profile)
+void live(int line, const std::string &profile, int cards)
 {
-    House house(profile);
+    House house(profile, {.cards = cards});
+    for (int card = 1; card < cards; card++)
+        house.chip(card).listenTo(house.air);
     Relay relay(house.air, line);
     const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
     for (air::Bytes word; !(word = relay.listen()).empty();) {
@@ -98,7 +100,7 @@ bool Relay::is(const air::Address &who) const
 }
 
 // --- a repeater -----------------------------------------------------------------------------------------------------
-Villager::Villager(const std::string &profile)
+Villager::Villager(const std::string &profile, int cards)
 {
     int ends[2];
     EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
@@ -107,7 +109,7 @@ Villager::Villager(const std::string &profile)
     ::close(ends[process != 0]);
     if (process)
         return;
-    live(line, profile);
+    live(line, profile, cards);
     ::_exit(testing::Test::HasFailure());
 }
 
@@ -121,18 +123,19 @@ Villager::~Villager()
 }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-static std::vector<std::unique_ptr<Villager>> begin(const std::vector<std::string> &profiles)
+static std::vector<std::unique_ptr<Villager>> begin(const std::vector<std::string> &profiles, int cards)
 {
     std::vector<std::unique_ptr<Villager>> all;
     for (const std::string &more : profiles)
         all.push_back(std::make_unique<Villager>(
             more + "SSID=home\nChannel=36\nWirelessMode=14\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
                    "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
-                   "ApCliWPAPSK=open sesame\n"));
+                   "ApCliWPAPSK=open sesame\n",
+            cards));
     return all;
 }
 
-Village::Village(const std::vector<std::string> &profiles) : repeaters(begin(profiles))
+Village::Village(const std::vector<std::string> &profiles, int cards) : repeaters(begin(profiles, cards))
 {
     for (auto &repeater : repeaters)
         relays.emplace_back(house.air, repeater->line);

@@ -35,7 +35,7 @@ class Relay final : public air::Listener {
 };
 
 struct Villager {
-    explicit Villager(const std::string &profile); // before there is a kernel here
+    Villager(const std::string &profile, int cards); // before there is a kernel here
     ~Villager();
 
     int line, process;
@@ -43,7 +43,7 @@ struct Villager {
 };
 
 struct Village {
-    explicit Village(const std::vector<std::string> &profiles);
+    explicit Village(const std::vector<std::string> &profiles, int cards = 1);
 
     std::vector<std::unique_ptr<Villager>> repeaters;
     House house; // for the air and its clock

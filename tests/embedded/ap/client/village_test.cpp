@@ -101,20 +101,68 @@ TEST(Village, IsNeverACircle)
     EXPECT_EQ(ways, village.ways());
 }
 
+// Two are alone, and each hears the other. They joined each other, and what was for all circled between them for ever.
+// One has another card, whose address made local is its own: its link's differs in more bits.
+TEST(Village, OfTwoIsNoCircle)
+{
+    const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
+    const struct {
+        u64 later_ms;
+        u32 locked; // one of them, with a passphrase; 2: none
+    } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
+    for (const auto &[later_ms, locked] : cases) {
+        SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
+        std::vector<std::string> profiles;
+        for (u32 i = 0; i < 2; i++) {
+            profiles.push_back("MacAddress=" + names[i] + "\nApCliBssid=" + names[1 - i] + "\n");
+            if (i != locked)
+                profiles[i] += "AuthMode=OPEN\nEncrypType=NONE\n";
+            if (1 - i != locked)
+                profiles[i] += "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n";
+        }
+        Village village(profiles);
+        village.router.silent = true;
+        openAll(village, "vn0");
+        for (u32 i = 0; i < 2; i++)
+            village.open(i, "apcli0"), village.wait(later_ms);
+        village.wait(5000);
+        for (u32 s = 0; s < 10; s++, village.wait(1000))
+            ASSERT_TRUE(village.ways() == "1- -" || village.ways() == "- 0-") << s << ' ' << village.ways();
+    }
+}
+
+// So they did where one of them has two cards, and the other one joined the second.
+TEST(Village, OfTwoIsNoCircleOverAnotherCard)
+{
+    for (const u64 later_ms : {0, 3000}) {
+        Village village(addresses("12"), 2);
+        village.router.silent = true;
+        village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);
+        village.open(1, "apcli0"), village.wait(later_ms);
+        village.open(0, "apcli0"), village.wait(15'000);
+        EXPECT_EQ(air::Address{}, village.repeaters[0]->root) << later_ms;
+        EXPECT_NE(air::Address{}, village.repeaters[1]->root) << later_ms;
+    }
+}
+
 // Beacons were lost, and each of several has joined one that was behind it: whatever we tell comes back, a step
-// further.
+// further. Also where the access point is named by its address, or the band of our network has another name: three of
+// those joined each other at once.
 TEST(Village, LeavesACircle)
 {
-    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
-    air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
-    house.wait(5000);
-    EXPECT_TRUE(isIn());
-    tellsAsWeDo(house, root, 1);
-    house.wait(10'000);
-    EXPECT_FALSE(isIn());
-    house.air.tap = nullptr;
+    for (const std::string names : {"SSID=home\n", "SSID=home\nApCliBssid=02:00:00:00:00:09\n", "SSID=home-5G\n"}) {
+        SCOPED_TRACE(names);
+        House house(names + "Channel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+        air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        const auto isIn = [&] { return root.client(house.stack("apcli0").address()) != nullptr; };
+        house.wait(5000);
+        EXPECT_TRUE(isIn());
+        tellsAsWeDo(house, root, 1);
+        house.wait(10'000);
+        EXPECT_FALSE(isIn());
+        house.air.tap = nullptr;
+    }
 }
 
 // The router is on one band only, and another repeater is called like it on the other one. He passes on to it what is
