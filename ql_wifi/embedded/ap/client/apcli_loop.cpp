@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/pci.h"
@@ -41,6 +42,8 @@ static bool are_two()
     });
     return links > 1;
 }
+
+static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
 
 static u32 number_of(const WDEV *link) // among those of all cards
 {
@@ -122,13 +125,17 @@ static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
     return places[0];
 }
 
-void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+static void note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
 {
-    if (!are_two())
-        return;
-    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
+    HEARD_NEXT_DOOR &heard = place_for(pAd, addr);
     heard.At = this_moment();
     heard.From = u8(number_of(link));
+}
+
+void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (are_two())
+        note_passage(pAd, link, source);
 }
 
 // Null: it has not just spoken there. The bridge passes a frame on at once.
@@ -249,14 +256,49 @@ static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
     return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
 }
 
+// Without a key anybody may do as if he were one.
+static bool may_be_repeater(const WDEV *link, const u8 *source)
+{
+    bool may_be = false;
+    each_card([&](VSMP_ADAPTER *card) {
+        const MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
+        may_be |= station && station->EntryType == ENTRY_TYPE_STA_CLIENT && !station->VendorCap.qlm_ie_seen &&
+                  has_key(station->SecConfig) >= has_key(link->SecConfig);
+    });
+    return may_be;
+}
+
+// What the link has just sent to all comes back from a station of ours, which is another maker's repeater: the link's
+// access point leads to us.
+static bool has_gone_round(VSMP_ADAPTER *pAd, const WDEV *link, const Speaker &speaker, const u8 *source)
+{
+    constexpr u32 soon = OS_HZ / 4;
+    Speaker with_source = speaker;
+    for (u32 i = 1; i < ADDR_LEN; i++)
+        with_source[i] ^= source[i];
+    const bool is_one = speaker[1] == u8(ETHER_ARP); // without an address many say the same in other packets
+    const HEARD_NEXT_DOOR *sent = is_one ? who_has_spoken(pAd, speaker.data()) : nullptr;
+    if (sent && sent->From == number_of(link) && this_moment() - sent->At < soon &&
+        !who_has_spoken(pAd, with_source.data()) && may_be_repeater(link, source))
+        return true;
+    note_passage(pAd, link, speaker.data());
+    note_passage(pAd, link, with_source.data());
+    return false;
+}
+
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
+    const u8 *source = pkt->data + ADDR_LEN;
     if (!takes(pAd, link, pkt))
         return false;
-    if (pkt->data[0] & 1 && !lives_next_door(pAd, pkt->data + ADDR_LEN)) // of one of our hosts
-        if (const Speaker speaker = speaker_of(pkt); speaker[0])
-            hear_next_door(pAd, link, speaker.data());
-    return true;
+    const bool is_of_our_host = pkt->data[0] & 1 && !lives_next_door(pAd, source);
+    const Speaker speaker = is_of_our_host ? speaker_of(pkt) : Speaker{};
+    if (!speaker[0] || !has_gone_round(pAd, link, speaker, source))
+        return true;
+    const auto &its = *static_cast<const APCLI_ENTRY *>(link->func_dev);
+    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", its.ifIndex);
+    leave_root(pAd, its, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+    return false;
 }
 
 bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
@@ -286,8 +328,6 @@ static s32 compare_cards(const u8 *a, const u8 *b)
         order = (a[i] & of_card[i]) - (b[i] & of_card[i]);
     return order;
 }
-
-static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
 
 static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {

@@ -1,6 +1,8 @@
 // Repeaters that are called like their router, and join each other while it is away.
 #include "tests/embedded/ap/client/village.h"
 
+#include "platform/air/packets.h"
+
 namespace {
 
 std::vector<std::string> addresses(const std::string &last_digits)
@@ -235,4 +237,34 @@ TEST(Village, KnowsEachNetworkOfARepeater)
     const auto told = std::ranges::search(beacon, maker);
     ASSERT_FALSE(told.empty());
     EXPECT_EQ(1, told.begin()[6]);
+}
+
+// Another maker's repeater tells no way, and is behind us. While the router was away our link joined it: what was for
+// all went round in a circle, and both stayed there for good.
+TEST(Village, LeavesWhoeverIsBehindIt)
+{
+    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+    air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"}),
+        other(house.air, {2, 0x0C, 0, 0, 0, 1}, 36, {.ssid = "home"});
+    router.silent = other.silent = true;
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    const air::Address own = house.stack("apcli0").address();
+    Station &its_link = house.station("link");
+    ASSERT_TRUE(its_link.join("home"));
+    other.wired = [&](std::span<const u8> frame) {
+        air::Bytes passed(frame.begin(), frame.end());
+        std::ranges::copy(its_link.address(), passed.begin() + 6);
+        its_link.send(passed);
+    };
+    other.silent = false;
+    house.wait(5000);
+    ASSERT_TRUE(other.client(own));
+    router.silent = false;
+    for (u32 ms = 0; ms < 10'000; ms += 5, house.wait(5)) {
+        if (ms % 2000 == 0)
+            house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {}));
+        for (const air::Bytes &frame : house.kernel.received("vn0"))
+            house.kernel.send("apcli0", frame);
+    }
+    EXPECT_TRUE(router.client(own));
 }
