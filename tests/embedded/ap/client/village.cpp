@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t LONGEST = 1 << 16;
 constexpr u64 MOMENT_MS = 20; // so late comes what was sent elsewhere
-enum Word : u8 { FRAME, OPEN, WAIT, DONE };
+enum Word : u8 { FRAME, OPEN, TYPE, SAY, CUT, WAIT, DONE };
 
 struct FrameHead { // all but its bytes and its key's
     u8 channel;
@@ -47,28 +47,89 @@ air::Frame unpacked(const air::Bytes &all)
             .number = head.number};
 }
 
-void live(int line, const std::string &profile, int cards)
-{
-    House house(profile, {.cards = cards});
-    for (int card = 1; card < cards; card++)
-        house.chip(card).listenTo(house.air);
-    Relay relay(house.air, line);
-    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
-    for (air::Bytes word; !(word = relay.listen()).empty();) {
-        if (word[0] == OPEN) {
-            house.open({word.begin() + 1, word.end()});
-            continue;
-        }
-        house.wait(MOMENT_MS);
-        const air::Address address = house.stack("vn0").address();
-        air::Bytes state(address.begin(), address.end());
-        const bool in = link.bValid && house.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
-        air::add(state, in ? std::to_array(link.wdev.bssid) : air::Address{});
-        relay.say(DONE, state);
+struct State {
+    air::Address address, root, other_address, other_root;
+};
+
+class Home {
+  public:
+    Home(int line, const std::string &profile, int cards) : house(profile, {.cards = cards}), relay(house.air, line)
+    {
+        for (int card = 1; card < cards; card++)
+            house.chip(card).listenTo(house.air);
+        bridge.ports.push_back([this](const air::Bytes &frame) { heard.push_back(frame); });
     }
-}
+
+    bool live() // until its power is cut. False: it ends
+    {
+        for (air::Bytes word; !(word = relay.listen()).empty();) {
+            const air::Bytes more(word.begin() + 1, word.end());
+            const std::string words(more.begin(), more.end());
+            const std::size_t space = words.find(' ');
+            if (word[0] == CUT)
+                return true;
+            if (word[0] == OPEN)
+                open(words);
+            else if (word[0] == TYPE)
+                house.set(words.substr(0, space), words.substr(space + 1));
+            else if (word[0] == SAY)
+                bridge.pass(0, more);
+            else
+                wait();
+        }
+        return false;
+    }
+
+  private:
+    void open(const std::string &device)
+    {
+        house.open(device);
+        devices.push_back(device);
+        bridge.ports.push_back([this, device](const air::Bytes &frame) { house.kernel.send(device, frame); });
+    }
+    void wait()
+    {
+        house.wait(MOMENT_MS);
+        for (std::size_t i = 0; i < devices.size(); i++)
+            for (const air::Bytes &frame : house.kernel.received(devices[i]))
+                bridge.pass(1 + i, frame);
+        const State state{addressOf(0), rootOf(0), addressOf(1), rootOf(1)};
+        air::Bytes all(sizeof state);
+        std::memcpy(all.data(), &state, sizeof state);
+        for (const air::Bytes &frame : std::exchange(heard, {})) {
+            air::add16(all, u16(frame.size()));
+            air::add(all, frame);
+        }
+        relay.say(DONE, all);
+    }
+    air::Address addressOf(u32 bss) const { return std::to_array(house.pAd->ApCfg.MBSSID[bss].wdev.if_addr); }
+    air::Address rootOf(u32 number) const
+    {
+        const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[number];
+        const bool in = link.bValid && house.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+        return in ? std::to_array(link.wdev.bssid) : air::Address{};
+    }
+
+    House house;
+    Relay relay;
+    Bridge bridge;
+    std::vector<std::string> devices;
+    std::vector<air::Bytes> heard;
+};
 
 } // namespace
+
+void Bridge::pass(std::size_t from, const air::Bytes &frame)
+{
+    air::Address to, sender;
+    std::copy_n(frame.begin(), 6, to.begin());
+    std::copy_n(frame.begin() + 6, 6, sender.begin());
+    places[sender] = from;
+    const auto place = places.find(to);
+    for (std::size_t i = 0; i < ports.size(); i++)
+        if (i != from && (place == places.end() || place->second == i))
+            ports[i](frame);
+}
 
 // --- the line -----------------------------------------------------------------------------------------------------------
 void Relay::say(u8 word, air::Bytes more)
@@ -109,7 +170,8 @@ Villager::Villager(const std::string &profile, int cards)
     ::close(ends[process != 0]);
     if (process)
         return;
-    live(line, profile, cards);
+    while (Home(line, profile, cards).live())
+        ;
     ::_exit(testing::Test::HasFailure());
 }
 
@@ -146,6 +208,15 @@ void Village::open(u32 repeater, const std::string &device)
     relays[repeater].say(OPEN, {device.begin(), device.end()});
 }
 
+void Village::type(u32 repeater, const std::string &device, const std::string &command)
+{
+    const std::string all = device + ' ' + command;
+    relays[repeater].say(TYPE, {all.begin(), all.end()});
+}
+
+void Village::say(u32 repeater, const air::Bytes &ethernet) { relays[repeater].say(SAY, ethernet); }
+void Village::cut(u32 repeater) { relays[repeater].say(CUT); }
+
 void Village::wait(u64 ms)
 {
     for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
@@ -153,10 +224,18 @@ void Village::wait(u64 ms)
             relay.say(WAIT);
         house.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {
-            const air::Bytes state = relays[i].listen();
-            ASSERT_EQ(13u, state.size()) << "it has ended";
-            std::copy_n(&state[1], 6, repeaters[i]->address.begin());
-            std::copy_n(&state[7], 6, repeaters[i]->root.begin());
+            const air::Bytes all = relays[i].listen();
+            ASSERT_LT(sizeof(State), all.size()) << "it has ended";
+            State state;
+            std::memcpy(&state, &all[1], sizeof state);
+            Villager &its = *repeaters[i];
+            its.address = state.address, its.root = state.root;
+            its.other_address = state.other_address, its.other_root = state.other_root;
+            for (auto at = all.begin() + 1 + sizeof state; at != all.end();) {
+                const auto begin = at + 2;
+                at = begin + (at[0] | at[1] << 8);
+                its.heard.emplace_back(begin, at);
+            }
         }
     }
 }

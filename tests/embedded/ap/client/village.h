@@ -4,6 +4,7 @@
 //     Village village({"MacAddress=...\n", ...});
 //     village.wait(1000);
 //     village.repeaters[1]->root;       whom its link has joined
+//     village.say(1, arp(...));         from a host on its wire, whose bridge joins all that is open
 #pragma once
 
 #include "tests/embedded/ap/client/next_door.h"
@@ -34,12 +35,24 @@ class Relay final : public air::Listener {
     std::map<air::Address, u64> senders; // and when
 };
 
+// Joins cables: a frame goes where its receiver was last heard, or else everywhere.
+class Bridge {
+  public:
+    std::vector<std::function<void(const air::Bytes &)>> ports;
+    void pass(std::size_t from, const air::Bytes &frame);
+
+  private:
+    std::map<air::Address, std::size_t> places;
+};
+
 struct Villager {
     Villager(const std::string &profile, int cards); // before there is a kernel here
     ~Villager();
 
     int line, process;
     air::Address address{}, root{}; // of its network, and of the access point that its link has logged in to
+    air::Address other_address{}, other_root{}; // on the other band, if it serves both
+    std::vector<air::Bytes> heard;              // by the host on its wire
 };
 
 struct Village {
@@ -51,6 +64,9 @@ struct Village {
     std::deque<Relay> relays; // of each repeater
 
     void open(u32 repeater, const std::string &device);
+    void type(u32 repeater, const std::string &device, const std::string &command);
+    void say(u32 repeater, const air::Bytes &ethernet);
+    void cut(u32 repeater); // its power: then nothing is open
     void wait(u64 ms);
     // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
     std::string ways() const;

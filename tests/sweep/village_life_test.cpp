@@ -1,0 +1,234 @@
+// Repeaters with the name of their router, each of which hears some of the others only. The router restarts or moves, a
+// repeater loses its power, somebody turns a link off and on. Soon whoever can be is online again, everybody hears once
+// what is for all, and no link comes and goes.
+#include "tests/embedded/ap/client/village.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/packets.h"
+
+#include <numeric>
+#include <random>
+
+using namespace air;
+
+namespace {
+
+constexpr u32 LOW = 0, HIGH = 1; // bands
+constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, NextDoor::ROOT};
+
+struct Kind {
+    std::string profile;
+    std::vector<std::string> devices;
+    bool serves[2]; // a band, with a network and a link
+};
+const Kind kinds[] = {
+    {"DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\nAuthMode=WPA2PSK;WPA2PSK\n"
+     "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nApCliEnable=1;1\nApCliSsid=home;home\n"
+     "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n",
+     {"vn0", "vn1", "apcli0", "apcli1"},
+     {true, true}},
+    {"", {"vn0", "apcli0"}, {false, true}},
+    {"Channel=6\nWirelessMode=9\n", {"vn0", "apcli0"}, {true, false}},
+};
+
+struct Plan {
+    explicit Plan(u64 seed) : random(seed)
+    {
+        const u32 number = 2 + roll(2);
+        const std::string more = roll(4) ? "" : "MACRepeaterEn=1\n";
+        std::string digits = "123456789";
+        std::ranges::shuffle(digits, random);
+        for (u32 i = 0; i < number; i++) {
+            who.push_back(&kinds[std::array{0, 0, 0, 1, 2}[roll(5)]]);
+            profiles.push_back("MacAddress=00:51:4c:00:00:3" + std::string(1, digits[i]) +
+                               "\nIEEE80211H=1\nHT_BSSCoexistence=0\n" + more + who[i]->profile);
+        }
+        for (u32 i = 0; i <= number; i++) // the last one is the router
+            for (u32 j = 0; j < i; j++)
+                if (!roll(3))
+                    far[HIGH].insert({j, i}), far[roll(3) ? LOW : HIGH].insert({j, i});
+    }
+    u32 roll(u32 sides) { return u32(random() % sides); }
+
+    std::mt19937_64 random;
+    std::vector<const Kind *> who;
+    std::vector<std::string> profiles;
+    std::set<std::pair<u32, u32>> far[2]; // the lower number first
+};
+
+Party hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
+const Party server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // at the router
+
+bool isArp(const Bytes &frame, u16 operation, const Party &from) // who may have another address on the way
+{
+    return getNet16(frame, 12) == ARP && getNet16(frame, 20) == operation &&
+           std::equal(from.ip.begin(), from.ip.end(), frame.begin() + 28);
+}
+
+class Homes : public Village {
+  public:
+    explicit Homes(u64 seed) : Homes(Plan(seed)) {}
+
+    void live()
+    {
+        look("at first");
+        for (u32 events = 1 + plan.roll(2); events-- && !testing::Test::HasFailure();)
+            look(happen());
+    }
+
+  private:
+    explicit Homes(const Plan &its_plan) : Village(its_plan.profiles), plan(its_plan)
+    {
+        RootAp *const radios[] = {&low, &router};
+        for (u32 band = 0; band < 2; band++) {
+            radios[band]->wired = [this, band](auto frame) { wire.pass(band, {frame.begin(), frame.end()}); };
+            wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
+        }
+        wire.ports.push_back([this](const Bytes &frame) { heard.push_back(frame); });
+        wait(20); // they tell their addresses
+        for (u32 i = 0; i < relays.size(); i++)
+            for (u32 j = 0; j <= relays.size(); j++)
+                for (u32 band = 0; band < 2; band++)
+                    if (!hear(i, j, band))
+                        relays[i].too_far.insert(addressOf(j, band));
+        for (u32 i = 0; i < relays.size(); i++)
+            begin(i);
+    }
+
+    bool hear(u32 i, u32 j, u32 band) const { return !plan.far[band].contains(std::minmax(i, j)); }
+    Address addressOf(u32 i, u32 band) const
+    {
+        if (i == relays.size())
+            return ROUTER[band];
+        return band && plan.who[i]->serves[LOW] ? repeaters[i]->other_address : repeaters[i]->address;
+    }
+    void begin(u32 i)
+    {
+        for (const std::string &device : plan.who[i]->devices)
+            open(i, device);
+        wait(400);
+    }
+    void silence(bool is)
+    {
+        for (RootAp *radio : {&low, &router})
+            radio->silent = is, radio->forget();
+    }
+
+    std::string happen()
+    {
+        const u32 i = plan.roll(u32(relays.size()));
+        switch (plan.roll(5)) {
+        case 0:
+            silence(true), talk(1000 * (20 + plan.roll(70))), silence(false);
+            return "the router restarts";
+        case 1:
+            cut(i), talk(30'000), begin(i);
+            return std::to_string(i) + " loses its power";
+        case 2:
+            silence(true);
+            for (u32 each = 0; each < relays.size(); each++)
+                cut(each);
+            for (u32 each = 0; each < relays.size(); each++)
+                begin(each);
+            talk(60'000), silence(false);
+            return "all lose their power, and the router is slow";
+        case 3:
+            type(i, plan.who[i]->devices.back(), "ApCliEnable=0"), talk(20'000);
+            type(i, plan.who[i]->devices.back(), "ApCliEnable=1");
+            return "a link of " + std::to_string(i) + " is off for a while";
+        default:
+            router.move(router.channel == 36 ? 44 : 36, 5);
+            return "the router moves";
+        }
+    }
+
+    // Who can be online: over the router, or over another one who can.
+    std::vector<bool> areInReach() const
+    {
+        std::vector<bool> all(relays.size() + 1);
+        all.back() = true;
+        for (u32 round = 0; round < relays.size(); round++)
+            for (u32 i = 0; i < relays.size(); i++)
+                for (u32 j = 0; j <= relays.size(); j++)
+                    for (u32 band = 0; band < 2; band++)
+                        if (all[j] && j != i && plan.who[i]->serves[band] && hear(i, j, band) &&
+                            (j == relays.size() || plan.who[j]->serves[band]))
+                            all[i] = true;
+        return all;
+    }
+    std::string roots() const
+    {
+        std::string all;
+        for (const auto &repeater : repeaters)
+            for (const Address &root : {repeater->root, repeater->other_root})
+                all += root == Address{} ? " -" : ' ' + name(root);
+        return all;
+    }
+
+    // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
+    std::string ask(u32 asker)
+    {
+        const Party host = hostOf(asker);
+        const std::vector<bool> is_in = areInReach();
+        std::string wrong;
+        const auto expect = [&](std::size_t number, std::size_t right, const std::string &what) {
+            if (number != right)
+                wrong += "\n" + std::to_string(asker) + what + std::to_string(number) + " times";
+        };
+        heard.clear();
+        for (auto &repeater : repeaters)
+            repeater->heard.clear();
+        say(asker, arp(1, host, server));
+        wait(300);
+        const auto number = [](auto &frames, u16 operation, const Party &from) {
+            return std::size_t(std::ranges::count_if(frames, [&](auto &f) { return isArp(f, operation, from); }));
+        };
+        expect(number(heard, 1, host), 1, " is heard at the router ");
+        for (u32 i = 0; i < relays.size(); i++)
+            if (is_in[i])
+                expect(number(repeaters[i]->heard, 1, host), i != asker, " is heard at " + std::to_string(i) + ' ');
+        for (const Bytes &frame : std::exchange(heard, {}))
+            if (isArp(frame, 1, host)) {
+                Party as = host;
+                std::copy_n(frame.begin() + 6, 6, as.address.begin());
+                wire.pass(2, arp(2, server, as));
+            }
+        wait(200);
+        expect(number(repeaters[asker]->heard, 2, server), 1, " is answered ");
+        return wrong;
+    }
+    // As hosts do all the time. What was wrong the last time that each asked.
+    std::string talk(u64 ms)
+    {
+        std::vector<std::string> wrong(relays.size());
+        const std::vector<bool> is_in = areInReach();
+        for (u64 turn = 0; turn < ms / 2000; turn++) {
+            const u32 asker = u32(turn % relays.size());
+            wrong[asker] = is_in[asker] ? ask(asker) : "";
+            wait(is_in[asker] ? 1500 : 2000);
+        }
+        return std::accumulate(wrong.begin(), wrong.end(), std::string());
+    }
+    void look(const std::string &after)
+    {
+        story += "\n" + after;
+        talk(70'000);
+        const std::string before = roots();
+        std::string wrong = talk(20'000);
+        EXPECT_EQ(before, roots()) << story;
+        EXPECT_EQ("", wrong) << story << roots();
+    }
+
+    Plan plan;
+    RootAp low{house.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
+    Bridge wire;
+    std::vector<Bytes> heard; // by the host at the router
+    std::string story;
+};
+
+} // namespace
+
+TEST(SweepVillage, OfRepeatersIsOnlineAgain)
+{
+    sweep(150, 2, [](u64 seed) { Homes(seed).live(); });
+}
