@@ -156,6 +156,17 @@ static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *so
     return false;
 }
 
+// A host of ours that went next door speaks there under its own address. That doesn't say that the links meet.
+static bool has_gone_there(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (links_meet(pAd, link)) // then others are noted, too
+        return false;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    return std::ranges::any_of(places_of(pAd, source), [&](const HEARD_NEXT_DOOR &host) {
+        return host.ToAllAt && same_address(host.Addr, source) && now - host.ToAllAt < 2 * OS_HZ;
+    });
+}
+
 // Repeaters put their own address into what they pass on, but leave its IP address. Empty: it has none.
 using Speaker = std::array<u8, ADDR_LEN>; // as no address of a card
 static Speaker speaker_of(const NDIS_PACKET *pkt)
@@ -269,7 +280,7 @@ bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
             sender = sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
         }
     });
-    if (!link || !sender || sender == link)
+    if (!link || !sender || sender == link || has_gone_there(pAd, link, pkt->data + ADDR_LEN))
         return false;
     notice_that_links_meet(pAd, link, sender);
     return true;
