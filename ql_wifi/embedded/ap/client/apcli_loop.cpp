@@ -421,14 +421,25 @@ static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &w
     return goes;
 }
 
+// Whoever has joined us looks for a name of ours: under another one nobody is behind us.
+static bool is_called_like_us(const APCLI_ENTRY &link)
+{
+    const WANTED_NETWORK wanted = wanted_network(link);
+    return std::ranges::any_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
+        return wanted.ssid_len == bss.SsidLen && os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
+    });
+}
+
 // Of two that look for the router the lower address joins at once. But who left it for radar will go back, and takes
 // the others along: it joins none of them.
 bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
 {
     if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
         return false;
+    if (goes_round(link, bssid, way))
+        return false;
     const WAY_UP &own = link.pAd->ApCfg.MBSSID[0].Way;
-    return !goes_round(link, bssid, way) && !may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own));
+    return !is_called_like_us(link) || (!may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own)));
 }
 
 void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
