@@ -174,12 +174,17 @@ static Speaker speaker_of(const NDIS_PACKET *pkt)
     constexpr struct {
         u16 type;
         u32 at, else_at; // whoever has none yet asks for one: by ARP, DHCP or as a neighbour
-    } kinds[] = {{ETHER_ARP, 14, 24}, {ETHER_IPV4, 12, 32}, {ETHER_IPV6, 20, 60}};
+        u32 protocol_at; // others without one say all the same, such as which groups they are in
+        u8 protocol;
+    } kinds[] = {{ETHER_ARP, 14, 24, 1, 1}, {ETHER_IPV4, 12, 32, 9, 17}, {ETHER_IPV6, 20, 60, 6, 58}};
     const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
     const u32 tag = frame.get_be16(12) == ETHER_VLAN ? VLAN_TAG_LEN : 0;
     for (const auto &kind : kinds)
         if (const FrameView packet = frame.from(ETH_HEADER_LEN + tag); frame.get_be16(12 + tag) == kind.type) {
-            const u32 at = packet.get_be32(kind.at) ? kind.at : kind.else_at;
+            const bool has_one = packet.get_be32(kind.at);
+            if (!has_one && packet.byte(kind.protocol_at) != kind.protocol)
+                return {};
+            const u32 at = has_one ? kind.at : kind.else_at;
             return {
                 0xFF, u8(kind.type), packet.byte(at), packet.byte(at + 1), packet.byte(at + 2), packet.byte(at + 3)};
         }
