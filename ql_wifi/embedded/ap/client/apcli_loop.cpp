@@ -163,6 +163,17 @@ static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *so
     return false;
 }
 
+// A host of ours that went next door speaks there under its own address. That doesn't say that the links meet.
+static bool has_gone_there(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+{
+    if (links_meet(pAd, link)) // then others are noted, too
+        return false;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    return std::ranges::any_of(places_of(pAd, source), [&](const HEARD_NEXT_DOOR &host) {
+        return host.ToAllAt && same_address(host.Addr, source) && now - host.ToAllAt < 2 * OS_HZ;
+    });
+}
+
 // Repeaters put their own address into what they pass on, but leave its IP address. Empty: it has none.
 using Speaker = std::array<u8, ADDR_LEN>; // as no address of a card
 static Speaker speaker_of(const NDIS_PACKET *pkt)
@@ -170,12 +181,17 @@ static Speaker speaker_of(const NDIS_PACKET *pkt)
     constexpr struct {
         u16 type;
         u32 at, else_at; // whoever has none yet asks for one: by ARP, DHCP or as a neighbour
-    } kinds[] = {{ETHER_ARP, 14, 24}, {ETHER_IPV4, 12, 32}, {ETHER_IPV6, 20, 60}};
+        u32 protocol_at; // others without one say all the same, such as which groups they are in
+        u8 protocol;
+    } kinds[] = {{ETHER_ARP, 14, 24, 1, 1}, {ETHER_IPV4, 12, 32, 9, 17}, {ETHER_IPV6, 20, 60, 6, 58}};
     const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
     const u32 tag = frame.get_be16(12) == ETHER_VLAN ? VLAN_TAG_LEN : 0;
     for (const auto &kind : kinds)
         if (const FrameView packet = frame.from(ETH_HEADER_LEN + tag); frame.get_be16(12 + tag) == kind.type) {
-            const u32 at = packet.get_be32(kind.at) ? kind.at : kind.else_at;
+            const bool has_one = packet.get_be32(kind.at);
+            if (!has_one && packet.byte(kind.protocol_at) != kind.protocol)
+                return {};
+            const u32 at = has_one ? kind.at : kind.else_at;
             return {
                 0xFF, u8(kind.type), packet.byte(at), packet.byte(at + 1), packet.byte(at + 2), packet.byte(at + 3)};
         }
@@ -311,7 +327,7 @@ bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
             sender = sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
         }
     });
-    if (!link || !sender || sender == link)
+    if (!link || !sender || sender == link || has_gone_there(pAd, link, pkt->data + ADDR_LEN))
         return false;
     notice_that_links_meet(pAd, link, sender);
     return true;
@@ -450,14 +466,25 @@ static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &w
     return goes;
 }
 
+// Whoever has joined us looks for a name of ours: under another one nobody is behind us.
+static bool is_called_like_us(const APCLI_ENTRY &link)
+{
+    const WANTED_NETWORK wanted = wanted_network(link);
+    return std::ranges::any_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
+        return wanted.ssid_len == bss.SsidLen && os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
+    });
+}
+
 // Of two that look for the router the lower address joins at once. But who left it for radar will go back, and takes
 // the others along: it joins none of them.
 bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
 {
     if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
         return false;
+    if (goes_round(link, bssid, way))
+        return false;
     const WAY_UP &own = link.pAd->ApCfg.MBSSID[0].Way;
-    return !goes_round(link, bssid, way) && !may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own));
+    return !is_called_like_us(link) || (!may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own)));
 }
 
 void hear_way(APCLI_ENTRY &link, const WAY_UP &way)

@@ -214,6 +214,41 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
         }
 }
 
+// One link leads to the house, the other one to the garden, and a bridge joins them. A phone of ours goes to one of the
+// two in the middle of a sentence. It passed for an echo of the other one: for minutes nobody in the garden was
+// reached. So did a host there that told its groups before it had an address, in the same second as one of ours.
+TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
+{
+    House house(kTwoRadios);
+    RootAp garden(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), home(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli0", garden) && joins(house, "apcli1", home));
+    const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
+        printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
+    u32 reached = 0;
+    garden.wired = home.wired = [&](std::span<const u8>) { reached++; };
+    const auto says = [&](const Bytes &frame) {
+        for (const char *device : {"apcli0", "apcli1"})
+            house.kernel.send(device, frame);
+        house.wait(10);
+        return std::exchange(reached, 0);
+    };
+    const Party routers{.address = {1, 0, 0x5E, 0, 0, 0x16}, .ip = {224, 0, 0, 22}};
+    const Bytes groups = hex("22 00 00 00 00 00 00 01 04 00 00 00 E0 00 00 FB"); // IGMP
+    const struct {
+        Bytes ours, theirs;
+    } cases[] = {{arp(1, phone, camera), arp(1, phone, camera)},
+                 {ipv4({.address = phone.address}, routers, 2, groups), ipv4({.address = OTHER}, routers, 2, groups)}};
+    for (const auto &[ours, theirs] : cases)
+        for (RootAp *there : {&garden, &home}) {
+            EXPECT_EQ(2u, says(ours));
+            there->send(theirs);
+            house.wait(10);
+            EXPECT_EQ(2u, says(arp(1, printer, camera)));
+            house.wait(2000);
+        }
+}
+
 // Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
 // the router's neighbour, and a client took his place there for minutes.
 TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)

@@ -152,7 +152,8 @@ TEST(Village, OfTwoIsNoCircleOverAnotherCard)
 // those joined each other at once.
 TEST(Village, LeavesACircle)
 {
-    for (const std::string names : {"SSID=home\n", "SSID=home\nApCliBssid=02:00:00:00:00:09\n", "SSID=home-5G\n"}) {
+    for (const std::string names :
+         {"SSID=home\n", "SSID=home\nApCliBssid=02:00:00:00:00:09\n", "BssidNum=2\nSSID1=home-5G\nSSID2=home\n"}) {
         SCOPED_TRACE(names);
         House house(names + "Channel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
         air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "home", .more_elements = elementOf(0)});
@@ -267,4 +268,19 @@ TEST(Village, LeavesWhoeverIsBehindIt)
             house.kernel.send("apcli0", frame);
     }
     EXPECT_TRUE(router.client(own));
+}
+
+// Two internet connections without a bridge, and a repeater spreads one of the two networks: it leads to its own
+// router.
+TEST(Village, IsNoWayRoundToAnotherNetwork)
+{
+    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
+                "ApCliEnable=1;1\nApCliSsid=neighbour;provider\n");
+    const air::RootAp neighbour(house.air, {2, 0, 0, 0, 0, 7}, 6, {.ssid = "neighbour", .more_elements = elementOf(1)}),
+        provider(house.air, NextDoor::ROOT, 36, {.ssid = "provider"});
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        ASSERT_EQ(0, house.open(device));
+    house.wait(10'000);
+    EXPECT_EQ(1u, neighbour.clients.size());
+    EXPECT_EQ(1u, provider.clients.size());
 }
