@@ -116,12 +116,13 @@ static std::span<HEARD_NEXT_DOOR> places_of(VSMP_ADAPTER *pAd, const u8 *addr)
 static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
 {
     const std::span<HEARD_NEXT_DOOR> places = places_of(pAd, source);
-    for (HEARD_NEXT_DOOR &heard : places)
-        if (same_address(heard.Addr, source))
-            return heard;
-    std::ranges::move_backward(places.first(ALIKE - 1), places.end());
-    os_zero_mem(&places[0], sizeof places[0]);
-    os_move_mem(places[0].Addr, source, ADDR_LEN);
+    const auto is_his = [source](const HEARD_NEXT_DOOR &heard) { return same_address(heard.Addr, source); };
+    const auto his = std::find_if(places.begin(), places.end() - 1, is_his); // or else the last one
+    std::rotate(places.begin(), his, his + 1);
+    if (!is_his(places[0])) {
+        os_zero_mem(&places[0], sizeof places[0]);
+        os_move_mem(places[0].Addr, source, ADDR_LEN);
+    }
     return places[0];
 }
 
@@ -289,9 +290,9 @@ static bool may_be_repeater(const WDEV *link, const u8 *source)
 static bool has_gone_round(VSMP_ADAPTER *pAd, const WDEV *link, const Speaker &speaker, const u8 *source)
 {
     constexpr u32 soon = OS_HZ / 4;
-    Speaker with_source = speaker;
-    for (u32 i = 1; i < ADDR_LEN; i++)
-        with_source[i] ^= source[i];
+    Speaker with_source = speaker; // falls into the same place, and is noted last: the speaker is forgotten first
+    for (u32 i = 0; i < 3; i++)
+        with_source[i] ^= source[i] ^ source[i + 3];
     const bool is_one = speaker[1] == u8(ETHER_ARP); // without an address many say the same in other packets
     const HEARD_NEXT_DOOR *sent = is_one ? who_has_spoken(pAd, speaker.data()) : nullptr;
     if (sent && sent->From == number_of(link) && this_moment() - sent->At < soon &&

@@ -270,6 +270,24 @@ TEST(Village, LeavesWhoeverIsBehindIt)
     EXPECT_TRUE(router.client(own));
 }
 
+// Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
+// he was taken for a repeater behind us: the link left its router again and again.
+TEST(Village, StaysWhereverAHostAsksOften)
+{
+    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+    const air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"});
+    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+    house.wait(5000);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("home"));
+    const air::Address own = house.stack("apcli0").address();
+    for (u8 i = 0; i < 250; i++, house.wait(50)) {
+        house.kernel.send("apcli0", air::arp(1, {.address = phone.address(), .ip = {192, 168, 7, 44}}, {}));
+        house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, i}, .ip = {192, 168, 8, i}}, {}));
+        ASSERT_TRUE(router.client(own)) << i + 0;
+    }
+}
+
 // Two internet connections without a bridge, and a repeater spreads one of the two networks: it leads to its own
 // router.
 TEST(Village, IsNoWayRoundToAnotherNetwork)
