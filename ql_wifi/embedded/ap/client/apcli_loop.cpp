@@ -126,11 +126,12 @@ static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
     return places[0];
 }
 
-static void note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
+static HEARD_NEXT_DOOR &note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
 {
     HEARD_NEXT_DOOR &heard = place_for(pAd, addr);
     heard.At = this_moment();
     heard.From = u8(number_of(link));
+    return heard;
 }
 
 void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
@@ -290,16 +291,12 @@ static bool may_be_repeater(const WDEV *link, const u8 *source)
 static bool has_gone_round(VSMP_ADAPTER *pAd, const WDEV *link, const Speaker &speaker, const u8 *source)
 {
     constexpr u32 soon = OS_HZ / 4;
-    Speaker with_source = speaker; // falls into the same place, and is noted last: the speaker is forgotten first
-    for (u32 i = 0; i < 3; i++)
-        with_source[i] ^= source[i] ^ source[i + 3];
     const bool is_one = speaker[1] == u8(ETHER_ARP); // without an address many say the same in other packets
     const HEARD_NEXT_DOOR *sent = is_one ? who_has_spoken(pAd, speaker.data()) : nullptr;
     if (sent && sent->From == number_of(link) && this_moment() - sent->At < soon &&
-        !who_has_spoken(pAd, with_source.data()) && may_be_repeater(link, source))
+        !same_address(sent->Source, source) && may_be_repeater(link, source))
         return true;
-    note_passage(pAd, link, speaker.data());
-    note_passage(pAd, link, with_source.data());
+    os_move_mem(note_passage(pAd, link, speaker.data()).Source, source, ADDR_LEN);
     return false;
 }
 
