@@ -194,7 +194,8 @@ static Speaker speaker_of(const NDIS_PACKET *pkt)
             if (!has_one && packet.byte(kind.protocol_at) != kind.protocol)
                 return {};
             const u32 at = has_one ? kind.at : kind.else_at;
-            const u8 mark = u8(kind.type + !has_one);
+            const bool claims = packet.get_be32(at) == packet.get_be32(kind.else_at);
+            const u8 mark = u8(kind.type + claims);
             return {0xFF, mark, packet.byte(at), packet.byte(at + 1), packet.byte(at + 2), packet.byte(at + 3)};
         }
     return {};
@@ -291,7 +292,7 @@ static bool may_be_repeater(const WDEV *link, const u8 *source)
 static bool has_gone_round(VSMP_ADAPTER *pAd, const WDEV *link, const Speaker &speaker, const u8 *source)
 {
     constexpr u32 soon = OS_HZ / 4;
-    const bool is_one = speaker[1] == u8(ETHER_ARP); // many may ask for one address who have none yet
+    const bool is_one = speaker[1] == u8(ETHER_ARP); // several may claim one address
     const HEARD_NEXT_DOOR *sent = is_one ? who_has_spoken(pAd, speaker.data()) : nullptr;
     if (sent && sent->From == number_of(link) && this_moment() - sent->At < soon &&
         !same_address(sent->Source, source) && may_be_repeater(link, source))

@@ -271,7 +271,8 @@ TEST(Village, LeavesWhoeverIsBehindIt)
 }
 
 // Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
-// he was taken for a repeater behind us: the link left its router again and again.
+// he was taken for a repeater behind us: the link left its router again and again. So it did where two defend one
+// address.
 TEST(Village, StaysWhereverAHostAsksOften)
 {
     House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
@@ -283,7 +284,9 @@ TEST(Village, StaysWhereverAHostAsksOften)
     const air::Address own = house.stack("apcli0").address();
     for (u8 i = 0; i < 250; i++, house.wait(50)) {
         house.kernel.send("apcli0", air::arp(1, {.address = phone.address(), .ip = {192, 168, 7, 44}}, {}));
-        house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, i}, .ip = {192, 168, 8, i}}, {}));
+        for (const air::Address &host : {air::Address{2, 0x0A, 0, 0, 0, i}, phone.address()})
+            house.kernel.send("apcli0",
+                              air::arp(1, {.address = host, .ip = {192, 168, 8, i}}, {.ip = {192, 168, 8, i}}));
         ASSERT_TRUE(router.client(own)) << i + 0;
     }
 }
