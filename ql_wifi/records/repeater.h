@@ -47,10 +47,9 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
 
 struct HEARD_NEXT_DOOR { // over a link, while there are two, or sent to all
     u8 Addr[ADDR_LEN];
-    u8 From;             // the link that it was last heard over
-    u8 Link;             // that its frames for all come over
-    u8 Source[ADDR_LEN]; // under which a speaker's frames for all left, who is known by his IP address
-    u32 At, ToAllAt;     // ticks
+    u8 From;         // the link that it was last heard over
+    u8 Link;         // that its frames for all come over
+    u32 At, ToAllAt; // ticks
 };
 
 struct Repeater {

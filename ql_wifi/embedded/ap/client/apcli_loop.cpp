@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -41,6 +42,11 @@ static bool are_two()
         links += std::ranges::count_if(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
     });
     return links > 1;
+}
+
+static bool is_up(const APCLI_ENTRY &link)
+{
+    return link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
 static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
@@ -275,59 +281,110 @@ static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
     return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
 }
 
-// Without a key anybody may do as if he were one.
-static bool may_be_repeater(const WDEV *link, const u8 *source)
+// --- whether a link hears itself ----------------------------------------------------------------------------------------
+// Another maker's repeater tells no way. So each link asks for an IP address that nobody has, made of its own address.
+// Whoever passes the question on leaves that as it is.
+struct QUESTION {
+    u8 to[ADDR_LEN], from[ADDR_LEN];
+    be16 type, hardware, protocol;
+    u8 lengths[2];
+    be16 operation;
+    u8 sender[ADDR_LEN], sender_ip[4], target[ADDR_LEN], target_ip[4];
+};
+static_assert(sizeof(QUESTION) == 42);
+
+static QUESTION question_of(const WDEV *link)
 {
-    bool may_be = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-        may_be |= station && station->EntryType == ENTRY_TYPE_STA_CLIENT && !station->VendorCap.qlm_ie_seen &&
-                  has_key(station->SecConfig) >= has_key(link->SecConfig);
-    });
-    return may_be;
+    QUESTION q{.type = u16(ETHER_ARP), .hardware = 1, .protocol = u16(ETHER_IPV4), .lengths = {6, 4}, .operation = 1};
+    os_fill_mem(q.to, sizeof q.to, 0xFF);
+    os_move_mem(q.from, link->if_addr, ADDR_LEN);
+    os_move_mem(q.sender, link->if_addr, ADDR_LEN);
+    const u8 nobody[] = {0, link->if_addr[3], link->if_addr[4], u8(link->if_addr[5] ^ number_of(link) << 5)};
+    os_move_mem(q.target_ip, nobody, sizeof nobody);
+    return q;
 }
 
-// What the link has just sent to all comes back from a station of ours, which is another maker's repeater: the link's
-// access point leads to us.
-static bool has_gone_round(VSMP_ADAPTER *pAd, const WDEV *link, const Speaker &speaker, const u8 *source)
+// A circle begins with a new link or a new station.
+static bool may_have_become_circle(const APCLI_ENTRY &link)
 {
-    constexpr u32 soon = OS_HZ / 4;
-    const bool is_one = speaker[1] == u8(ETHER_ARP); // several may claim one address
-    const HEARD_NEXT_DOOR *sent = is_one ? who_has_spoken(pAd, speaker.data()) : nullptr;
-    if (sent && sent->From == number_of(link) && this_moment() - sent->At < soon &&
-        !same_address(sent->Source, source) && may_be_repeater(link, source))
-        return true;
-    os_move_mem(note_passage(pAd, link, speaker.data()).Source, source, ADDR_LEN);
-    return false;
+    constexpr u32 lately_s = 10;
+    bool may_have = VSMP_GetCurrentSystemTime(nullptr) - link.LinkUpTime < lately_s * OS_HZ;
+    each_card([&](const VSMP_ADAPTER *card) {
+        may_have |= std::ranges::any_of(card->MacTab.Content, [](const MAC_TABLE_ENTRY &entry) {
+            return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.ConnectSeconds < lately_s;
+        });
+    });
+    return may_have;
+}
+
+void ask_for_itself(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
+{
+    if (!is_up(link) || !may_have_become_circle(link))
+        return;
+    constexpr u32 header_len = 14;
+    const QUESTION q = question_of(&link.wdev);
+    VSMPToWirelessSta(pAd, root, q.to, header_len, q.to + header_len, sizeof q - header_len, FALSE);
+}
+
+// Null: it is none, or that link is down.
+static const APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
+{
+    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
+    const APCLI_ENTRY *asks = nullptr;
+    if (!frame.has(sizeof(QUESTION)) || frame.get_be16(12) != ETHER_ARP || frame.get_be32(28) || frame.byte(38))
+        return nullptr;
+    each_card([&](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+            if (link.bValid && os_equal_mem(question_of(&link.wdev).target_ip, &frame.left[38], 4))
+                asks = &link;
+    });
+    return asks;
+}
+
+// Its question has come back from a station of ours. While that one is here, the link doesn't join it again. Without a
+// key anybody may do as if he were one.
+static void leave_if_behind(const APCLI_ENTRY &link, const u8 *source)
+{
+    each_card([&](VSMP_ADAPTER *card) {
+        MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
+        if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->VendorCap.qlm_ie_seen ||
+            has_key(station->SecConfig) < has_key(link.wdev.SecConfig))
+            return;
+        LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
+        os_move_mem(station->LeadsTo[link.ifIndex], link.wdev.bssid, ADDR_LEN);
+        leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+    });
 }
 
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
+    const bool to_group = pkt->data[0] & 1;
+    if (const APCLI_ENTRY *asks = to_group ? link_that_asks(pkt) : nullptr;
+        asks && !same_address(source, link->if_addr)) {
+        leave_if_behind(*asks, source);
+        return false;
+    }
     if (!takes(pAd, link, pkt))
         return false;
-    const bool is_of_our_host = pkt->data[0] & 1 && !lives_next_door(pAd, source);
-    const Speaker speaker = is_of_our_host ? speaker_of(pkt) : Speaker{};
-    if (!speaker[0] || !has_gone_round(pAd, link, speaker, source))
-        return true;
-    const auto &its = *static_cast<const APCLI_ENTRY *>(link->func_dev);
-    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", its.ifIndex);
-    leave_root(pAd, its, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
-    return false;
+    if (const Speaker speaker = to_group && !lives_next_door(pAd, source) ? speaker_of(pkt) : Speaker{}; speaker[0])
+        note_passage(pAd, link, speaker.data());
+    return true;
 }
 
 bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
 {
+    const APCLI_ENTRY *asks = link_that_asks(pkt);
     const HEARD_NEXT_DOOR *sent = are_two() && are_bridged(pAd) ? who_has_spoken(pAd, speaker_of(pkt).data()) : nullptr;
-    const WDEV *link = nullptr, *sender = nullptr;
+    const WDEV *link = nullptr, *sender = asks ? &asks->wdev : nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab) {
             link = entry.wdev.if_dev == pkt->dev ? &entry.wdev : link;
-            sender = sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
+            sender = !asks && sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
         }
     });
-    if (!link || !sender || sender == link || has_gone_there(pAd, link, pkt->data + ADDR_LEN))
-        return false;
+    if (!link || !sender || sender == link || (!asks && has_gone_there(pAd, link, pkt->data + ADDR_LEN)))
+        return asks;
     notice_that_links_meet(pAd, link, sender);
     return true;
 }
@@ -346,9 +403,12 @@ static s32 compare_cards(const u8 *a, const u8 *b)
 
 static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
+    const auto is_its_link = [bssid](const MAC_TABLE_ENTRY &entry) {
+        return (!same_address(entry.Addr, bssid) && !compare_cards(entry.Addr, bssid)) ||
+               std::ranges::any_of(entry.LeadsTo, [bssid](const u8 *its) { return same_address(its, bssid); });
+    };
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
-        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
-               !compare_cards(entry.Addr, bssid) && has_key(entry.SecConfig) == by_key &&
+        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && is_its_link(entry) && has_key(entry.SecConfig) == by_key &&
                pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
     });
 }
@@ -393,11 +453,6 @@ static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
 static bool looks_for_network(const APCLI_ENTRY &link)
 {
     return link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link)) && wanted_network(link).ssid_len;
-}
-
-static bool is_up(const APCLI_ENTRY &link)
-{
-    return link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
 static WAY_UP a_step_further(const APCLI_ENTRY &link, const WAY_UP &way)

@@ -54,7 +54,7 @@ void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
-    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd))
         return;
     const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
@@ -68,6 +68,7 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     }
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
+        ask_for_itself(pAd, link, root);
         return;
     }
     log_silence(link, now, is_silent);

@@ -27,6 +27,16 @@ void openAll(House &house, std::initializer_list<const char *> devices)
         EXPECT_EQ(0, house.open(device)) << device;
 }
 
+// What leaves by an access point's wire, but a link's question whether it hears itself.
+std::function<void(std::span<const u8>)> butQuestions(std::function<void(std::span<const u8>)> take)
+{
+    return [take](std::span<const u8> frame) {
+        const bool is_question = frame.size() >= 42 && frame[12] == 8 && frame[13] == 6 && frame[38] == 0;
+        if (!is_question)
+            take(frame);
+    };
+}
+
 bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
 {
     const Address own = house.stack(device).address();
@@ -126,8 +136,12 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         }
         ASSERT_TRUE(joins(house, devices[0], down) && joins(house, devices[1], up));
         std::vector<std::pair<RootAp *, Bytes>> wire;
-        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
-        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+        down.wired = butQuestions([&](std::span<const u8> frame) {
+            wire.push_back({&up, {frame.begin(), frame.end()}});
+        });
+        up.wired = butQuestions([&](std::span<const u8> frame) {
+            wire.push_back({&down, {frame.begin(), frame.end()}});
+        });
         u32 copies = 0;
         const auto heard_from_us = [&] {
             u32 frames = copies = 0;
@@ -194,10 +208,10 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
                 std::ranges::copy(as, passed.begin() + sender_at);
                 wire.push_back({&to, passed});
             };
-            down.wired = [&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); };
-            up.wired = [&](std::span<const u8> frame) {
+            down.wired = butQuestions([&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); });
+            up.wired = butQuestions([&](std::span<const u8> frame) {
                 is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
-            };
+            });
             for (u32 second = 0; second < 4; second++) {
                 u32 heard = 0;
                 for (const char *device : devices)
@@ -226,7 +240,7 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
     u32 reached = 0;
-    garden.wired = home.wired = [&](std::span<const u8>) { reached++; };
+    garden.wired = home.wired = butQuestions([&](std::span<const u8>) { reached++; });
     const auto says = [&](const Bytes &frame) {
         for (const char *device : {"apcli0", "apcli1"})
             house.kernel.send(device, frame);
@@ -328,9 +342,9 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
     u32 router = 0, cameras = 0;
-    down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
-    up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
-    barn.wired = [&](std::span<const u8>) { cameras++; };
+    down.wired = butQuestions([&](std::span<const u8> frame) { router++, up.send(frame); });
+    up.wired = butQuestions([&](std::span<const u8> frame) { router++, down.send(frame); });
+    barn.wired = butQuestions([&](std::span<const u8>) { cameras++; });
     const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
     const auto ask = [&] {
         for (const char *device : {"apcli0", "apclii0", "apclie0"})

@@ -241,33 +241,40 @@ TEST(Village, KnowsEachNetworkOfARepeater)
 }
 
 // Another maker's repeater tells no way, and is behind us. While the router was away our link joined it: what was for
-// all went round in a circle, and both stayed there for good.
+// all went round in a circle, and both stayed there for good. So it did where the router is on one band only.
 TEST(Village, LeavesWhoeverIsBehindIt)
 {
-    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
-    air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"}),
-        other(house.air, {2, 0x0C, 0, 0, 0, 1}, 36, {.ssid = "home"});
-    router.silent = other.silent = true;
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    const air::Address own = house.stack("apcli0").address();
-    Station &its_link = house.station("link");
-    ASSERT_TRUE(its_link.join("home"));
-    other.wired = [&](std::span<const u8> frame) {
-        air::Bytes passed(frame.begin(), frame.end());
-        std::ranges::copy(its_link.address(), passed.begin() + 6);
-        its_link.send(passed);
-    };
-    other.silent = false;
-    house.wait(5000);
-    ASSERT_TRUE(other.client(own));
-    router.silent = false;
-    for (u32 ms = 0; ms < 10'000; ms += 5, house.wait(5)) {
-        if (ms % 2000 == 0)
-            house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {}));
-        for (const air::Bytes &frame : house.kernel.received("vn0"))
-            house.kernel.send("apcli0", frame);
+    for (const bool is_on_other_band : {false, true}) {
+        SCOPED_TRACE(is_on_other_band);
+        House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
+                    "ApCliEnable=1;1\nApCliSsid=home;home\n");
+        air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"}),
+            other(house.air, {2, 0x0C, 0, 0, 0, 1}, is_on_other_band ? 6 : 36, {.ssid = "home"});
+        router.silent = other.silent = true;
+        const std::vector<std::string> devices = {"vn0", "vn1", "apcli0", "apcli1"};
+        for (const std::string &device : devices)
+            ASSERT_EQ(0, house.open(device));
+        Station &its_link = house.station("link");
+        ASSERT_TRUE(its_link.join("home"));
+        other.wired = [&](std::span<const u8> frame) {
+            air::Bytes passed(frame.begin(), frame.end());
+            std::ranges::copy(its_link.address(), passed.begin() + 6);
+            its_link.send(passed);
+        };
+        other.silent = false;
+        router.silent = !is_on_other_band;
+        for (u32 ms = 0; ms < 20'000; ms += 5, house.wait(5)) {
+            if (ms == 10'000)
+                router.silent = false;
+            for (const std::string &from : devices)
+                for (const air::Bytes &frame : house.kernel.received(from))
+                    for (const std::string &to : devices)
+                        if (to != from)
+                            house.kernel.send(to, frame);
+        }
+        EXPECT_TRUE(router.client(house.stack("apcli1").address()));
+        EXPECT_FALSE(other.client(house.stack("apcli0").address()));
     }
-    EXPECT_TRUE(router.client(own));
 }
 
 // Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
