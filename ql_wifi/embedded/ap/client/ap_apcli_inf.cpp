@@ -454,12 +454,6 @@ static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
 }
 
-bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
-{
-    const REPT_CLI_ENTRY *client = client_called(pAd, source);
-    return client && client->wdev->if_dev == dev && has_just_sent(pAd, *client);
-}
-
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
 {
     constexpr u8 address_of_station = 1;
@@ -493,25 +487,26 @@ static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
     return sender;
 }
 
-int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
+bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
-    const u8 *source = pRxBlk->Addr3;
-    if (root->func_tb_idx >= MAX_APCLI_NUM)
-        return FALSE;
+    const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = link_that_sent_as(pAd, source);
-    if (!sender) {
+    if (!sender)
         leave_address_to_host(pAd, source);
-        return TRUE;
-    }
-    const WDEV *link = &pAd->ApCfg.ApCliTab[root->func_tb_idx].wdev;
-    if (sender == link)
-        return FALSE;
+    if (!link || !sender || sender == &link->wdev)
+        return sender;
     // Over the other link: a host whose client has its address may live here.
     const bool may_be_host = clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
-                             !links_meet(pAd, link);
+                             !links_meet(pAd, &link->wdev);
     if (!may_be_host)
-        notice_that_links_meet(pAd, link, sender);
-    return may_be_host;
+        notice_that_links_meet(pAd, &link->wdev, sender);
+    return !may_be_host;
+}
+
+int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
+{
+    const u32 idx = root->func_tb_idx;
+    return idx < MAX_APCLI_NUM && !is_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }
 
 static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)

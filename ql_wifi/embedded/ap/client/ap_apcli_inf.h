@@ -44,7 +44,7 @@ inline bool isValidApCliIf(u16 idx) { return idx < 2; }
 void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *da, const u8 *bssid, u16 link);
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); // FALSE: an echo of our own
-bool is_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source); // of what a repeater client has just sent over it
+bool is_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source); // of what one of ours has just sent to all
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *);          // next door, with MACRepeaterOuiMode=1
 // Somebody's frame comes over a link. A station of ours with his address has gone there without a word.
 void notice_who_is_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source);

@@ -187,6 +187,41 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
     }
 }
 
+// Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
+// ever: what is for all wasn't known as such.
+TEST(LinkOnItsBand, SendsNoCopiesInCircles)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\n"}) {
+        House house(kTwoRadios + more);
+        RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+        const char *const devices[] = {"apcli0", "apcli1"};
+        openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+        ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+        std::vector<Bytes> wire{arp(1, {.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}, {})};
+        u32 from_us = 0;
+        for (RootAp *radio : {&down, &up}) {
+            radio->manners.echoes = false;
+            radio->wired = [&](std::span<const u8> frame) {
+                from_us++;
+                wire.emplace_back(frame.begin(), frame.end());
+            };
+        }
+        for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
+            for (Bytes &frame : std::exchange(wire, {}))
+                for (RootAp *radio : {&down, &up})
+                    for (const auto &[client, its] : radio->clients)
+                        if (!std::equal(client.begin(), client.end(), frame.begin() + 6)) {
+                            std::ranges::copy(client, frame.begin());
+                            radio->send(frame);
+                        }
+            for (u32 i = 0; i < 2; i++)
+                for (const Bytes &frame : house.kernel.received(devices[i]))
+                    house.kernel.send(devices[1 - i], frame);
+        }
+        EXPECT_GT(3u, from_us) << more;
+    }
+}
+
 // Another maker's repeater is there under the router's name, and the link of one band joins it. It puts its own address
 // into what it passes on: a phone that asked whether its IP address is free heard somebody else ask, and took none.
 TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
