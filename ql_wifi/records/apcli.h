@@ -96,6 +96,12 @@ struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago 
     u8 Bssid[8][ADDR_LEN];
 };
 
+struct BEHIND_US { // an access point that leads to our own network
+    u8 Bssid[ADDR_LEN];
+    u8 Station[ADDR_LEN]; // of ours, which is its link. Zeros: it leads there over a cable
+    u32 At;               // ticks
+};
+
 struct APCLI_ENTRY : CLIENT_CONN {
     WDEV wdev;
     u8 DevCreated, Enable;
@@ -118,6 +124,8 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
+    u32 AskedAt;                 // ticks: whether it hears itself
+    BEHIND_US BehindUs[4];       // the newest one first
     u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that

@@ -102,8 +102,6 @@ struct MAC_TABLE_ENTRY {
                                             // to it doesn't begin them anew
     u8 IsNextDoor; // or with another card: its address is heard from there, and what is for it goes to the bridge, too
 
-    u8 LeadsTo[MAX_APCLI_NUM][ADDR_LEN]; // another maker's repeater: its access points that our links have found
-
     // A repeater client's.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself
     u8 ProxyAddr[ADDR_LEN];                       // its own address toward the root access point

@@ -282,8 +282,8 @@ static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 }
 
 // --- whether a link hears itself ----------------------------------------------------------------------------------------
-// Another maker's repeater tells no way. So each link asks for an IP address that nobody has, made of its own address.
-// Whoever passes the question on leaves that as it is.
+// Another maker's repeater that has joined us tells no way, and a cable to the router neither. So each link asks for an
+// IP address that nobody has, made of its own address. Whoever passes the question on leaves that as it is.
 struct QUESTION {
     u8 to[ADDR_LEN], from[ADDR_LEN];
     be16 type, hardware, protocol;
@@ -292,6 +292,7 @@ struct QUESTION {
     u8 sender[ADDR_LEN], sender_ip[4], target[ADDR_LEN], target_ip[4];
 };
 static_assert(sizeof(QUESTION) == 42);
+constexpr u8 NOBODYS = 240; // with those that follow it
 
 static QUESTION question_of(const WDEV *link)
 {
@@ -299,60 +300,79 @@ static QUESTION question_of(const WDEV *link)
     os_fill_mem(q.to, sizeof q.to, 0xFF);
     os_move_mem(q.from, link->if_addr, ADDR_LEN);
     os_move_mem(q.sender, link->if_addr, ADDR_LEN);
-    const u8 nobody[] = {0, link->if_addr[3], link->if_addr[4], u8(link->if_addr[5] ^ number_of(link) << 5)};
-    os_move_mem(q.target_ip, nobody, sizeof nobody);
+    q.target_ip[0] = u8(NOBODYS + number_of(link));
+    os_move_mem(&q.target_ip[1], &link->if_addr[3], 3);
     return q;
 }
 
-// A circle begins with a new link or a new station.
-static bool may_have_become_circle(const APCLI_ENTRY &link)
+void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
-    constexpr u32 lately_s = 10;
-    bool may_have = VSMP_GetCurrentSystemTime(nullptr) - link.LinkUpTime < lately_s * OS_HZ;
-    each_card([&](const VSMP_ADAPTER *card) {
-        may_have |= std::ranges::any_of(card->MacTab.Content, [](const MAC_TABLE_ENTRY &entry) {
-            return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.ConnectSeconds < lately_s;
-        });
-    });
-    return may_have;
-}
-
-void ask_for_itself(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
-{
-    if (!is_up(link) || !may_have_become_circle(link))
+    constexpr u32 every = 10 * OS_HZ, header_len = ETH_HEADER_LEN;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const bool has_asked = s32(link.AskedAt - link.LinkUpTime) >= 0 && now - link.AskedAt < every;
+    if (!is_up(link) || has_asked)
         return;
-    constexpr u32 header_len = 14;
+    link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
     VSMPToWirelessSta(pAd, root, q.to, header_len, q.to + header_len, sizeof q - header_len, FALSE);
 }
 
 // Null: it is none, or that link is down.
-static const APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
+static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
 {
     const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    const APCLI_ENTRY *asks = nullptr;
-    if (!frame.has(sizeof(QUESTION)) || frame.get_be16(12) != ETHER_ARP || frame.get_be32(28) || frame.byte(38))
+    APCLI_ENTRY *asks = nullptr;
+    if (frame.get_be16(12) != ETHER_ARP || frame.get_be32(28) || frame.byte(38) < NOBODYS || !frame.has(42))
         return nullptr;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
+    each_card([&](VSMP_ADAPTER *card) {
+        for (APCLI_ENTRY &link : card->ApCfg.ApCliTab)
             if (link.bValid && os_equal_mem(question_of(&link.wdev).target_ip, &frame.left[38], 4))
                 asks = &link;
     });
     return asks;
 }
 
-// Its question has come back from a station of ours. While that one is here, the link doesn't join it again. Without a
-// key anybody may do as if he were one.
-static void leave_if_behind(const APCLI_ENTRY &link, const u8 *source)
+// Of any card. Null: nobody is called so.
+static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
 {
+    const MAC_TABLE_ENTRY *station = nullptr;
     each_card([&](VSMP_ADAPTER *card) {
-        MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-        if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->VendorCap.qlm_ie_seen ||
-            has_key(station->SecConfig) < has_key(link.wdev.SecConfig))
-            return;
-        LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
-        os_move_mem(station->LeadsTo[link.ifIndex], link.wdev.bssid, ADDR_LEN);
-        leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(card, addr);
+        station = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : station;
+    });
+    return station;
+}
+
+// Its question has come back from our side. Without a key anybody may do as if he were a repeater.
+static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
+{
+    const MAC_TABLE_ENTRY *station = station_called(source);
+    if (station && (station->VendorCap.qlm_ie_seen || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
+        return;
+    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
+    std::rotate(link.BehindUs, std::end(link.BehindUs) - 1, std::end(link.BehindUs));
+    BEHIND_US &found = link.BehindUs[0];
+    os_zero_mem(&found, sizeof found);
+    os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
+    if (station)
+        os_move_mem(found.Station, source, ADDR_LEN);
+    found.At = this_moment();
+    leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+}
+
+// A station tells when it goes, a cable doesn't.
+static bool is_still_behind(const BEHIND_US &found)
+{
+    constexpr u32 patience = 300 * OS_HZ;
+    constexpr u8 cable[ADDR_LEN] = {};
+    const bool is_by_cable = same_address(found.Station, cable);
+    return found.At && (is_by_cable ? this_moment() - found.At < patience : station_called(found.Station) != nullptr);
+}
+
+static bool was_found_behind(const WDEV *link, const u8 *bssid)
+{
+    return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
+        return same_address(found.Bssid, bssid) && is_still_behind(found);
     });
 }
 
@@ -360,8 +380,7 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
     const bool to_group = pkt->data[0] & 1;
-    if (const APCLI_ENTRY *asks = to_group ? link_that_asks(pkt) : nullptr;
-        asks && !same_address(source, link->if_addr)) {
+    if (APCLI_ENTRY *asks = to_group ? link_that_asks(pkt) : nullptr) {
         leave_if_behind(*asks, source);
         return false;
     }
@@ -403,12 +422,9 @@ static s32 compare_cards(const u8 *a, const u8 *b)
 
 static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
-    const auto is_its_link = [bssid](const MAC_TABLE_ENTRY &entry) {
-        return (!same_address(entry.Addr, bssid) && !compare_cards(entry.Addr, bssid)) ||
-               std::ranges::any_of(entry.LeadsTo, [bssid](const u8 *its) { return same_address(its, bssid); });
-    };
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
-        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && is_its_link(entry) && has_key(entry.SecConfig) == by_key &&
+        return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
+               !compare_cards(entry.Addr, bssid) && has_key(entry.SecConfig) == by_key &&
                pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED;
     });
 }
@@ -429,7 +445,8 @@ static bool has_joined_another_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bo
 bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
     const bool by_key = has_key(link->SecConfig);
-    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
+    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key) ||
+           was_found_behind(link, bssid);
 }
 
 // Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.

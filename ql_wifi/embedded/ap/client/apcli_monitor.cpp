@@ -54,7 +54,7 @@ void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
-    MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd))
         return;
     const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
@@ -68,7 +68,6 @@ static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     }
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
-        ask_for_itself(pAd, link, root);
         return;
     }
     log_silence(link, now, is_silent);
@@ -190,6 +189,7 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
             hear_way(link, list.vendor_ie.Way);
+            ask_for_itself(pAd, link, root);
         } else if (root && has_router_again(link, Elem, list, elements)) {
             LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has lost the router\n", link.ifIndex);
             link.Partings = u8(std::min(link.Partings + 1, 9));

@@ -31,7 +31,7 @@ void openAll(House &house, std::initializer_list<const char *> devices)
 std::function<void(std::span<const u8>)> butQuestions(std::function<void(std::span<const u8>)> take)
 {
     return [take](std::span<const u8> frame) {
-        const bool is_question = frame.size() >= 42 && frame[12] == 8 && frame[13] == 6 && frame[38] == 0;
+        const bool is_question = frame.size() >= 42 && frame[12] == 8 && frame[13] == 6 && frame[38] >= 240;
         if (!is_question)
             take(frame);
     };
@@ -201,10 +201,10 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         u32 from_us = 0;
         for (RootAp *radio : {&down, &up}) {
             radio->manners.echoes = false;
-            radio->wired = [&](std::span<const u8> frame) {
+            radio->wired = butQuestions([&](std::span<const u8> frame) {
                 from_us++;
                 wire.emplace_back(frame.begin(), frame.end());
-            };
+            });
         }
         for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
             for (Bytes &frame : std::exchange(wire, {}))
@@ -347,8 +347,8 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
     u32 asked = 0;
-    down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
-    up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
+    down.wired = butQuestions([&](std::span<const u8> frame) { asked++, up.send(frame); });
+    up.wired = butQuestions([&](std::span<const u8> frame) { asked++, down.send(frame); });
     Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
     for (u32 i = 0; i < 3; i++, house.wait(500)) {
         for (Stack &link : links)
