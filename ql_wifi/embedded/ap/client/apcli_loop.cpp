@@ -360,13 +360,13 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
 }
 
-// A station tells when it goes, a cable doesn't.
+// A station tells when it goes, a cable doesn't. And the station may stay, but reach that access point no more.
 static bool is_still_behind(const BEHIND_US &found)
 {
     constexpr u32 patience = 300 * OS_HZ;
     constexpr u8 cable[ADDR_LEN] = {};
-    const bool is_by_cable = same_address(found.Station, cable);
-    return found.At && (is_by_cable ? this_moment() - found.At < patience : station_called(found.Station) != nullptr);
+    const bool is_there = same_address(found.Station, cable) || station_called(found.Station);
+    return found.At && is_there && this_moment() - found.At < patience;
 }
 
 static bool was_found_behind(const WDEV *link, const u8 *bssid)

@@ -278,37 +278,57 @@ TEST(Village, LeavesWhoeverIsBehindIt)
 }
 
 // Its owner has laid a cable to the router, and the link stayed on: what was for all went round until he found out.
+// Where the cable led to a repeater behind us, the link never came back once it was unplugged.
 TEST(Village, LeavesARouterThatACableReaches)
 {
-    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
-    air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"});
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    const air::Address own = house.stack("apcli0").address();
-    std::vector<air::Bytes> cable;
-    bool is_plugged = false;
-    router.wired = [&](std::span<const u8> frame) { cable.emplace_back(frame.begin(), frame.end()); };
-    const auto pass = [&](u32 seconds) {
-        u32 frames = 0;
-        for (u32 ms = 0; ms < seconds * 1000; ms += 5, house.wait(5)) {
-            for (const air::Bytes &frame : std::exchange(cable, {}))
-                if (is_plugged && ++frames)
+    for (const bool is_at_repeater : {false, true}) {
+        SCOPED_TRACE(is_at_repeater);
+        House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+        air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"});
+        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
+        const air::Address own = house.stack("apcli0").address();
+        Station &repeater = house.station("repeater");
+        ASSERT_TRUE(!is_at_repeater || repeater.join("home"));
+        std::vector<air::Bytes> cable;
+        bool is_plugged = false;
+        router.wired = [&](std::span<const u8> frame) { cable.emplace_back(frame.begin(), frame.end()); };
+        const auto pass = [&](u32 seconds) {
+            u32 frames = 0;
+            for (u32 ms = 0; ms < seconds * 1000; ms += 5, house.wait(5)) {
+                for (air::Bytes &frame : std::exchange(cable, {})) {
+                    if (!is_plugged)
+                        continue;
+                    frames++;
+                    if (is_at_repeater) {
+                        std::ranges::copy(repeater.address(), frame.begin() + 6);
+                        repeater.send(frame);
+                    } else {
+                        house.kernel.send("apcli0", frame);
+                    }
+                }
+                for (const air::Bytes &frame : house.kernel.received("vn0"))
                     house.kernel.send("apcli0", frame);
-            for (const air::Bytes &frame : house.kernel.received("apcli0"))
-                if (is_plugged)
-                    router.send(frame);
+                for (const air::Bytes &frame : house.kernel.received("apcli0"))
+                    if (is_plugged)
+                        router.send(frame);
+            }
+            return frames;
+        };
+        pass(5);
+        ASSERT_TRUE(router.client(own));
+        is_plugged = true;
+        house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {}));
+        pass(15);
+        EXPECT_FALSE(router.client(own));
+        EXPECT_EQ(0u, pass(60));
+        is_plugged = false;
+        for (u32 minute = 0; minute < 5; minute++) {
+            if (is_at_repeater)
+                repeater.say(own, "I am still here");
+            pass(60);
         }
-        return frames;
-    };
-    pass(5);
-    ASSERT_TRUE(router.client(own));
-    is_plugged = true;
-    house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {}));
-    pass(15);
-    EXPECT_FALSE(router.client(own));
-    EXPECT_EQ(0u, pass(60));
-    is_plugged = false;
-    pass(300);
-    EXPECT_TRUE(router.client(own));
+        EXPECT_TRUE(router.client(own));
+    }
 }
 
 // Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
