@@ -332,13 +332,14 @@ static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
     return asks;
 }
 
-// Of any card. Null: nobody is called so.
+// Of any card. Null: nobody is called so. Whoever leaves still counts: what he sent may come up only then.
 static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
 {
     const MAC_TABLE_ENTRY *station = nullptr;
-    each_card([&](VSMP_ADAPTER *card) {
-        const MAC_TABLE_ENTRY *entry = MacTableLookup(card, addr);
-        station = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : station;
+    each_card([&](const VSMP_ADAPTER *card) {
+        for (const MAC_TABLE_ENTRY &entry : card->MacTab.Content)
+            if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry.Addr, addr))
+                station = &entry;
     });
     return station;
 }

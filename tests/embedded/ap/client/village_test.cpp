@@ -2,6 +2,7 @@
 #include "tests/embedded/ap/client/village.h"
 
 #include "platform/air/packets.h"
+#include "platform/kernel/packet.h"
 
 namespace {
 
@@ -329,6 +330,36 @@ TEST(Village, LeavesARouterThatACableReaches)
         }
         EXPECT_TRUE(router.client(own));
     }
+}
+
+// A guest of an open network asks in the link's place. What he had sent before he left came up when he was nobody's
+// station any more: he was taken for a cable, and our link left its router for five minutes.
+TEST(Village, StaysWhateverAGuestWithoutAKeyAsks)
+{
+    House house("BssidNum=2\nSSID1=home\nSSID2=guests\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=router\n"
+                "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n");
+    air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "router", .passphrase = "open sesame"});
+    ASSERT_EQ(0, house.open("vn0") | house.open("vn1") | house.open("apcli0"));
+    const air::Address own = house.stack("apcli0").address();
+    Station &guest = house.station("guest");
+    ASSERT_TRUE(guest.join("guests") && guest.proposeAgreement(0));
+    house.wait(8000);
+    ASSERT_TRUE(router.client(own));
+    u32 bridged = 0;
+    house.kernel.onReceive = [&](const kern::Packet *pkt) { // a bridge passes it on at once
+        bridged++;
+        house.kernel.send("apcli0", std::span<const u8>{pkt->data - 14, pkt->tail});
+    };
+    const air::Bytes question = air::arp(1, {.address = guest.address()}, {.ip = {240, own[3], own[4], own[5]}});
+    guest.send(question);
+    house.wait(5);
+    guest.numbers[0] += 3; // the next one waits for those between
+    guest.send(question);
+    guest.quit();
+    house.wait(2000);
+    house.kernel.onReceive = nullptr;
+    EXPECT_EQ(2u, bridged);
+    EXPECT_TRUE(router.client(own));
 }
 
 // Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
