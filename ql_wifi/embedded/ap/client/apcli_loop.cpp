@@ -360,10 +360,11 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
 }
 
-// A station tells when it goes, a cable doesn't.
-static bool is_still_behind(const BEHIND_US &found)
+// A station tells when it goes, a cable doesn't. Two repeaters that a cable joins may have left their router at once:
+// by their addresses one is back first, and stays.
+static bool is_still_behind(const WDEV *link, const BEHIND_US &found)
 {
-    constexpr u32 patience = 300 * OS_HZ;
+    const u32 patience = (120 + link->if_addr[5] % 32 * 2) * OS_HZ;
     constexpr u8 cable[ADDR_LEN] = {};
     const bool is_by_cable = same_address(found.Station, cable);
     return found.At && (is_by_cable ? this_moment() - found.At < patience : station_called(found.Station) != nullptr);
@@ -372,7 +373,7 @@ static bool is_still_behind(const BEHIND_US &found)
 static bool was_found_behind(const WDEV *link, const u8 *bssid)
 {
     return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
-        return same_address(found.Bssid, bssid) && is_still_behind(found);
+        return same_address(found.Bssid, bssid) && is_still_behind(link, found);
     });
 }
 
