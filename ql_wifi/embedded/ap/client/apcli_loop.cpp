@@ -309,8 +309,9 @@ void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
     constexpr u32 every = 10 * OS_HZ, header_len = ETH_HEADER_LEN;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    const bool has_asked = s32(link.AskedAt - link.LinkUpTime) >= 0 && now - link.AskedAt < every;
-    if (!is_up(link) || has_asked)
+    const u32 first = link.BehindUs[0].At ? 0 : OS_HZ / 2; // at once, if there was a circle
+    const bool has_asked = s32(link.AskedAt - link.LinkUpTime) >= 0;
+    if (!is_up(link) || (has_asked ? now - link.AskedAt < every : now - link.LinkUpTime < first))
         return;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
@@ -361,10 +362,11 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
 }
 
-// A station tells when it goes, a cable doesn't. And the station may stay, but reach that access point no more.
-static bool is_still_behind(const BEHIND_US &found)
+// A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more. Two
+// repeaters that a cable joins may have left their router at once: by their addresses one is back first, and stays.
+static bool is_still_behind(const WDEV *link, const BEHIND_US &found)
 {
-    constexpr u32 patience = 300 * OS_HZ;
+    const u32 patience = (120 + link->if_addr[5] % 32 * 2) * OS_HZ;
     constexpr u8 cable[ADDR_LEN] = {};
     const bool is_there = same_address(found.Station, cable) || station_called(found.Station);
     return found.At && is_there && this_moment() - found.At < patience;
@@ -373,7 +375,7 @@ static bool is_still_behind(const BEHIND_US &found)
 static bool was_found_behind(const WDEV *link, const u8 *bssid)
 {
     return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
-        return same_address(found.Bssid, bssid) && is_still_behind(found);
+        return same_address(found.Bssid, bssid) && is_still_behind(link, found);
     });
 }
 

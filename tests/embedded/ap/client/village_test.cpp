@@ -362,6 +362,21 @@ TEST(Village, StaysWhateverAGuestWithoutAKeyAsks)
     EXPECT_TRUE(router.client(own));
 }
 
+// A cable joins two repeaters, and both find the router at once: each heard itself, and left. They came back together,
+// again and again, and nobody was online.
+TEST(Village, OfTwoOnACableComesBackToItsRouter)
+{
+    Village village(addresses("12"));
+    openAll(village, "vn0");
+    for (u32 i = 0; i < 2; i++)
+        village.open(i, "apcli0");
+    for (u32 ms = 0; ms < 200'000; ms += 20, village.wait(20))
+        for (u32 i = 0; i < 2; i++)
+            for (const air::Bytes &frame : std::exchange(village.repeaters[i]->heard, {}))
+                village.say(1 - i, frame);
+    EXPECT_EQ(1, std::ranges::count(village.ways(), 'r')) << village.ways();
+}
+
 // Somebody looks for devices, and asks several times a second. Between two of his questions so many others spoke that
 // he was taken for a repeater behind us: the link left its router again and again. So it did where two defend one
 // address.
