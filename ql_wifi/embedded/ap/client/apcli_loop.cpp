@@ -308,10 +308,9 @@ static QUESTION question_of(const WDEV *link)
 void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
     constexpr u32 every = 10 * OS_HZ, header_len = ETH_HEADER_LEN;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime, since = now - link.AskedAt;
     const u32 first = link.BehindUs[0].At ? 0 : OS_HZ / 2; // at once, if there was a circle
-    const bool has_asked = s32(link.AskedAt - link.LinkUpTime) >= 0;
-    if (!is_up(link) || (has_asked ? now - link.AskedAt < every : now - link.LinkUpTime < first))
+    if (!is_up(link) || (since <= up_for ? since < every : up_for < first))
         return;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
@@ -333,13 +332,15 @@ static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
     return asks;
 }
 
-// Of any card. Null: nobody is called so. Whoever leaves still counts: what he sent may come up only then.
+// Of any card, and rather without a key. Null: nobody is called so. Whoever leaves still counts: what he sent may come
+// up only then.
 static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
 {
     const MAC_TABLE_ENTRY *station = nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const MAC_TABLE_ENTRY &entry : card->MacTab.Content)
-            if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry.Addr, addr))
+            if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry.Addr, addr) &&
+                (!station || !has_key(entry.SecConfig)))
                 station = &entry;
     });
     return station;
