@@ -353,7 +353,10 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     if (station && (station->VendorCap.qlm_ie_seen || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
-    std::rotate(link.BehindUs, std::end(link.BehindUs) - 1, std::end(link.BehindUs));
+    const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
+        return same_address(one.Bssid, link.wdev.bssid); // its question may come back several times
+    });
+    std::rotate(link.BehindUs, its, its + 1);
     BEHIND_US &found = link.BehindUs[0];
     os_zero_mem(&found, sizeof found);
     os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
