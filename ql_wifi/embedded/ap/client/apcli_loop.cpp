@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -362,15 +363,15 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
     if (station)
         os_move_mem(found.Station, source, ADDR_LEN);
-    found.At = this_moment();
+    // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
+    found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
 }
 
-// A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more. Two
-// repeaters that a cable joins may have left their router at once: by their addresses one is back first, and stays.
-static bool is_still_behind(const WDEV *link, const BEHIND_US &found)
+// A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more.
+static bool is_still_behind(const BEHIND_US &found)
 {
-    const u32 patience = (120 + link->if_addr[5] % 32 * 2) * OS_HZ;
+    constexpr u32 patience = 180 * OS_HZ;
     constexpr u8 cable[ADDR_LEN] = {};
     const bool is_there = same_address(found.Station, cable) || station_called(found.Station);
     return found.At && is_there && this_moment() - found.At < patience;
@@ -379,7 +380,7 @@ static bool is_still_behind(const WDEV *link, const BEHIND_US &found)
 static bool was_found_behind(const WDEV *link, const u8 *bssid)
 {
     return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
-        return same_address(found.Bssid, bssid) && is_still_behind(link, found);
+        return same_address(found.Bssid, bssid) && is_still_behind(found);
     });
 }
 

@@ -367,9 +367,12 @@ TEST(Village, StaysWhateverAGuestWithoutAKeyAsks)
 TEST(Village, OfTwoOnACableComesBackToItsRouter)
 {
     Village village(addresses("12"));
-    openAll(village, "vn0");
-    for (u32 i = 0; i < 2; i++)
-        village.open(i, "apcli0");
+    village.router.silent = true;
+    for (const char *device : {"vn0", "apcli0"})
+        for (u32 i = 0; i < 2; i++)
+            village.open(i, device);
+    village.wait(15'000);
+    village.router.silent = false;
     for (u32 ms = 0; ms < 200'000; ms += 20, village.wait(20))
         for (u32 i = 0; i < 2; i++)
             for (const air::Bytes &frame : std::exchange(village.repeaters[i]->heard, {}))
