@@ -133,12 +133,11 @@ static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
     return places[0];
 }
 
-static HEARD_NEXT_DOOR &note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
+static void note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
 {
     HEARD_NEXT_DOOR &heard = place_for(pAd, addr);
     heard.At = this_moment();
     heard.From = u8(number_of(link));
-    return heard;
 }
 
 void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
