@@ -307,14 +307,15 @@ static QUESTION question_of(const WDEV *link)
 
 void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
-    constexpr u32 every = 10 * OS_HZ, header_len = ETH_HEADER_LEN;
+    constexpr u32 every = 10 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime, since = now - link.AskedAt;
     const u32 first = link.BehindUs[0].At ? 0 : OS_HZ / 2; // at once, if there was a circle
     if (!is_up(link) || (since <= up_for ? since < every : up_for < first))
         return;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
-    VSMPToWirelessSta(pAd, root, q.to, header_len, q.to + header_len, sizeof q - header_len, FALSE);
+    const auto *frame = reinterpret_cast<const u8 *>(&q);
+    VSMPToWirelessSta(pAd, root, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, sizeof q - ETH_HEADER_LEN, FALSE);
 }
 
 // Null: it is none, or that link is down.
