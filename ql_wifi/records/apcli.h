@@ -84,11 +84,11 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
 };
 
-struct ROOT_MOVE { // the band followed a root access point that nobody has heard there yet
-    u8 From, To;   // To 0: there is none
-    u8 Root[ADDR_LEN];
-    u8 Waited;   // looks, every other second
-    u8 ForRadar; // it may have stayed
+struct ROOT_MOVE {     // the band followed a root access point that nobody has heard there yet
+    u8 From, To;       // To 0: there is none
+    u8 Root[ADDR_LEN]; // the last one
+    u8 Waited;         // looks, every other second
+    u8 ForRadar;       // it may have stayed
 };
 
 struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first

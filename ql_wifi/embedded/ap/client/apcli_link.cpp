@@ -137,6 +137,7 @@ void become_link(const Joined &j)
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
         part_from_others(j.pAd, j.wdev);
     os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
+    os_move_mem(link.Move.Root, j.aux->Bssid, ADDR_LEN);
     os_zero_mem(link.Ssid, sizeof link.Ssid);
     os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
     link.SsidLen = j.aux->SsidLen;

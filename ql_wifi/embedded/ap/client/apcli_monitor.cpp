@@ -125,14 +125,14 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// The link followed it here, and has not joined it anew when it goes on. Its beacons need not name the network.
-static bool moves_again(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+// The link's last access point goes while the link is not there. Its beacons need not name the network.
+static bool moves_without(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
                is_wanted = wanted.ssid_len == link.SsidLen && os_equal_mem(wanted.ssid, link.Ssid, link.SsidLen);
-    return link.CsaChannel && !link.bValid && is_open && list.Channel == link.wdev.channel &&
-           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN) && is_wanted;
+    return !link.bValid && is_open && is_wanted && list.Channel == link.wdev.channel &&
+           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN);
 }
 
 // Both told each other 20 MHz when the link joined a narrow access point. What is wider now both learn by a new join.
@@ -194,7 +194,7 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
             LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has lost the router\n", link.ifIndex);
             link.Partings = u8(std::min(link.Partings + 1, 9));
             leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
-        } else if (list.NewChannel && moves_again(link, list)) {
+        } else if (list.NewChannel && moves_without(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             join_by(pAd, link, Elem, list, elements);
