@@ -305,12 +305,13 @@ static QUESTION question_of(const WDEV *link)
     return q;
 }
 
+// A new link asks at once, and then more and more seldom: a question may get lost, or come before a repeater on its way
+// has a client for us.
 void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
-    constexpr u32 every = 10 * OS_HZ;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime, since = now - link.AskedAt;
-    const u32 first = link.BehindUs[0].At ? 0 : OS_HZ / 2; // at once, if there was a circle
-    if (!is_up(link) || (since <= up_for ? since < every : up_for < first))
+    constexpr u32 seldom = 10 * OS_HZ;
+    const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
+    if (!is_up(link) || now - link.AskedAt < std::min(seldom, up_for / 2))
         return;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);

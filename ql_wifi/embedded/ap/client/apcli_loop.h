@@ -22,7 +22,7 @@ bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);                    // and 
 bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
 // False: another link takes it, or it has come from there.
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
-// Whether its access point is behind us. Called at each of its beacons, it asks every ten seconds.
+// Whether its access point is behind us. Called at each of its beacons, it asks often at first, then every ten seconds.
 void ask_for_itself(VSMP_ADAPTER *, APCLI_ENTRY &, MAC_TABLE_ENTRY *root);
 // A frame for all: it went out over another link, and comes from there under somebody else's address.
 bool comes_back(VSMP_ADAPTER *, const NDIS_PACKET *);

@@ -134,7 +134,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         host = client->RealMac;
     // Some access points send each station a copy of what is for all. A host that hears its own question from somebody
     // else gives up its address.
-    if (host && host[0] & 1 && is_echo(pAd, pkt->dev, source_of(pkt)))
+    if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || comes_back(pAd, pkt)))
         return TRUE;
     if (host)
         os_move_mem(pkt->data, host, ADDR_LEN);

@@ -188,7 +188,8 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
 }
 
 // Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
-// ever: what is for all wasn't known as such.
+// ever: what is for all wasn't known as such. So a link left its router, too, when another maker's repeater had passed
+// its question on, or somebody there asked in its place.
 TEST(LinkOnItsBand, SendsNoCopiesInCircles)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -197,7 +198,9 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         const char *const devices[] = {"apcli0", "apcli1"};
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
         ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
-        std::vector<Bytes> wire{arp(1, {.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}, {})};
+        const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
+        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}),
+                                arp(1, {.address = neighbour}, {.ip = {240, own[3], own[4], own[5]}})};
         u32 from_us = 0;
         for (RootAp *radio : {&down, &up}) {
             radio->manners.echoes = false;
@@ -219,6 +222,7 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
                     house.kernel.send(devices[1 - i], frame);
         }
         EXPECT_GT(3u, from_us) << more;
+        EXPECT_TRUE(down.client(own)) << more;
     }
 }
 

@@ -279,7 +279,8 @@ TEST(Village, LeavesWhoeverIsBehindIt)
 }
 
 // Its owner has laid a cable to the router, and the link stayed on: what was for all went round until he found out.
-// Where the cable led to a repeater behind us, the link never came back once it was unplugged.
+// Where the cable led to a repeater behind us, the link never came back once it was unplugged. And where the first
+// question was lost, since a repeater on its way had no client for us yet, the circle lasted ten seconds each time.
 TEST(Village, LeavesARouterThatACableReaches)
 {
     for (const bool is_at_repeater : {false, true}) {
@@ -291,11 +292,18 @@ TEST(Village, LeavesARouterThatACableReaches)
         Station &repeater = house.station("repeater");
         ASSERT_TRUE(!is_at_repeater || repeater.join("home"));
         std::vector<air::Bytes> cable;
-        bool is_plugged = false;
-        router.wired = [&](std::span<const u8> frame) { cable.emplace_back(frame.begin(), frame.end()); };
+        bool is_plugged = false, are_we_known = false;
+        router.wired = [&](std::span<const u8> frame) {
+            if (std::exchange(are_we_known, true))
+                cable.emplace_back(frame.begin(), frame.end());
+        };
+        const air::Bytes hello = air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {});
         const auto pass = [&](u32 seconds) {
             u32 frames = 0;
             for (u32 ms = 0; ms < seconds * 1000; ms += 5, house.wait(5)) {
+                are_we_known &= router.client(own) != nullptr;
+                if (ms % 1000 == 0)
+                    house.kernel.send("apcli0", hello);
                 for (air::Bytes &frame : std::exchange(cable, {})) {
                     if (!is_plugged)
                         continue;
@@ -318,10 +326,10 @@ TEST(Village, LeavesARouterThatACableReaches)
         pass(5);
         ASSERT_TRUE(router.client(own));
         is_plugged = true;
-        house.kernel.send("apcli0", air::arp(1, {.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}}, {}));
         pass(15);
         EXPECT_FALSE(router.client(own));
         EXPECT_EQ(0u, pass(60));
+        EXPECT_GT(100u, pass(150)) << "it tries again, and leaves at once";
         is_plugged = false;
         for (u32 minute = 0; minute < 5; minute++) {
             if (is_at_repeater)

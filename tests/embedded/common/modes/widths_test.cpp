@@ -23,7 +23,9 @@ Widths widths(House &house, const Address &to, Send send)
 {
     Widths seen;
     house.air.tap = [&](const Frame &frame) {
-        if (frame.carriesData() && frame.address(1) == to)
+        const bool is_for_it =
+            frame.address(1) == to && (to[0] & 1 || !(frame.address(3)[0] & 1)); // or for all behind it
+        if (frame.carriesData() && is_for_it)
             seen.insert(frame.rate.bandwidth);
     };
     for (u32 i = 0; i < 10; i++) {
