@@ -305,13 +305,13 @@ static QUESTION question_of(const WDEV *link)
     return q;
 }
 
-// A new link asks at once, and then more and more seldom: a question may get lost, or come before a repeater on its way
+// A new link asks soon, and then more and more seldom: a question may get lost, or come before a repeater on its way
 // has a client for us.
 void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
 {
-    constexpr u32 seldom = 10 * OS_HZ;
+    constexpr u32 soon = OS_HZ / 4, seldom = 10 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
-    if (!is_up(link) || now - link.AskedAt < std::min(seldom, up_for / 2))
+    if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
         return;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);

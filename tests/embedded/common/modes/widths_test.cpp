@@ -23,9 +23,7 @@ Widths widths(House &house, const Address &to, Send send)
 {
     Widths seen;
     house.air.tap = [&](const Frame &frame) {
-        const bool is_for_it =
-            frame.address(1) == to && (to[0] & 1 || !(frame.address(3)[0] & 1)); // or for all behind it
-        if (frame.carriesData() && is_for_it)
+        if (frame.carriesData() && frame.address(1) == to)
             seen.insert(frame.rate.bandwidth);
     };
     for (u32 i = 0; i < 10; i++) {
