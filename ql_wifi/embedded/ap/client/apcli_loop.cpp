@@ -4,9 +4,11 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
+#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
@@ -313,6 +315,8 @@ void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
     const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
     if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
         return;
+    if (since <= up_for) // nothing came back last time
+        link.SentAway = 0;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
     const auto *frame = reinterpret_cast<const u8 *>(&q);
@@ -348,27 +352,6 @@ static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
     return station;
 }
 
-// Its question has come back from our side. Without a key anybody may do as if he were a repeater.
-static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
-{
-    const MAC_TABLE_ENTRY *station = station_called(source);
-    if (station && (station->VendorCap.qlm_ie_seen || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
-        return;
-    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
-    const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
-        return same_address(one.Bssid, link.wdev.bssid); // its question may come back several times
-    });
-    std::rotate(link.BehindUs, its, its + 1);
-    BEHIND_US &found = link.BehindUs[0];
-    os_zero_mem(&found, sizeof found);
-    os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
-    if (station)
-        os_move_mem(found.Station, source, ADDR_LEN);
-    // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
-    found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
-    leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
-}
-
 // A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more.
 static bool is_still_behind(const BEHIND_US &found)
 {
@@ -383,6 +366,45 @@ static bool was_found_behind(const WDEV *link, const u8 *bssid)
     return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
         return same_address(found.Bssid, bssid) && is_still_behind(found);
     });
+}
+
+static bool leads_nowhere() // no link is up but to those behind us
+{
+    bool leads = false;
+    each_card([&](const VSMP_ADAPTER *card) {
+        leads |= std::ranges::any_of(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) {
+            return is_up(link) && !was_found_behind(&link.wdev, link.wdev.bssid);
+        });
+    });
+    return !leads;
+}
+
+// Its question has come back from our side. Without a key anybody may do as if he were a repeater.
+static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
+{
+    const MAC_TABLE_ENTRY *station = station_called(source);
+    if (station && (station->VendorCap.qlm_ie_seen || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
+        return;
+    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
+    const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
+        return same_address(one.Bssid, link.wdev.bssid); // its question may come back several times
+    });
+    std::rotate(link.BehindUs, its, its + 1);
+    BEHIND_US &found = link.BehindUs[0];
+    os_zero_mem(&found, sizeof found);
+    os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
+    // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
+    found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
+    leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+    // Another maker's repeater joins us while its router restarts, and would stay though that one is back. It may be
+    // our only way there. Where a cable leads there it is right with us, so it is sent away a few times only.
+    constexpr u8 most = 5;
+    if (station && leads_nowhere() && link.SentAway < most) {
+        link.SentAway++;
+        disconnect_station(station->pAd, source, REASON_LEAVING);
+    } else if (station) {
+        os_move_mem(found.Station, source, ADDR_LEN);
+    }
 }
 
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)

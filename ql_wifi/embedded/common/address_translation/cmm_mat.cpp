@@ -130,12 +130,12 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
     const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
-    if (client)
-        host = client->RealMac;
     // Some access points send each station a copy of what is for all. A host that hears its own question from somebody
     // else gives up its address.
     if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || comes_back(pAd, pkt)))
         return TRUE;
+    if (client)
+        host = client->RealMac;
     if (host)
         os_move_mem(pkt->data, host, ADDR_LEN);
     return 0;

@@ -249,13 +249,12 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
     if (!arp.has(ARP_LEN))
         return nullptr;
     u8 *target = &bytes_of(pkt)[arp_at + ARP_TARGET_MAC_AT];
-    if (const REPT_CLI_ENTRY *client = client_reached_by(pMatCfg->pPriv, pkt)) {
-        if (is_host(target))
-            os_move_mem(target, client->RealMac, ADDR_LEN);
-        return client->RealMac;
-    }
+    const REPT_CLI_ENTRY *client = client_reached_by(pMatCfg->pPriv, pkt);
     const u32 addr = address_at(arp, ARP_TARGET_IP_AT);
-    const u8 *host = addr && is_host(target) ? IPMacTableLookUp(pMatCfg->IPMacTable, addr) : nullptr;
+    const u8 *host = !is_host(target) ? nullptr
+                     : client         ? client->RealMac
+                     : addr           ? IPMacTableLookUp(pMatCfg->IPMacTable, addr)
+                                      : nullptr;
     if (!host)
         return BROADCAST_ADDR;
     os_move_mem(target, host, ADDR_LEN);

@@ -157,8 +157,10 @@ TEST(Repeating, NoHostHearsItself)
         street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
         const Party asks{.address = street.addressOf(street.hosts[0])};
         Bytes is_address_free = arp(1, asks, street.hosts[0]);
-        std::ranges::copy(street.up.address(), is_address_free.begin());
-        street.root.send(is_address_free);
+        for (const Address &station : {street.up.address(), street.addressOf(street.hosts[1])}) {
+            std::ranges::copy(station, is_address_free.begin());
+            street.root.send(is_address_free);
+        }
         street.wait(5);
         EXPECT_EQ(0u, street.up.received().size()) << mode;
     }

@@ -275,6 +275,7 @@ TEST(Village, LeavesWhoeverIsBehindIt)
         }
         EXPECT_TRUE(router.client(house.stack("apcli1").address()));
         EXPECT_FALSE(other.client(house.stack("apcli0").address()));
+        EXPECT_TRUE(is_on_other_band || !its_link.joined()) << "it has to look for the router itself";
     }
 }
 
