@@ -315,7 +315,7 @@ void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
     const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
     if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
         return;
-    if (since <= up_for) // nothing came back last time
+    if (up_for > seldom) // nothing came back
         link.SentAway = 0;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
