@@ -126,7 +126,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 LinkUpTime;              // ticks
     u32 AskedAt;                 // ticks: whether it hears itself
     BEHIND_US BehindUs[4];       // the newest one first
-    u8 SentAway;                 // stations behind us, since the link last stayed where it was
+    u8 Circles;                  // over stations of ours, since the link last stayed where it was
     u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that

@@ -316,7 +316,7 @@ void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
     if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
         return;
     if (up_for > seldom) // nothing came back
-        link.SentAway = 0;
+        link.Circles = 0;
     link.AskedAt = now;
     const QUESTION q = question_of(&link.wdev);
     const auto *frame = reinterpret_cast<const u8 *>(&q);
@@ -396,11 +396,10 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
     found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
-    // Another maker's repeater joins us while its router restarts, and would stay though that one is back. It may be
-    // our only way there. Where a cable leads there it is right with us, so it is sent away a few times only.
-    constexpr u8 most = 5;
-    if (station && leads_nowhere() && link.SentAway < most) {
-        link.SentAway++;
+    // Another maker's repeater joins us while its router is off, and would stay though that one is back. It may be our
+    // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
+    constexpr u8 few = 5;
+    if (station && leads_nowhere() && (link.Circles++ < few || link.Circles % few == 0)) {
         disconnect_station(station->pAd, source, REASON_LEAVING);
     } else if (station) {
         os_move_mem(found.Station, source, ADDR_LEN);

@@ -279,6 +279,37 @@ TEST(Village, LeavesWhoeverIsBehindIt)
     }
 }
 
+// The router was off for a night. Another maker's repeater, our only way there, had been sent away a few times in the
+// evening, and then stayed with us for good.
+TEST(Village, SendsWhoeverIsBehindItAwayAllNight)
+{
+    House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n");
+    Station &its_link = house.station("link");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_TRUE(its_link.join("home"));
+    const air::Address own = its_link.accessPoint();
+    air::RootAp other(house.air, {2, 0x0C, 0, 0, 0, 1}, 36, {.ssid = "home"});
+    other.wired = [&](std::span<const u8> frame) {
+        air::Bytes passed(frame.begin(), frame.end());
+        std::ranges::copy(its_link.address(), passed.begin() + 6);
+        its_link.send(passed);
+    };
+    house.kernel.onReceive = [&](const kern::Packet *pkt) {
+        if (pkt->dev->name == std::string("vn0"))
+            house.kernel.send("apcli0", std::span<const u8>{pkt->data - 14, pkt->tail});
+    };
+    ASSERT_EQ(0, house.open("apcli0"));
+    u32 late = 0;
+    for (u32 minute = 0; minute < 40; minute++, house.wait(60'000))
+        if (!its_link.joined()) {
+            late += minute > 20;
+            its_link.rejoin(own, 36);
+        }
+    house.kernel.onReceive = nullptr;
+    EXPECT_LT(0u, late);
+    EXPECT_GT(4u, late) << "a cable may lead there";
+}
+
 // Its owner has laid a cable to the router, and the link stayed on: what was for all went round until he found out.
 // Where the cable led to a repeater behind us, the link never came back once it was unplugged. And where the first
 // question was lost, since a repeater on its way had no client for us yet, the circle lasted ten seconds each time.
