@@ -323,6 +323,8 @@ void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
     VSMPToWirelessSta(pAd, root, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, sizeof q - ETH_HEADER_LEN, FALSE);
 }
 
+static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
+
 // Null: it is none, or that link is down.
 static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
 {
@@ -383,7 +385,7 @@ static bool leads_nowhere() // no link is up but to those behind us
 static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
 {
     const MAC_TABLE_ENTRY *station = station_called(source);
-    if (station && (station->VendorCap.qlm_ie_seen || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
+    if (station && (is_repeater(station->VendorCap.Way) || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
     const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
@@ -494,8 +496,6 @@ static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router
 
 // Of two to one end the shorter one counts: the other may lead round in a circle.
 static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Steps); }
-
-static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
 
 static bool looks_for_network(const APCLI_ENTRY &link)
 {

@@ -61,6 +61,8 @@ u32 build_vendor_ie(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 *out)
     os_move_mem(element.vht, kVhtOn2G, sizeof(element.vht));
     if (wdev->wdev_type == WDEV_TYPE_AP)
         element.way = static_cast<const MBSS_ENTRY *>(wdev->func_dev)->Way;
+    else
+        element.way.Steps = 1; // whom the link joins knows by it that this repeater leaves a circle by itself
 
     const u32 second = pAd->chipCap.hif_type == HIF_QL ? sizeof(element) : 0;
     return MakeOutgoingFrame(out, {{&former, sizeof(former)}, {&element, second}});

@@ -256,6 +256,8 @@ TEST(Village, LeavesWhoeverIsBehindIt)
         for (const std::string &device : devices)
             ASSERT_EQ(0, house.open(device));
         Station &its_link = house.station("link");
+        if (is_on_other_band) // it has a chip like ours, but tells no way either
+            its_link.habits.more_elements = elementOf(0);
         ASSERT_TRUE(its_link.join("home"));
         other.wired = [&](std::span<const u8> frame) {
             air::Bytes passed(frame.begin(), frame.end());
