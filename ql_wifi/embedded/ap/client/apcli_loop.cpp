@@ -370,22 +370,25 @@ static bool was_found_behind(const WDEV *link, const u8 *bssid)
     });
 }
 
-static bool leads_nowhere() // no link is up but to those behind us
+static bool is_only_way(const APCLI_ENTRY &link) // no other one is up but to those behind us
 {
-    bool leads = false;
+    bool is_other = false;
     each_card([&](const VSMP_ADAPTER *card) {
-        leads |= std::ranges::any_of(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) {
-            return is_up(link) && !was_found_behind(&link.wdev, link.wdev.bssid);
+        is_other |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
+            return &other != &link && is_up(other) && !was_found_behind(&other.wdev, other.wdev.bssid);
         });
     });
-    return !leads;
+    return !is_other;
 }
 
-// Its question has come back from our side. Without a key anybody may do as if he were a repeater.
+// Its question has come back from our side. Without a key anybody may do as if he were a repeater. One of ours hears
+// itself, too, and leaves: so our only way stays.
 static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
 {
     const MAC_TABLE_ENTRY *station = station_called(source);
-    if (station && (is_repeater(station->VendorCap.Way) || has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
+    const bool is_needed = is_only_way(link);
+    if (station && ((is_repeater(station->VendorCap.Way) && is_needed) ||
+                    has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
     const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
@@ -401,7 +404,7 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     // Another maker's repeater joins us while its router is off, and would stay though that one is back. It may be our
     // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
     constexpr u8 few = 5;
-    if (station && leads_nowhere() && (link.Circles++ < few || link.Circles % few == 0)) {
+    if (station && is_needed && (link.Circles++ < few || link.Circles % few == 0)) {
         disconnect_station(station->pAd, source, REASON_LEAVING);
     } else if (station) {
         os_move_mem(found.Station, source, ADDR_LEN);

@@ -242,11 +242,12 @@ TEST(Village, KnowsEachNetworkOfARepeater)
 }
 
 // Another maker's repeater tells no way, and is behind us. While the router was away our link joined it: what was for
-// all went round in a circle, and both stayed there for good. So it did where the router is on one band only.
+// all went round in a circle, and both stayed there for good. So it did where the router is on one band only, and where
+// a repeater of ours stands between them.
 TEST(Village, LeavesWhoeverIsBehindIt)
 {
-    for (const bool is_on_other_band : {false, true}) {
-        SCOPED_TRACE(is_on_other_band);
+    for (const auto &[is_on_other_band, is_over_ours] : {std::pair{false, false}, {true, false}, {true, true}}) {
+        SCOPED_TRACE(testing::Message() << is_on_other_band << is_over_ours);
         House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\n"
                     "ApCliEnable=1;1\nApCliSsid=home;home\n");
         air::RootAp router(house.air, NextDoor::ROOT, 36, {.ssid = "home"}),
@@ -256,8 +257,7 @@ TEST(Village, LeavesWhoeverIsBehindIt)
         for (const std::string &device : devices)
             ASSERT_EQ(0, house.open(device));
         Station &its_link = house.station("link");
-        if (is_on_other_band) // it has a chip like ours, but tells no way either
-            its_link.habits.more_elements = elementOf(0);
+        its_link.habits.more_elements = elementOf(is_over_ours); // or it has a chip like ours, but tells no way either
         ASSERT_TRUE(its_link.join("home"));
         other.wired = [&](std::span<const u8> frame) {
             air::Bytes passed(frame.begin(), frame.end());
