@@ -127,6 +127,8 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 AskedAt;                 // ticks: whether it hears itself
     BEHIND_US BehindUs[4];       // the newest one first
     u8 Circles;                  // over stations of ours, since the link last stayed where it was
+    u8 SentAway[ADDR_LEN];       // the last such station, which looks for another access point
+    u32 SentAwayAt;              // ticks
     u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
     u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that

@@ -405,10 +405,24 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
     constexpr u8 few = 5;
     if (station && is_needed && (link.Circles++ < few || link.Circles % few == 0)) {
+        os_move_mem(link.SentAway, source, ADDR_LEN);
+        link.SentAwayAt = this_moment();
         disconnect_station(station->pAd, source, REASON_LEAVING);
     } else if (station) {
         os_move_mem(found.Station, source, ADDR_LEN);
     }
+}
+
+bool looks_for_another(const u8 *addr)
+{
+    constexpr u32 time_to_look = 10 * OS_HZ;
+    bool looks = false;
+    each_card([&](const VSMP_ADAPTER *card) {
+        looks |= std::ranges::any_of(card->ApCfg.ApCliTab, [addr](const APCLI_ENTRY &link) {
+            return same_address(link.SentAway, addr) && this_moment() - link.SentAwayAt < time_to_look;
+        });
+    });
+    return looks;
 }
 
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)

@@ -301,6 +301,11 @@ TEST(Village, SendsWhoeverIsBehindItAwayAllNight)
             house.kernel.send("apcli0", std::span<const u8>{pkt->data - 14, pkt->tail});
     };
     ASSERT_EQ(0, house.open("apcli0"));
+    for (u32 s = 0; s < 10 && its_link.joined(); s++)
+        house.wait(1000);
+    its_link.rejoin(own, 36);
+    house.wait(1000);
+    EXPECT_FALSE(its_link.joined()) << "it looks for the router first, though we are nearer";
     u32 late = 0;
     for (u32 minute = 0; minute < 40; minute++, house.wait(60'000))
         if (!its_link.joined()) {
