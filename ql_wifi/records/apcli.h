@@ -98,7 +98,7 @@ struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago 
 
 struct BEHIND_US { // an access point that leads to our own network
     u8 Bssid[ADDR_LEN];
-    u8 Station[ADDR_LEN]; // of ours, which is its link. Zeros: it leads there over a cable
+    u8 Station[ADDR_LEN]; // of ours, which is its link. Zeros: a cable leads there, or the station was sent away
     u32 At;               // ticks, up to a minute early
 };
 
