@@ -204,8 +204,8 @@ static void set_passphrase(MBSS_ENTRY &bss, const char *text)
 }
 
 // A list of modes may be too short, a word unknown, "OPEN" left from before, or "SHARED" taken for a shared passphrase.
-// Whoever names a cipher, or gives a WEP key and doesn't say that there is none, wants nothing open. And without a
-// cipher nobody could log in.
+// Whoever names a cipher, or gives a key and doesn't say that there is none, wants nothing open. And without a cipher
+// nobody could log in.
 static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 {
     if (configured_auth_mode(sec) & ~sec.AuthMode & AKM_KIND_WPA)
@@ -215,6 +215,10 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
     if (!sec.PairwiseCipher && has_wep_key(sec)) {
         LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a WEP key, but no known cipher: it has WEP\n", device, i);
         sec.PairwiseCipher = CIPHER_WEP;
+    }
+    if (!sec.PairwiseCipher && !(sec.AuthMode & AKM_KIND_WPA) && !is_blank(sec.PSK)) {
+        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no known cipher: it has WPA2PSK and AES\n", device, i);
+        sec.PairwiseCipher = CIPHER_CCMP128;
     }
 }
 

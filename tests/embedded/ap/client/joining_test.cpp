@@ -293,14 +293,14 @@ TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
 // A farewell to all ends with a proof. The link has the key for it.
 TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
 {
-    House house("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=WPA2-PSK\n"
-                "ApCliEncrypType=CCMP\nApCliWPAPSK=" + // misspelt
-                SECRET +
-                "\n");
-    RootAp stranger(house.air, OTHER, 36, {.ssid = "next door"});
-    openAll(house, {"vn0", "apcli0"});
-    house.wait(10'000);
-    EXPECT_FALSE(stranger.client(house.stack("apcli0").address()));
+    for (const std::string mode : {"WPA2-PSK", "OPEN"}) {
+        House house("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=" + mode +
+                    "\nApCliEncrypType=CCMP\nApCliWPAPSK=" + SECRET + "\n"); // misspelt
+        RootAp stranger(house.air, OTHER, 36, {.ssid = "next door"});
+        openAll(house, {"vn0", "apcli0"});
+        house.wait(10'000);
+        EXPECT_FALSE(stranger.client(house.stack("apcli0").address())) << mode;
+    }
 }
 
 // Two links look for one router, and their lists have one value.

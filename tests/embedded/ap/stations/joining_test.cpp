@@ -68,7 +68,8 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
-        {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"}, // nothing is said there
+        {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
+        {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
     };
     for (const auto &c : cases) {
@@ -90,6 +91,7 @@ TEST(Joining, IsAsTheProfileWasMeant)
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
+                              "AuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {
         House house(std::string("SSID=ci\n") + lines);
         ASSERT_EQ(0, house.open("vn0"));

@@ -128,8 +128,9 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
          "EncrypType=NONE\n",
          "BssidNum=3\nSSID1=a\nSSID2=new\nSSID3=c\nSSID4=d\nWPAPSK2=new passphrase\nWPAPSK2=new passphrase\n"
          "AuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nWPAPSK1=\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
-        {"an open one in front", "BssidNum=3\nSSID=a;b;c\nAuthMode=OPEN\nWPAPSK=;22222222\nBeaconPeriod=100",
-         "BssidNum=3\nSSID=a;new;c\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nBeaconPeriod=100\nEncrypType=NONE;TKIPAES;NONE\n"
+        {"an open one in front",
+         "BssidNum=3\nSSID=a;b;c\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=;22222222\nBeaconPeriod=100",
+         "BssidNum=3\nSSID=a;new;c\nAuthMode=OPEN;WPAPSKWPA2PSK;OPEN\nEncrypType=NONE;TKIPAES;NONE\nBeaconPeriod=100\n"
          "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
     };
     for (const auto &c : cases) {
