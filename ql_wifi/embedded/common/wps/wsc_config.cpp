@@ -386,7 +386,7 @@ u8 WscFirstConfStatus(const MBSS_ENTRY &bss)
 }
 
 // Whoever sets one of its networks up leaves no open door beside it. One whose guest has a key already keeps that.
-void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void WscCloseNamesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
     each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
         const bool is_new = other->WscConfStatus != WSC_CONF_STATUS_CONFIGURED && !may_have_key(*other);
@@ -397,5 +397,10 @@ void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         WscInit(card, FALSE, index_of(*other)); // its beacons say so
         take_up(card, other);
     });
+}
+
+void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    WscCloseNamesakes(pAd, wsc);
     take_up(pAd, wsc);
 }

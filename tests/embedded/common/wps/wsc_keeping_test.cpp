@@ -393,9 +393,11 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
     const struct {
         const char *what, *setup;
         bool is_closed; // the device on the other band, meanwhile
+        bool by_file = false;
     } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
                  {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
-                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
+                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true},
+                 {"by a file", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false, true}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         SetupHouse house(
@@ -403,8 +405,17 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
                 c.setup,
             {"vn0", "vn2"});
         EXPECT_EQ(0, c.is_closed ? 0 : house.open("vn1"));
-        house.pushButton();
-        const auto got = air::setUp(house.station("phone"), "ci");
+        std::optional<air::Credential> got;
+        if (c.by_file) {
+            got = {.ssid = "new", .key = "a new passphrase"};
+            std::ofstream(std::filesystem::path(house.root) / "new.xml")
+                << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
+                   "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
+            EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::READ_FILE, "/new.xml"));
+        } else {
+            house.pushButton();
+            got = air::setUp(house.station("phone"), "ci");
+        }
         ASSERT_TRUE(got);
         EXPECT_EQ(0, c.is_closed ? house.open("vn1") : 0);
         Station &stranger = house.station("stranger"), &tv = house.station("tv");
@@ -414,7 +425,7 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
             stranger.say(house.stack("vn1").address(), "let me in");
             house.wait(100);
             EXPECT_EQ(Texts{}, house.stack("vn1").heard()) << start;
-            EXPECT_TRUE(house.joins("tv", "ci", got->key)) << start;
+            EXPECT_TRUE(house.joins("tv", got->ssid, got->key)) << start;
             EXPECT_TRUE(stranger.join("guests")) << "another name, " << start;
             for (const char *device : {"vn2", "vn1", "vn0"})
                 EXPECT_EQ(0, house.close(device));
