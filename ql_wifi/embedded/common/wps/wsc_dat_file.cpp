@@ -304,13 +304,21 @@ bool is_plain(const VALUE &v, u32 len)
 }
 
 // Somebody else chose them: a line end in one would bring keys of his own.
+bool names_fit(const REWRITE &w)
+{
+    for (u32 i = 0; i < w.num; i++)
+        if (!is_plain(ssid(w, i), ssid_len(w, i)) || (!w.alone && std::strchr(ssid(w, i).text, ';')))
+            return false;
+    return true;
+}
+
+// A network without its new name is closed all the same. A link is for that name alone.
 bool may_be_written(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_plain(ssid(w, i), ssid_len(w, i)) || !is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))) ||
-            (!w.alone && std::strchr(ssid(w, i).text, ';')))
+        if (!is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
             return false;
-    return true;
+    return !w.link || names_fit(w);
 }
 
 void read_key_types(REWRITE &w, u8 key_idx, const char *text)
@@ -347,6 +355,11 @@ bool rewrite(REWRITE &w, char *text, char *other)
     }
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
+            if (row.value == ssid && !names_fit(w)) {
+                LOG(LOG_CFG, LOG_ERROR, "%s: a name does not fit into a profile, which keeps the old ones\n",
+                    "WscWriteConfToDatFile");
+                continue;
+            }
             w.out = other;
             rewrite_key(w, row, text, keys_of(text));
             if (w.too_long)

@@ -233,17 +233,21 @@ TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
     EXPECT_EQ('c', house.sec(1).WepKey[0].Key[0]);
 }
 
-// Somebody else chose the name: it must not bring keys of its own into the file.
-TEST(SetupKeeping, NamesThatAProfileCantHoldStayOutOfIt)
+// Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open
+// again after the next start.
+TEST(SetupKeeping, OfANameThatAProfileCantHoldOnlyTheKeyIsKept)
 {
-    const std::string before = "BssidNum=2\nSSID=a;b\n";
-    Keeping house(before);
+    const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
     for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {
+        Keeping house("BssidNum=2\nSSID=a;b\n");
+        house.take(1, network("good", 0x20, 8, "new\npassphrase"));
+        EXPECT_EQ(before, house.keep(1));
         house.take(1, network(name, 0x20, 8, "new passphrase"));
-        EXPECT_EQ("# Default\n" + before, house.keep(1)) << name;
+        EXPECT_EQ(before + "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK1=\nWPAPSK2=new passphrase\n"
+                           "WscConfStatus=2;0\n",
+                  house.keep(1))
+            << name;
     }
-    house.take(1, network("good", 0x20, 8, "new\npassphrase"));
-    EXPECT_EQ("# Default\n" + before, house.keep(1));
 }
 
 TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
