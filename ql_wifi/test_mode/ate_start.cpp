@@ -261,23 +261,27 @@ void tune_narrow(VSMP_ADAPTER *pAd, u8 channel)
     pAd->archOps.archSwitchChannel(pAd, radio);
 }
 
-// The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first.
-void leave_silent_channel(VSMP_ADAPTER *pAd)
+// The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first. Some regions have
+// no such channel: there it finds no radio.
+bool leave_silent_channel(VSMP_ADAPTER *pAd)
 {
     for (const CHANNEL_ENTRY &entry : std::span(pAd->ChannelList).first(pAd->ChannelListNum))
         if (is_5g_channel(entry.Channel) && !RadarChannelCheck(pAd, entry.Channel))
-            return tune_narrow(pAd, entry.Channel);
+            return tune_narrow(pAd, entry.Channel), true;
+    return false;
 }
 
 // Else the firmware holds the band back for good. The access point's start begins another check.
-void end_radar_check(VSMP_ADAPTER *pAd)
+int end_radar_check(VSMP_ADAPTER *pAd)
 {
-    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
-    if (is_silent)
-        leave_silent_channel(pAd);
-    if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, detector_of_band(pAd), 0) != STATUS_OK)
+    const u8 band = detector_of_band(pAd);
+    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE, stays = is_silent && !leave_silent_channel(pAd);
+    if (stays)
+        may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
+    if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
+    return stays ? patiently(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); }) : 0;
 }
 
 // --- into the test -------------------------------------------------------------------------------------------------
@@ -318,7 +322,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
     status |= HW_SETTLE(pAd);
-    end_radar_check(pAd);
+    status |= end_radar_check(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
     return status | each_band(pAd, [pAd](u8 band) {

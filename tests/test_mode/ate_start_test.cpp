@@ -238,25 +238,28 @@ TEST(FactoryTest, InterruptsTheCheckForRadar)
 // Radar has sent the house to a channel that may have radar, too, and what is for its stations waits in the chip.
 TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
 {
-    bool is_silent = false;
-    for (u64 seed = 1; !is_silent && seed < 20; seed++) { // which chooses the channel
-        RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=100\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
-                         "RDRegion=FCC\n",
-                         0, {.seed = seed});
-        house.open("vn0");
-        house.pass(70);
-        Station &phone = house.station("phone");
-        EXPECT_TRUE(phone.join("ci"));
-        house.radar();
-        for (u32 i = 0; i < 100; i++) {
-            house.stack("vn0").send(phone.address(), "are you there?");
-            house.wait(100);
+    for (const char *region : {"7", "22"}) { // all channels of the latter may have it
+        bool is_silent = false;
+        for (u64 seed = 1; !is_silent && seed < 20; seed++) { // which chooses the channel
+            RadarHouse house(std::string("SSID=ci\nWirelessMode=14\nChannel=100\nIEEE80211H=1\nDfsEnable=1\n"
+                                         "RDRegion=FCC\nCountryRegionABand=") +
+                                 region + "\n",
+                             0, {.seed = seed});
+            house.open("vn0");
+            house.pass(70);
+            Station &phone = house.station("phone");
+            EXPECT_TRUE(phone.join("ci"));
+            house.radar();
+            for (u32 i = 0; i < 100; i++) {
+                house.stack("vn0").send(phone.address(), "are you there?");
+                house.wait(100);
+            }
+            is_silent = may_have_radar(house.channel());
+            EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
+            EXPECT_EQ("", house.wrong) << region;
         }
-        is_silent = may_have_radar(house.channel());
-        EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-        EXPECT_EQ("", house.wrong);
+        EXPECT_TRUE(is_silent);
     }
-    EXPECT_TRUE(is_silent);
 
     // So does what a link asks for.
     RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"

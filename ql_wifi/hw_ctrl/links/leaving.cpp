@@ -147,9 +147,8 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
             return closes(wdev) && can_be_told(pAd, wdev) ? u32(waited_for[wcid]) : 0;
         };
         u32 sum = 0;
-        each_leaving(pAd, [&](const LEAVING &peer) {
-            sum += peer.Awaited && !ate_running(pAd) ? 0 : of(peer.End.pWdev, peer.End.StaRec.WlanIdx);
-        });
+        each_leaving(
+            pAd, [&](const LEAVING &peer) { sum += peer.Awaited ? 0 : of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
         for (const WDEV *wdev : pAd->wdev_list)
             sum += wdev ? of(wdev, wdev->tr_tb_idx) : 0;
         return sum;
@@ -167,8 +166,7 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
         if (!closes(peer.End.pWdev))
             return false;
         peer.Awaited = TRUE; // a restart looks several times
-        const bool still_hears =
-            peer.HasKey && waited_for[peer.End.StaRec.WlanIdx] && peer.Ticks < lately_ticks && !ate_running(pAd);
+        const bool still_hears = peer.HasKey && waited_for[peer.End.StaRec.WlanIdx] && peer.Ticks < lately_ticks;
         return !still_hears && IsErrRecoveryInIdleStat(pAd);
     });
     if (left) // for a group, whose key goes next

@@ -159,6 +159,7 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
         [](Home &house) { house.phone.quit(); },
         [](Home &house) { house.set("vn0", "SSID=visitors"); },
         [](Home &house) { house.close("vn1"); },
+        [](Home &house) { house.set("vn0", "ATE=ATESTART"); },
     };
     for (const auto &ends : cases) {
         Home house("BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK1=open sesame\n"
@@ -176,6 +177,8 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
         ends(house);
         EXPECT_GT(3'100'000u, house.chip().now() - before) << "while nobody else is served";
         house.wait(12'000);
+        house.set("vn0", "ATE=ATESTOP"); // where there is a test
+        house.wait(200);
         EXPECT_EQ(0u, stranger.in_clear);
         EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
     }
