@@ -313,6 +313,17 @@ bool may_be_written(const REWRITE &w)
     return true;
 }
 
+// By the network that changes, or by one that shared it while both had one name.
+bool is_wep_key_used(const REWRITE &w, u8 key_idx)
+{
+    const SEC_WEP_KEY &key = configured_wep_key(sec(w, w.changed), key_idx);
+    for (u32 i = 0; i < w.num && key.KeyLen; i++)
+        if (configured_cipher(sec(w, i)) & CIPHER_WEP &&
+            os_equal_mem(&configured_wep_key(sec(w, i), key_idx), &key, sizeof key))
+            return true;
+    return false;
+}
+
 void read_key_types(REWRITE &w, u8 key_idx, const char *text)
 {
     char value[2 * MAX_MBSSID_NUM];
@@ -356,9 +367,14 @@ bool rewrite(REWRITE &w, char *text, char *other)
         }
         return true;
     };
-    const u8 key_idx = configured_key_id(sec(w, w.changed)) & 3;
-    read_key_types(w, key_idx, text);
-    return apply(kKeys) && (!(configured_cipher(sec(w, w.changed)) & CIPHER_WEP) || apply(kWepKeys[key_idx]));
+    bool fits = apply(kKeys);
+    for (u8 key_idx = 0; fits && key_idx < std::size(kWepKeys); key_idx++) {
+        if (!is_wep_key_used(w, key_idx))
+            continue;
+        read_key_types(w, key_idx, text);
+        fits = apply(kWepKeys[key_idx]);
+    }
+    return fits;
 }
 
 const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
