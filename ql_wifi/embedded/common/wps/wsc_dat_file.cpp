@@ -1,5 +1,7 @@
 // What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -270,6 +272,17 @@ bool rewrite_security(const REWRITE &w, u32 idx, char *text, char *room)
            replace_line(KEY_NAME(idx ? "ApCliWPAPSK%d" : "ApCliWPAPSK", idx), sec(w, 0).PSK, text, room);
 }
 
+// By command the only radio may have gone to the other band, for which the profile has no mode.
+bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
+{
+    char mode[8] = "9"; // of whoever says none
+    VSMPGetKeyParameter("WirelessMode", mode, sizeof mode, text, TRIM);
+    const u8 band = is_5g_channel(link.wdev.channel) ? WMODE_5G : WMODE_2G;
+    if (link.pAd->CommonCfg.dbdc_mode || cfgmode_2_wmode(u8(profile_number(mode))) & band)
+        return true;
+    return replace_line("WirelessMode", shown("%d", wmode_2_cfgmode(link.wdev.PhyMode)).text, text, room);
+}
+
 // The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
@@ -285,7 +298,8 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliSsid", name.text, place, "-- longer than any name can be --"},
         {"ApCliBssid", "00:00:00:00:00:00", place, "0"},
     };
-    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
+    return rewrite_mode(*w.link, text, room) &&
+           std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
            rewrite_security(w, w.changed, text, room);
 }
 
