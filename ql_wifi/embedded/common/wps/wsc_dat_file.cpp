@@ -1,5 +1,7 @@
 // What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
+#include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -270,6 +272,17 @@ bool rewrite_security(const REWRITE &w, u32 idx, char *text, char *room)
            replace_line(KEY_NAME(idx ? "ApCliWPAPSK%d" : "ApCliWPAPSK", idx), sec(w, 0).PSK, text, room);
 }
 
+// By command the only radio may have gone to the other band, for which the profile has no mode.
+bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
+{
+    char mode[8] = "9"; // of whoever says none
+    VSMPGetKeyParameter("WirelessMode", mode, sizeof mode, text, TRIM);
+    const u8 band = is_5g_channel(link.wdev.channel) ? WMODE_5G : WMODE_2G;
+    if (link.pAd->CommonCfg.dbdc_mode || cfgmode_2_wmode(u8(profile_number(mode))) & band)
+        return true;
+    return replace_line("WirelessMode", shown("%d", wmode_2_cfgmode(link.wdev.PhyMode)).text, text, room);
+}
+
 // The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
@@ -285,7 +298,8 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliSsid", name.text, place, "-- longer than any name can be --"},
         {"ApCliBssid", "00:00:00:00:00:00", place, "0"},
     };
-    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
+    return rewrite_mode(*w.link, text, room) &&
+           std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
            rewrite_security(w, w.changed, text, room);
 }
 
@@ -319,6 +333,17 @@ bool may_be_written(const REWRITE &w)
         if (!is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
             return false;
     return !w.link || names_fit(w);
+}
+
+// By the network that changes, or by one that shared it while both had one name.
+bool is_wep_key_used(const REWRITE &w, u8 key_idx)
+{
+    const SEC_WEP_KEY &key = configured_wep_key(sec(w, w.changed), key_idx);
+    for (u32 i = 0; i < w.num && key.KeyLen; i++)
+        if (configured_cipher(sec(w, i)) & CIPHER_WEP &&
+            os_equal_mem(&configured_wep_key(sec(w, i), key_idx), &key, sizeof key))
+            return true;
+    return false;
 }
 
 void read_key_types(REWRITE &w, u8 key_idx, const char *text)
@@ -369,9 +394,14 @@ bool rewrite(REWRITE &w, char *text, char *other)
         }
         return true;
     };
-    const u8 key_idx = configured_key_id(sec(w, w.changed)) & 3;
-    read_key_types(w, key_idx, text);
-    return apply(kKeys) && (!(configured_cipher(sec(w, w.changed)) & CIPHER_WEP) || apply(kWepKeys[key_idx]));
+    bool fits = apply(kKeys);
+    for (u8 key_idx = 0; fits && key_idx < std::size(kWepKeys); key_idx++) {
+        if (!is_wep_key_used(w, key_idx))
+            continue;
+        read_key_types(w, key_idx, text);
+        fits = apply(kWepKeys[key_idx]);
+    }
+    return fits;
 }
 
 const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)

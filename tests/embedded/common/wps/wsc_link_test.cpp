@@ -658,6 +658,30 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
     }
 }
 
+// The card has one radio, and its owner has typed the other band. After a power cut it was back on the first
+// one, without its link.
+TEST(SetupOfALink, LastsOnABandThatWasTyped)
+{
+    const struct {
+        std::string modes;
+        const char *typed;
+        u8 channel;
+    } cases[] = {{"", "WirelessMode=14", 44}, {"WirelessMode=14;8\nChannel=36\n", "WirelessMode=9", 11}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.typed);
+        HouseWithFiles house(
+            HouseWithFiles::Files{{"etc/wireless/VS5460/VS5460.dat", "Default\nBssidNum=2\nSSID=a;b\n" + c.modes}});
+        RouterWithButton router(house.air, c.channel, "new", "new passphrase");
+        house.restart({"vn0", "vn1", "apcli0"});
+        EXPECT_EQ(0, house.set("vn0", c.typed));
+        house.pushButtons("apcli0", router);
+        EXPECT_TRUE(house.isIn(router.root, "apcli0"));
+        house.restart({"vn0", "vn1", "apcli0"});
+        EXPECT_TRUE(house.isIn(router.root, "apcli0"));
+        EXPECT_TRUE(house.station("phone").join("b"));
+    }
+}
+
 TEST(SetupOfALink, IsKeptOnceTheDiskHasRoomAgain)
 {
     const std::string file = "etc/wireless/VS5460/VS5460.dat",
