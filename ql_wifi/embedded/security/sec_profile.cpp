@@ -234,14 +234,13 @@ static std::string_view plain_name(const MBSS_ENTRY &bss)
     return name.substr(0, name.find_last_not_of(blanks) + 1);
 }
 
-// Who says nothing takes all of it, and who lacks only the key, that.
+// Who says nothing, or the same, takes all of it, and who lacks only the key, that.
 static void share_security(SEC_CONFIG &sec, const SEC_CONFIG &its)
 {
     if (!is_blank(sec.PSK) || configured_cipher(its) == CIPHER_NONE)
         return;
-    const u32 mode = configured_auth_mode(its);
-    if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == mode)) {
-        sec.AuthMode = mode;
+    if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == its.AuthMode)) {
+        sec.AuthMode = configured_auth_mode(its);
         sec.PairwiseCipher = configured_cipher(its);
     }
     if (configured_auth_mode(sec) & AKM_KIND_PSK)

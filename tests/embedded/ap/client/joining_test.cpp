@@ -312,6 +312,8 @@ TEST(LinkStranger, WithoutAKeyGetsNoSecondLinkEither)
     } cases[] = {
         {"ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n",
          {.ssid = "next door", .passphrase = "open sesame"}},
+        {"ApCliAuthMode=OPEN;OPEN\nApCliEncrypType=CCMP;CCMP\nApCliWPAPSK=open sesame\n", // misspelt
+         {.ssid = "next door", .passphrase = "open sesame"}},
         {"ApCliAuthMode=OPEN\nApCliEncrypType=WEP\nApCliKey1Type=1\nApCliKey1Str=0102030405\n",
          {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}},
     };

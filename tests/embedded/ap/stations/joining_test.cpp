@@ -330,6 +330,7 @@ TEST(Joining, NoCarelessEditOpensANetwork)
         {"SSID=home\n" + one, "HT_AP1"},
         {"SSID=home;home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame\n", "home"},
         {"SSID=home;home\nAuthMode=an unknown word\nEncrypType=AES\nWPAPSK=open sesame\n", "home"},
+        {"SSID=home;home\nAuthMode=OPEN;OPEN\nEncrypType=CCMP;CCMP\nWPAPSK=open sesame\n", "home"}, // misspelt
         {"SSID=home;home\nAuthMode=SHARED\nEncrypType=WEP\nKey1Type=1\nKey1Str=abcde\n", "home"},
     };
     for (const auto &[lines, name] : cases) {
