@@ -255,6 +255,7 @@ TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
                 house.wait(100);
             }
             is_silent = may_have_radar(house.channel());
+            house.qchip.data->air_us = 10'000; // others use the air
             EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
             EXPECT_EQ("", house.wrong) << region;
         }
