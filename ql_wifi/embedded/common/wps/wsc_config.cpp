@@ -79,6 +79,15 @@ bool has_good_key(const WSC_CREDENTIAL &network)
     return is_good || !needs_one;
 }
 
+bool has_good_name(const VSMP_ADAPTER *pAd, const WSC_CREDENTIAL &network)
+{
+    const std::span name = std::span(network.Ssid).first(ssid_len(network));
+    const bool is_good = pAd->ApCfg.BssidNum == 1 || std::ranges::find(name, ';') == name.end();
+    if (!is_good)
+        LOG(LOG_CFG, LOG_ERROR, "a name with \";\" does not fit into the profile of several networks\n");
+    return is_good;
+}
+
 namespace {
 
 // One that nobody could join with leaves the old one.

@@ -348,13 +348,19 @@ TEST(SetupRegistrars, AreAskedForThePin)
     }
 }
 
-// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
+// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with, nor
+// one that would be gone after the next start.
 TEST(SetupRegistrars, AreToldWhenNothingChanges)
 {
-    for (const auto &[version_2, key] : {std::pair{"0", "a new passphrase"}, {"1", "2short"}}) {
-        SCOPED_TRACE(key);
-        SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + version_2));
-        EXPECT_FALSE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = key}).finished);
+    const struct {
+        const char *setup, *name, *key;
+    } cases[] = {{"0", "new", "a new passphrase"},
+                 {"1", "new", "2short"},
+                 {"1\nBssidNum=2", "new;", "a new passphrase"}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name + std::string(c.key));
+        SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
+        EXPECT_FALSE(house.meetRegistrar(house.ownPin(), {.ssid = c.name, .key = c.key}).finished);
         house.wait(5000);
         EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
     }
