@@ -354,9 +354,8 @@ TEST(SetupRegistrars, AreToldWhenNothingChanges)
 {
     const struct {
         const char *setup, *name, *key;
-    } cases[] = {{"0", "new", "a new passphrase"},
-                 {"1", "new", "2short"},
-                 {"1\nBssidNum=2", "new;", "a new passphrase"}};
+    } cases[] = {
+        {"0", "new", "a new passphrase"}, {"1", "new", "2short"}, {"1\nBssidNum=2", "new;", "a new passphrase"}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name + std::string(c.key));
         SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
