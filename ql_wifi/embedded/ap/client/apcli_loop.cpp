@@ -413,9 +413,10 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     }
 }
 
+// It would also go to another repeater of ours, and come back once that one sends it away: for a while both refuse it.
 bool looks_for_another(const u8 *addr)
 {
-    constexpr u32 time_to_look = 10 * OS_HZ;
+    constexpr u32 time_to_look = 45 * OS_HZ;
     bool looks = false;
     each_card([&](const VSMP_ADAPTER *card) {
         looks |= std::ranges::any_of(card->ApCfg.ApCliTab, [addr](const APCLI_ENTRY &link) {

@@ -303,6 +303,7 @@ TEST(Village, SendsWhoeverIsBehindItAwayAllNight)
     ASSERT_EQ(0, house.open("apcli0"));
     for (u32 s = 0; s < 10 && its_link.joined(); s++)
         house.wait(1000);
+    house.wait(30'000); // with another one of ours, which has sent it away as well
     its_link.rejoin(own, 36);
     house.wait(1000);
     EXPECT_FALSE(its_link.joined()) << "it looks for the router first, though we are nearer";
