@@ -381,6 +381,8 @@ static bool is_only_way(const APCLI_ENTRY &link) // no other one is up but to th
     return !is_other;
 }
 
+constexpr u8 FEW_CIRCLES = 5;
+
 // Its question has come back from our side. Without a key anybody may do as if he were a repeater. One of ours hears
 // itself, too, and leaves: so our only way stays.
 static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
@@ -403,8 +405,7 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
     // Another maker's repeater joins us while its router is off, and would stay though that one is back. It may be our
     // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
-    constexpr u8 few = 5;
-    if (station && is_needed && (link.Circles++ < few || link.Circles % few == 0)) {
+    if (station && is_needed && (link.Circles++ < FEW_CIRCLES || link.Circles % FEW_CIRCLES == 0)) {
         os_move_mem(link.SentAway, source, ADDR_LEN);
         link.SentAwayAt = this_moment();
         disconnect_station(station->pAd, source, REASON_LEAVING);
@@ -413,14 +414,16 @@ static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
     }
 }
 
-// It would also go to another repeater of ours, and come back once that one sends it away: for a while both refuse it.
+// It would also go to another repeater of ours, and come back once that one sends it away: at first both refuse it for
+// a while.
 bool looks_for_another(const u8 *addr)
 {
-    constexpr u32 time_to_look = 45 * OS_HZ;
+    constexpr u32 at_first = 45 * OS_HZ, later = 10 * OS_HZ;
     bool looks = false;
     each_card([&](const VSMP_ADAPTER *card) {
         looks |= std::ranges::any_of(card->ApCfg.ApCliTab, [addr](const APCLI_ENTRY &link) {
-            return same_address(link.SentAway, addr) && this_moment() - link.SentAwayAt < time_to_look;
+            return same_address(link.SentAway, addr) &&
+                   this_moment() - link.SentAwayAt < (link.Circles > FEW_CIRCLES ? later : at_first);
         });
     });
     return looks;
