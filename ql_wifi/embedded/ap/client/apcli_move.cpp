@@ -65,11 +65,13 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     follow_root(pAd, wdev, list->Bssid, list->NewChannel);
 }
 
+// Also of a link that is still looking there, since its root access point may be about to start.
 void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link); root && is_5g_channel(link.wdev.channel)) {
-            note_move(link.Move, root->Addr, from, to);
+        if (link.Enable && link.wdev.if_up_down_state && is_5g_channel(link.wdev.channel)) {
+            const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+            note_move(link.Move, root ? root->Addr : link.Move.Root, from, to);
             link.Move.ForRadar = TRUE;
         }
 }

@@ -353,27 +353,32 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 }
 
 // Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater, or for
-// good where it had joined another one that has no router there, either.
+// good where it had joined another one that has no router there, either. After a power cut it started late.
 TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(10);
-    house.radar();
-    house.pass(30);
-    EXPECT_NE(52, house.channel());
-    air::Bytes seeks_router{221, 33, 0x02, 0x51, 0x4C, 0, 0, 0xFF, 0xFF};
-    seeks_router.resize(35);
-    const air::RootAp other(house.air, {2, 0, 0, 0, 0, 8}, house.channel(),
-                            {.ssid = "up", .bandwidth = 2, .more_elements = seeks_router});
-    house.close("apcli0");
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.type("DfsNOPClean=1"); // the half hour is over
-    house.pass(30);
-    EXPECT_TRUE(house.serves() && house.channel() == 52);
-    EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
-    house.wrong.clear(); // its access point was heard there, and ended the checks
+    for (const bool starts_late : {false, true}) {
+        SCOPED_TRACE(starts_late);
+        RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+        air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+        root.silent = starts_late;
+        ASSERT_EQ(0, house.open("apcli0"));
+        house.pass(10);
+        house.radar();
+        root.silent = false;
+        house.pass(30);
+        EXPECT_NE(52, house.channel());
+        air::Bytes seeks_router{221, 33, 0x02, 0x51, 0x4C, 0, 0, 0xFF, 0xFF};
+        seeks_router.resize(35);
+        const air::RootAp other(house.air, {2, 0, 0, 0, 0, 8}, house.channel(),
+                                {.ssid = "up", .bandwidth = 2, .more_elements = seeks_router});
+        house.close("apcli0");
+        ASSERT_EQ(0, house.open("apcli0"));
+        house.type("DfsNOPClean=1"); // the half hour is over
+        house.pass(30);
+        EXPECT_TRUE(house.serves() && house.channel() == 52);
+        EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
+        house.wrong.clear(); // its access point was heard there, and ended the checks
+    }
 }
 
 TEST(RadarCheck, EndsAndBeginsWithTheRules)
