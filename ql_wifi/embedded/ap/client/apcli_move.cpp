@@ -65,15 +65,18 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     follow_root(pAd, wdev, list->Bssid, list->NewChannel);
 }
 
-// Also of a link that is still looking there, since its root access point may be about to start.
+// Also of a link that is still looking there, since its root access point may be about to start. But only once: it may
+// have none, and each return costs the band's guests a minute.
 void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (link.Enable && link.wdev.if_up_down_state && is_5g_channel(link.wdev.channel)) {
-            const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
+        const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
+        const bool looks = link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len;
+        if ((root || (looks && !link.Move.From)) && is_5g_channel(link.wdev.channel)) {
             note_move(link.Move, root ? root->Addr : link.Move.Root, from, to);
             link.Move.ForRadar = TRUE;
         }
+    }
 }
 
 void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)

@@ -381,6 +381,22 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
     }
 }
 
+// Its owner left the link on, and there is nobody to join. Near an airport his guests lost a minute each half hour.
+TEST(Radar, SeesALinkWithoutAnAccessPointReturnOnce)
+{
+    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=gone\n");
+    ASSERT_EQ(0, house.open("apcli0"));
+    for (const bool returns : {true, false}) {
+        house.pass(75);
+        house.radar();
+        house.pass(75);
+        house.type("DfsNOPClean=1"); // the half hour is over
+        house.reopen();
+        house.pass(30);
+        EXPECT_EQ(returns, house.channel() == 52);
+    }
+}
+
 TEST(RadarCheck, EndsAndBeginsWithTheRules)
 {
     RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
