@@ -133,7 +133,9 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
     link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
     link.RejoinedAt = 0;
-    link.CsaChannel = link.Move.To = 0;
+    link.CsaChannel = 0;
+    if (!link.Move.ForRadar) // that half hour outlasts a restart
+        link.Move.To = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;

@@ -353,14 +353,15 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 }
 
 // Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater, or for
-// good where it had joined another one that has no router there, either. After a power cut it started late.
+// good where it had joined another one that has no router there, either. After a power cut it started late. And whoever
+// restarted the repeater within the half hour had to do so again.
 TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
 {
-    for (const bool starts_late : {false, true}) {
-        SCOPED_TRACE(starts_late);
+    for (const std::string what : {"", "it starts late", "all restarts"}) {
+        SCOPED_TRACE(what);
         RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
         air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
-        root.silent = starts_late;
+        root.silent = what == "it starts late";
         ASSERT_EQ(0, house.open("apcli0"));
         house.pass(10);
         house.radar();
@@ -372,7 +373,12 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
         const air::RootAp other(house.air, {2, 0, 0, 0, 0, 8}, house.channel(),
                                 {.ssid = "up", .bandwidth = 2, .more_elements = seeks_router});
         house.close("apcli0");
+        if (what == "all restarts") {
+            house.close("vn0");
+            ASSERT_EQ(0, house.open("vn0"));
+        }
         ASSERT_EQ(0, house.open("apcli0"));
+        house.pass(10);
         house.type("DfsNOPClean=1"); // the half hour is over
         house.pass(30);
         EXPECT_TRUE(house.serves() && house.channel() == 52);
