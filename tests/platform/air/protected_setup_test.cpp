@@ -9,7 +9,6 @@
 
 namespace {
 
-using air::ProtectedSetup;
 using air::SetupPartner;
 using Role = SetupPartner::Role;
 using Place = SetupPartner::Place;
@@ -86,7 +85,7 @@ TEST(ProtectedSetup, SaysWhatTravelsByTheLetter)
 {
     air::Medium air;
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
-    ProtectedSetup button, registrar("12345670", OTHER);
+    air::ProtectedSetup button, registrar("12345670", OTHER);
     EXPECT_EQ(hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.elements(phone));
     const Bytes uuid = hex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
     EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + hex("10 12 00 02 00 04"),

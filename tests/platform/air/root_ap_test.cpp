@@ -161,7 +161,7 @@ TEST(RootAp, RefusesForgetsMovesAndFallsSilent)
 TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
 {
     NextDoor house({.ssid = "next door", .passphrase = SECRET});
-    Wire wire(house.root);
+    air::Wire wire(house.root);
     const Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
     ASSERT_TRUE(house.join(house.phone));
     const Party phone{.address = house.phone.address(),
