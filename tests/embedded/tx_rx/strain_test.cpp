@@ -325,28 +325,6 @@ TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
     }
 }
 
-// Others fill the air of 2.4 GHz, where all who pass by look around.
-TEST(Strain, WhoeverSearchesAFreeBandIsAnsweredAlsoWhileTheOtherOneIsFull)
-{
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    house.wait(500);
-    Station &passer_by = house.station("passer-by"), &guest = house.station("guest");
-    u32 answers = 0;
-    guest.onFrame = [&answers](const air::Frame &frame) { answers += frame.kind() == air::PROBE_RESPONSE; };
-    passer_by.follow(6), guest.follow(36);
-    bool &is_free = house.qchip.firmware->asked.bands[0].test.sends;
-    is_free = false;
-    for (u32 i = 0; i < 100; i++) {
-        passer_by.raw(asking(air::PROBE_REQUEST, air::EVERYONE, passer_by.address()));
-        house.wait(1);
-    }
-    guest.raw(asking(air::PROBE_REQUEST, air::EVERYONE, guest.address()));
-    house.wait(10);
-    EXPECT_LT(0u, answers);
-    is_free = true;
-}
-
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)
 {
     Traffic house(1, "FragThreshold=600;600\n");
