@@ -68,7 +68,7 @@ inline u16 take_id(CT_TOKEN_LIST &list)
     list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
     list.id_head = next_position(list.id_head);
     list.FreeTokenNum--;
-    list.TotalTxUsedTokenNum[0]++;
+    list.TotalTxUsedTokenNum++;
     return id;
 }
 
@@ -77,7 +77,7 @@ inline void return_id(CT_TOKEN_LIST &list, u16 id)
     list.FreeIdPool[list.id_tail] = id;
     list.id_tail = next_position(list.id_tail);
     list.FreeTokenNum++;
-    list.TotalTxBackTokenNum[0]++;
+    list.TotalTxBackTokenNum++;
 }
 
 void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);

@@ -210,7 +210,8 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
     burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
-    // Before it asks for room: a frame that waited for a silent band would hold up the other band's behind it.
+    // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
+    // would wait behind it.
     if (!burst->is_mgmt && leaves_channel(pAd, wdev))
         return LOST;
     burst->room = room_above_marks(pAd, burst->ring_idx);
@@ -608,7 +609,7 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     return true;
 }
 
-// Management goes first. Whatever finds no room waits in front of its queue, and all others behind it.
+// Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
     while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxMgmtQue))
