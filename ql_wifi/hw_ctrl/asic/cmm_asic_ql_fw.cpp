@@ -113,6 +113,10 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
+    // A station that joins anew keeps its key until it has the next one, and its power-save state: a stranger may have
+    // asked in its name, and the chip still have frames for it.
+    const bool keeps_key =
+        info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;
     const KindRow kind = info.EntryKind < std::size(kKinds) ? kKinds[info.EntryKind] : KindRow{};
     WtblGeneric generic{};
@@ -154,9 +158,11 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     list.add(rdg);
     list.add(smps);
     list.add(vht);
-    list.add(WtblTxPs{});
+    if (!keeps_key)
+        list.add(WtblTxPs{});
     list.add(hdr_trans);
-    list.add(key);
+    if (!keeps_key)
+        list.add(key);
     const u16 pfmu_id =
         info.Wcid < MAX_LEN_OF_MAC_TABLE ? u16(pAd->MacTab.Content[info.Wcid].rStaRecBf.u2PfmuId) : u16(0);
     if (pfmu_id != PFMU_ID_NONE)
