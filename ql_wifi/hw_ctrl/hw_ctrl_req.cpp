@@ -141,9 +141,8 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    SEC_KEY_REQUEST again = key;
-    again.MayStand = TRUE; // only the answer may have been lost
-    const bool taken = AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &again) == STATUS_OK;
+    const auto send = [&] { return AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK; };
+    const bool taken = send() || send(); // an answer may have been lost
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         group_key_answered(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)

@@ -1,7 +1,6 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -69,20 +68,6 @@ u8 algorithm_of(const SEC_KEY_REQUEST *key)
             return row.algorithm;
     }
     return 0;
-}
-
-// The chip counts anew with each key. One that may stand already goes on behind all that leaves until the firmware is
-// there: the same command sets the number, of which it takes one word. Who is far up there is an older key.
-int set_key(VSMP_ADAPTER *pAd, u8 wcid, const WtblSecurityKey &key, bool may_stand)
-{
-    if (!may_stand)
-        return wtbl_set(pAd, wcid, key);
-    constexpr u32 meanwhile = 1 << 20;
-    const u64 used = wtbl_packet_number(pAd, wcid);
-    WtblList<sizeof key + sizeof(WtblRawDataRw)> list;
-    list.add(key);
-    list.add(WtblRawDataRw{.segment = 1, .dw = 9, .value = (used >> 31 ? 0 : u32(used)) + meanwhile});
-    return list.send(pAd, wcid, WTBL_SET);
 }
 
 CMD_MUAR muar_entries(u8 count, u8 first_idx, const u8 *addr)
@@ -253,14 +238,13 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
         key.rkv = 1;
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
     }
-    const bool counts = !key.remove && request->Direction != SEC_KEY_DIR_RX && !(request->Cipher & CIPHER_WEP);
     int status = STATUS_OK;
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
-        status = set_key(pAd, request->Wcid, key, counts && request->MayStand);
+        status = wtbl_set(pAd, request->Wcid, key);
         key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
     }
-    const int last = set_key(pAd, request->Wcid, key, counts && (request->MayStand || status));
+    const int last = wtbl_set(pAd, request->Wcid, key);
     return status ? status : last;
 }
 
