@@ -20,7 +20,6 @@
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -76,22 +75,12 @@ int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group,
     return queue_quietly(pAd, HWCMD_ID_STA_ENTRY_ADD, req, is_peer ? LONG_WAIT_MS : 0);
 }
 
-// Memory was short, or the firmware did not answer, when they left. The chip finds a record by its address: whoever
-// returns would be taken for his last stay, and his new key be none.
-static void end_stale_records(VSMP_ADAPTER *pAd)
-{
-    for (u8 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
-        if (HcIsStale(pAd, wcid))
-            HcSetStale(pAd, wcid, AsicDelWcidTab(pAd, wcid) != STATUS_OK);
-}
-
 static void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
 {
     if (req.Wcid > MAX_LEN_OF_MAC_TABLE) {
         LOG(LOG_HW, LOG_ERROR, "%s: there is no WCID %d", __func__, req.Wcid);
         return;
     }
-    end_stale_records(pAd);
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
     const auto send = [&] {
