@@ -19,7 +19,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -904,6 +903,5 @@ HWCTRL_TABLE_ROW rts_requests[] = {
 
 HWCTRL_FLAG_ROW hw_ctrl_flags[] = {
     {HWCTRL_FLAG_UPDATE_PROTECT, HwCtrlUpdateProtect},
-    {HWCTRL_FLAG_BAND_CTRL, [](VSMP_ADAPTER *pAd) { RcUpdateBandCtrl(pAd->pHdevCfg); }},
     {HWCTRL_FLAG_END},
 };
