@@ -121,8 +121,6 @@ static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS i
     return exists ? &pAd->ApCfg.MBSSID[idx] : nullptr;
 }
 
-static bool is_full(const MBSS_ENTRY *bss) { return bss && bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum; }
-
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 most = HcGetMaxStaNum(pAd);
@@ -135,7 +133,7 @@ static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
         LOG(LOG_MGMT, LOG_ERROR, "%s: func_tb_idx is incorrect (%d).\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
-    if (is_full(bss)) {
+    if (bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The connection table is full in vn%d.\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
@@ -318,10 +316,8 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // the newcomer finds room when it asks again
-        if (type == ENTRY_TYPE_STA_CLIENT && wdev && is_full(bss_of(pAd, wdev)))
-            make_room(pAd, wdev);
-        else if (no_wcid && !end_longest_leaving(pAd))
-            make_room(pAd, nullptr);
+        if (no_wcid && !end_longest_leaving(pAd))
+            make_room(pAd);
         return nullptr;
     }
     if (!has_timers(entry)) {
