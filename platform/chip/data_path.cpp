@@ -425,21 +425,30 @@ struct DataPath::Inside {
                            frame);
     }
 
-    // All that may leave does, in order; what a closed gate holds lets others pass.
+    // Management and log-in frames have queues of their own.
+    static bool passesData(const Held &frame)
+    {
+        constexpr u32 EAPOL = 0x888E, MANAGEMENT = 4;
+        return frame.flags & MANAGEMENT || (!(frame.flags & 1) && getNet16(frame.front + 12) == EAPOL);
+    }
+
+    // All that may leave does, in the order of its queue; what a closed gate holds lets others pass.
     void send()
     {
         const u32 born = life;
-        std::size_t kept = 0;
         u32 left = 0;
-        for (std::size_t i = 0; i < held.size(); i++) {
-            if (left < out.at_once && chip.dma->sending() && leaves(held[i]))
-                left++;
-            else
-                held[kept++] = held[i];
-            if (life != born) // who heard the frame has reset the chip
-                return;
+        for (const bool first : {true, false}) {
+            std::size_t kept = 0;
+            for (std::size_t i = 0; i < held.size(); i++) {
+                if (passesData(held[i]) == first && left < out.at_once && chip.dma->sending() && leaves(held[i]))
+                    left++;
+                else
+                    held[kept++] = held[i];
+                if (life != born) // who heard the frame has reset the chip
+                    return;
+            }
+            held.resize(kept);
         }
-        held.resize(kept);
         if (left == out.at_once)
             out.wake();
         if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))

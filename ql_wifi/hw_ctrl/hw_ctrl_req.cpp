@@ -19,8 +19,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_band_ctrl.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -76,22 +74,12 @@ int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group,
     return queue_quietly(pAd, HWCMD_ID_STA_ENTRY_ADD, req, is_peer ? LONG_WAIT_MS : 0);
 }
 
-// Memory was short, or the firmware did not answer, when they left. The chip finds a record by its address: whoever
-// returns would be taken for his last stay, and his new key be none.
-static void end_stale_records(VSMP_ADAPTER *pAd)
-{
-    for (u8 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
-        if (HcIsStale(pAd, wcid))
-            HcSetStale(pAd, wcid, AsicDelWcidTab(pAd, wcid) != STATUS_OK);
-}
-
 static void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
 {
     if (req.Wcid > MAX_LEN_OF_MAC_TABLE) {
         LOG(LOG_HW, LOG_ERROR, "%s: there is no WCID %d", __func__, req.Wcid);
         return;
     }
-    end_stale_records(pAd);
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
     const auto send = [&] {
@@ -141,9 +129,8 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    SEC_KEY_REQUEST again = key;
-    again.MayStand = TRUE; // only the answer may have been lost
-    const bool taken = AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK || AsicAddRemoveKeyTab(pAd, &again) == STATUS_OK;
+    const auto send = [&] { return AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK; };
+    const bool taken = send() || send(); // an answer may have been lost
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         group_key_answered(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
@@ -916,6 +903,5 @@ HWCTRL_TABLE_ROW rts_requests[] = {
 
 HWCTRL_FLAG_ROW hw_ctrl_flags[] = {
     {HWCTRL_FLAG_UPDATE_PROTECT, HwCtrlUpdateProtect},
-    {HWCTRL_FLAG_BAND_CTRL, [](VSMP_ADAPTER *pAd) { RcUpdateBandCtrl(pAd->pHdevCfg); }},
     {HWCTRL_FLAG_END},
 };

@@ -19,7 +19,6 @@
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
@@ -522,7 +521,6 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
         }
     }
     enter_test_mode(pAd);
-    see_off(pAd, ALL_INTERFACES); // who left after radar has waited for the end of its silence
     LOG(LOG_BF, LOG_TRACE, "%s, wdev_idx:%u\n", __func__, pAd->ATECtrl.Band[band].wdev_idx);
     return status;
 }

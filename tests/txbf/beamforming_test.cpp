@@ -218,12 +218,6 @@ TEST(Beamforming, EndsWhereTheEngineLeaves)
     EXPECT_EQ(PFMU_ID_NONE, profile());
     house.stack("vn0").send(phone.address(), "still here");
     EXPECT_EQ(Texts{"still here"}, phone.heard());
-
-    house.close("vn1"); // over night
-    phone.quit();
-    house.wait(100);
-    ASSERT_TRUE(phone.join("two"));
-    EXPECT_NE(PFMU_ID_NONE, profile());
 }
 
 TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)

@@ -31,6 +31,7 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
+#include <algorithm>
 #include <iterator>
 
 // --- look-ups --------------------------------------------------------------------------------------------------------
@@ -120,8 +121,6 @@ static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS i
     return exists ? &pAd->ApCfg.MBSSID[idx] : nullptr;
 }
 
-static bool is_full(const MBSS_ENTRY *bss) { return bss && bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum; }
-
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 most = HcGetMaxStaNum(pAd);
@@ -134,7 +133,7 @@ static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
         LOG(LOG_MGMT, LOG_ERROR, "%s: func_tb_idx is incorrect (%d).\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
-    if (is_full(bss)) {
+    if (bss->MaxStaNum && bss->StaCount >= bss->MaxStaNum) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The connection table is full in vn%d.\n", "MacTableInsertEntry", wdev->func_idx);
         return false;
     }
@@ -242,8 +241,7 @@ void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
 }
 
-// False: there is no memory for its timers, and without them no handshake would ever begin.
-static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
+static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
     release_timers(entry); // of who had the WCID before
@@ -258,12 +256,14 @@ static bool start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
     pAd->BgndScanCtrl.BfState[wcid] = 0; // the beam that rests there was another one's
-    bool whole = true;
-    for (const EntryTimer &row : timers_of(entry)) {
+    for (const EntryTimer &row : timers_of(entry))
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
-        whole &= row.timer->Valid != 0;
-    }
-    return whole;
+}
+
+// False: memory was short, and without its timers no handshake would ever begin.
+static bool has_timers(MAC_TABLE_ENTRY *entry)
+{
+    return std::ranges::all_of(timers_of(entry), [](const EntryTimer &row) { return row.timer->Valid; });
 }
 
 static MAC_TABLE_ENTRY *take_free_entry(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -286,19 +286,17 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
-    if (!admits(pAd, wdev, type))
+    u8 last_wcid;
+    if (!admits(pAd, wdev, type) || !resume_stay(pAd, addr, wdev, cli_idx, &last_wcid))
         return nullptr;
-    MAC_TABLE_ENTRY *entry = take_free_entry(pAd, wdev);
+    const bool returns = last_wcid != WCID_NONE;
+    MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : take_free_entry(pAd, wdev);
     *no_wcid = !entry;
     if (!entry)
         return nullptr;
-    const u8 wcid = entry->wcid;
-    if (!start_entry(pAd, entry, wcid, addr, wdev, cli_idx)) {
-        release_timers(entry);
-        entry->InUse = FALSE;
-        HcReleaseUcastWcid(pAd, wdev, wcid);
-        return nullptr;
-    }
+    const u8 wcid = entry->wcid, keys_sent = returns ? entry->SecConfig.KeysSent : u8(0);
+    start_entry(pAd, entry, wcid, addr, wdev, cli_idx);
+    entry->SecConfig.KeysSent = entry->SecConfig.KeyInChip = keys_sent;
     if (type == ENTRY_TYPE_STA_CLIENT)
         become_station(pAd, entry);
     else
@@ -315,22 +313,23 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
 
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u32 type, u8 cli_idx)
 {
-    if (!end_last_stay(pAd, addr, wdev, cli_idx))
-        return nullptr;
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // the newcomer finds room when it asks again
-        if (type == ENTRY_TYPE_STA_CLIENT && wdev && is_full(bss_of(pAd, wdev)))
-            make_room(pAd, wdev);
-        else if (no_wcid && !end_longest_leaving(pAd))
-            make_room(pAd, nullptr);
+        if (no_wcid && !end_longest_leaving(pAd))
+            make_room(pAd);
+        return nullptr;
+    }
+    if (!has_timers(entry)) {
+        MacTableDeleteEntry(pAd, entry->wcid, addr);
         return nullptr;
     }
     MacTableWeighEntry(pAd, entry);
+    const bool keeps_key = entry->SecConfig.KeysSent; // of its last stay, until all frames of that have left
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
-    if (HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK ||
-        VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, TRUE) != STATUS_OK)
+    if ((!keeps_key && HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK) ||
+        VSMP_STA_ENTRY_ADD(pAd, entry->wcid, addr, FALSE, !keeps_key) != STATUS_OK)
         refuse_station(pAd, entry->wcid);
     const bool still_there = entry->EntryType == type && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
     return still_there ? entry : nullptr;

@@ -241,13 +241,17 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     return vsmp_chk_tkip_mic(pAd, entry, pRxBlk);
 }
 
-// A station that has not logged in goes on sending data: when it believes that it has, it is told.
+// Tells a station that has to log in again, if it believes to be in: it sends data under the key of its last log-in.
+// Either it has missed its farewell, or a stranger has associated in its name. A WEP key is everybody's and proves
+// nothing: a station has 5 s until it opens the port.
 void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     constexpr u32 patience = 5; // seconds
     constexpr u16 not_valid_any_more = 2;
+    const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
-        entry->ConnectSeconds <= patience || entry->SecConfig.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
+        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= patience) ||
+        sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
     const u8 *addr = entry->Addr;
     LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2], addr[3],

@@ -1,7 +1,6 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_cr4.h"
@@ -71,20 +70,6 @@ u8 algorithm_of(const SEC_KEY_REQUEST *key)
     return 0;
 }
 
-// The chip counts anew with each key. One that may stand already goes on behind all that leaves until the firmware is
-// there: the same command sets the number, of which it takes one word. Who is far up there is an older key.
-int set_key(VSMP_ADAPTER *pAd, u8 wcid, const WtblSecurityKey &key, bool may_stand)
-{
-    if (!may_stand)
-        return wtbl_set(pAd, wcid, key);
-    constexpr u32 meanwhile = 1 << 20;
-    const u64 used = wtbl_packet_number(pAd, wcid);
-    WtblList<sizeof key + sizeof(WtblRawDataRw)> list;
-    list.add(key);
-    list.add(WtblRawDataRw{.segment = 1, .dw = 9, .value = (used >> 31 ? 0 : u32(used)) + meanwhile});
-    return list.send(pAd, wcid, WTBL_SET);
-}
-
 CMD_MUAR muar_entries(u8 count, u8 first_idx, const u8 *addr)
 {
     CMD_MUAR cmd{.mode = 1, .count = count, .access_mode = 1};
@@ -113,6 +98,10 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
+    // A station that joins anew keeps its key until it has the next one, and its power-save state: a stranger may have
+    // asked in its name, and the chip still have frames for it.
+    const bool keeps_key =
+        info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;
     const KindRow kind = info.EntryKind < std::size(kKinds) ? kKinds[info.EntryKind] : KindRow{};
     WtblGeneric generic{};
@@ -154,9 +143,11 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     list.add(rdg);
     list.add(smps);
     list.add(vht);
-    list.add(WtblTxPs{});
+    if (!keeps_key)
+        list.add(WtblTxPs{});
     list.add(hdr_trans);
-    list.add(key);
+    if (!keeps_key)
+        list.add(key);
     const u16 pfmu_id =
         info.Wcid < MAX_LEN_OF_MAC_TABLE ? u16(pAd->MacTab.Content[info.Wcid].rStaRecBf.u2PfmuId) : u16(0);
     if (pfmu_id != PFMU_ID_NONE)
@@ -247,14 +238,13 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
         key.rkv = 1;
         key.ikv = request->Cipher & CIPHER_BIP || with_integrity_key;
     }
-    const bool counts = !key.remove && request->Direction != SEC_KEY_DIR_RX && !(request->Cipher & CIPHER_WEP);
     int status = STATUS_OK;
     if (with_integrity_key) {
         key.algorithm = WTBL_CIPHER_CCMP256;
-        status = set_key(pAd, request->Wcid, key, counts && request->MayStand);
+        status = wtbl_set(pAd, request->Wcid, key);
         key.algorithm = WTBL_CIPHER_CCMP128; // the one that stays in the entry
     }
-    const int last = set_key(pAd, request->Wcid, key, counts && (request->MayStand || status));
+    const int last = wtbl_set(pAd, request->Wcid, key);
     return status ? status : last;
 }
 

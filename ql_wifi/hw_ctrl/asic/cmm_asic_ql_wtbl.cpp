@@ -269,18 +269,13 @@ u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
     return words >> bit % 32 & 0xFFF;
 }
 
-u64 wtbl_packet_number(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
-        return 0;
-    return reg_read(pAd, dw_addr(entry, 9)) | u64(reg_read(pAd, dw_addr(entry, 10)) & 0xFFFF) << 32;
-}
-
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *tsc)
 {
     const u8 wcid = wdev->bss_info_argument.BcMcWlanIdx;
-    const u64 count = wtbl_packet_number(pAd, wcid);
+    WTBL_ENTRY entry;
+    if (!find_entry(pAd, __func__, wcid, &entry))
+        return;
+    const u64 count = reg_read(pAd, dw_addr(entry, 9)) | u64(reg_read(pAd, dw_addr(entry, 10))) << 32;
     for (u32 i = 0; i < 6; i++)
         tsc[i] = u8(count >> 8 * i);
     LOG(LOG_HW, LOG_TRACE, "%s(): WCID(%d) TxTsc 0x%02x-0x%02x-0x%02x-0x%02x-0x%02x-0x%02x ", __func__, wcid, tsc[0],

@@ -26,7 +26,6 @@ void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);  // an unknown W
 void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);             // dBm, -127: nothing heard
 void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *, u8 wcid, u8 tid);
-u64 wtbl_packet_number(VSMP_ADAPTER *, u8 wcid);                // of its key, used last. 0 also without an entry
 void QlAsicGetTxTscByDriver(VSMP_ADAPTER *, WDEV *, u8 tsc[6]); // of the interface's group key
 
 // The test mode writes an entry itself.

@@ -1,16 +1,15 @@
 #include "ql_wifi/hw_ctrl/links/leaving.h"
 
 #include "ql_wifi/embedded/common/rings/cut_through.h"
-#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 #include <utility>
@@ -31,15 +30,10 @@ static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
 }
 
-// Radar has silenced the band: what is for them waits in the chip. A test in the factory ends that.
-static bool is_silent(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+// True while the band sends no data: radar silences it, or a survey has taken its radio to another channel.
+static bool is_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return leaves_channel(pAd, wdev) && !ate_running(pAd);
-}
-
-static bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev) // its radio, for a survey
-{
-    return pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan && !ate_running(pAd);
+    return leaves_channel(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
 
 // --- who leaves ---------------------------------------------------------------------------------------------------
@@ -94,14 +88,12 @@ template <class Is>
 static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 {
     WIFISYS_REQ end;
-    while (take_leaving(pAd, is, &end)) {
-        fast_path_strip(pAd, u8(end.StaRec.WlanIdx));
+    while (take_leaving(pAd, is, &end))
         end_record(pAd, end);
-    }
 }
 
-// The chip may still have frames for whoever leaves: his record and his key stay until it has returned them. Or it
-// recovers from an error and hears nobody.
+// The record ends at once if the chip has no frames for the peer, or can't send them any more. Else it waits in
+// "Leaving". So it does while the chip recovers from an error, when it would miss the command.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
@@ -124,10 +116,10 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
     const WcidCounts waited_for = receivers(pAd);
     each_leaving(pAd, [&](LEAVING &peer) {
         const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
-        if (peer.Frames < before) // whoever hears slowly needs his time
+        if (peer.Frames < before) // a station far away gets one after the other
             peer.Ticks = 0;
         else
-            peer.Ticks += !is_silent(pAd, peer.End.pWdev) && !is_away(pAd, peer.End.pWdev);
+            peer.Ticks += !is_interrupted(pAd, peer.End.pWdev);
     });
     end_leaving(pAd, [&](const LEAVING &peer) {
         return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks || !can_be_told(pAd, peer.End.pWdev);
@@ -137,72 +129,53 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
 // --- all of a network ---------------------------------------------------------------------------------------------
 void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
-    constexpr u32 longest_ms = 3000, longest_pause_ms = 1000, step_ms = 5;
+    constexpr u32 longest_ms = 1000, longest_for_groups_ms = 3000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
-        return wdev && interface_bit(wdev) & interfaces && !is_silent(pAd, wdev) && !is_away(pAd, wdev);
+        return wdev && interface_bit(wdev) & interfaces && can_be_told(pAd, wdev) && !is_interrupted(pAd, wdev);
     };
-    const auto frames_left = [&] {
-        const WcidCounts waited_for = receivers(pAd);
-        const auto of = [&](const WDEV *wdev, u8 wcid) {
-            return closes(wdev) && can_be_told(pAd, wdev) ? u32(waited_for[wcid]) : 0;
-        };
-        u32 sum = 0;
-        each_leaving(
-            pAd, [&](const LEAVING &peer) { sum += peer.Awaited ? 0 : of(peer.End.pWdev, peer.End.StaRec.WlanIdx); });
-        for (const WDEV *wdev : pAd->wdev_list)
-            sum += wdev ? of(wdev, wdev->tr_tb_idx) : 0;
-        return sum;
-    };
-    u32 left = frames_left();
-    for (u32 ms = 0, pause_ms = 0; left && ms < longest_ms && pause_ms < longest_pause_ms; ms += step_ms) {
-        msleep(step_ms);
-        const u32 before = std::exchange(left, frames_left());
-        pause_ms = left < before ? 0 : pause_ms + step_ms;
-    }
-    outlast_recovery(pAd);
-    const WcidCounts waited_for = receivers(pAd);
-    end_leaving(pAd, [&](LEAVING &peer) {
-        constexpr u16 lately_ticks = 5;
-        if (!closes(peer.End.pWdev))
-            return false;
-        peer.Awaited = TRUE; // a restart looks several times
-        const bool still_hears = peer.HasKey && waited_for[peer.End.StaRec.WlanIdx] && peer.Ticks < lately_ticks;
-        return !still_hears && IsErrRecoveryInIdleStat(pAd);
-    });
-    if (left) // for a group, whose key goes next
-        for (const WDEV *wdev : pAd->wdev_list)
-            if (closes(wdev))
-                fast_path_strip(pAd, wdev->tr_tb_idx);
-}
-
-// --- room for others ----------------------------------------------------------------------------------------------
-bool end_last_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx)
-{
-    constexpr u32 longest_ms = 50;
-    const auto is_he = [&](const LEAVING &peer) {
-        return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
-    };
-    // A station's without a key may as well reach it in its new stay. Those over a link name their WCID.
-    const bool is_station = wdev && wdev->wdev_type == WDEV_TYPE_AP;
-    const auto has_frames = [&] {
+    const auto stations_wait = [&] {
         const WcidCounts waited_for = receivers(pAd);
         return anybody_leaving(pAd, [&](const LEAVING &peer) {
-            return is_he(peer) && (peer.HasKey || !is_station) && waited_for[peer.End.StaRec.WlanIdx];
+            return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
-    // Once is enough: whoever asks on and on in a sleeper's name must not hold up everybody else.
-    const bool waits =
-        anybody_leaving(pAd, [&](LEAVING &peer) { return is_he(peer) && !std::exchange(peer.Awaited, u8(TRUE)); });
-    for (u32 ms = 0; waits && ms < longest_ms && has_frames(); ms++)
-        msleep(1);
-    if (has_frames() && can_be_told(pAd, wdev))
-        return false;
-    end_leaving(pAd, is_he);
+    const auto groups_wait = [&] {
+        const WcidCounts waited_for = receivers(pAd);
+        return std::ranges::any_of(pAd->wdev_list,
+                                   [&](const WDEV *wdev) { return closes(wdev) && waited_for[wdev->tr_tb_idx]; });
+    };
+    for (u32 ms = 0; (ms < longest_ms && stations_wait()) || (ms < longest_for_groups_ms && groups_wait());
+         ms += step_ms)
+        msleep(step_ms);
+    each_leaving(pAd, [&](LEAVING &peer) { peer.Awaited |= closes(peer.End.pWdev); });
+}
+
+// --- coming back --------------------------------------------------------------------------------------------------
+bool resume_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx, u8 *wcid)
+{
+    const auto is_same = [&](const LEAVING &peer) {
+        return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
+    };
+    const auto may_resume = [&](const LEAVING &peer) { // its entry is free a moment after its record waits here
+        const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
+        return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
+    };
+    WIFISYS_REQ end;
+    *wcid = WCID_NONE;
+    if (!take_leaving(pAd, may_resume, &end))
+        return !anybody_leaving(pAd, is_same);
+    WIFISYS_STA_REC &record = end.StaRec;
+    *wcid = record.WlanIdx;
+    if (record.EnableFeature) { // the firmware has it, too, and is told when the new stay ends
+        record.ConnectionState = STA_REC_STATE_CONNECT;
+        WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);
+    }
     return true;
 }
 
-// Anybody can fill the table, and say farewell in the name of somebody whose frames are on their way: whoever has a key
-// keeps it until they are out.
+// --- room for others ----------------------------------------------------------------------------------------------
+// Only records without a key may end early. A stranger can fill the table, and say farewell in the name of a station
+// whose frames are on their way: these would leave unencrypted.
 bool end_longest_leaving(VSMP_ADAPTER *pAd)
 {
     const LEAVING *longest = nullptr;

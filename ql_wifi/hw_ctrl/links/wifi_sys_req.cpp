@@ -179,7 +179,7 @@ static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the record's end in the chip then sets it free
     send_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))
-        HcSetStale(pAd, wcid, AsicDelWcidTab(pAd, wcid) != STATUS_OK);
+        may_fail(AsicDelWcidTab(pAd, wcid)); // it has been said again already
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP)

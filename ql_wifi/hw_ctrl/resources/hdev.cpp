@@ -11,8 +11,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-#include <algorithm>
-
 // --- finding a band ----------------------------------------------------------------------------------------------
 HDEV *RcGetHdevByRf(HDEV_CFG *cfg, u8 rf_cap)
 {
@@ -246,14 +244,6 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     return 0;
 }
 
-// The stations of the other radio can have beams then.
-static bool leaves_engines(const HDEV &band)
-{
-    const std::span<const HDEV> bands(band.pHdevCfg->Hdev, band.pHdevCfg->BandNum);
-    return band.ObjNum == 0 && band.pRadioCtrl->IsBfCap &&
-           std::ranges::any_of(bands, [](const HDEV &other) { return other.ObjNum != 0; });
-}
-
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
 {
     HDEV_OBJ *obj = wdev->pHObj;
@@ -268,10 +258,7 @@ int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
             return 0;
         }
     }
-    const HDEV &band = *obj->pHdev;
     RcReleaseBandForObj(obj);
-    if (leaves_engines(band))
-        RcUpdateBandCtrl(band.pHdevCfg);
     flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // a survey that goes on lets only open interfaces speak again
     return 0;
 }

@@ -15,14 +15,13 @@ static void add(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
         list->Entry[list->TotalNum++] = {type, u8(index), u8(band)};
 }
 
-static bool send(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
+static void send(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
 {
     int status = AsicSetDbdcCtrl(pAd, list);
     if (status != 0) // an answer may have been lost
         status = AsicSetDbdcCtrl(pAd, list);
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): Error for conifgure dbdc, ret = %d !", "RcUpdateBandCtrl", status);
-    return status == 0;
 }
 
 static bool both_bands_run(const VSMP_ADAPTER *pAd)
@@ -105,7 +104,7 @@ void RcUpdateBandCtrl(HDEV_CFG *cfg)
     os_zero_mem(&list, sizeof list);
     list.DbdcEnable = pAd->CommonCfg.dbdc_mode;
     if (!both_bands_run(pAd)) {
-        cfg->BandCtrlRefused = !send(pAd, &list);
+        send(pAd, &list);
         return;
     }
 
@@ -118,7 +117,7 @@ void RcUpdateBandCtrl(HDEV_CFG *cfg)
     add(&list, BAND_CTRL_TYPE_MGMT, 1, 1);
     add(&list, BAND_CTRL_TYPE_PTA, 0, first_band_with(cfg, RF_CAP_2G).HdevIdx);
     add_repeaters(cfg, &list);
-    cfg->BandCtrlRefused = !send(pAd, &list);
+    send(pAd, &list);
 }
 
 static void update_entry(const HDEV_OBJ *obj, u8 type, u8 index)
@@ -130,8 +129,7 @@ static void update_entry(const HDEV_OBJ *obj, u8 type, u8 index)
     os_zero_mem(&list, sizeof list);
     list.DbdcEnable = TRUE; // 0 would switch the second band off
     add(&list, type, index, obj->pHdev->HdevIdx);
-    if (!send(pAd, &list))
-        pAd->pHdevCfg->BandCtrlRefused = TRUE;
+    send(pAd, &list);
 }
 
 void RcUpdateRepeaterEntry(const HDEV_OBJ *obj, u8 cli_idx) { update_entry(obj, BAND_CTRL_TYPE_REPEATER, cli_idx); }

@@ -195,19 +195,6 @@ u8 HcReleaseGroupKeyWcid(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wcid)
 void HcHwAcquireWcid(VSMP_ADAPTER *pAd, u8 wcid) { WtcHwAcquireWcid(pAd->pHdevCfg, wcid); }
 void HcHwReleaseWcid(VSMP_ADAPTER *pAd, u8 wcid) { WtcHwReleaseWcid(pAd->pHdevCfg, wcid); }
 
-void HcSetStale(VSMP_ADAPTER *pAd, u8 wcid, bool is_stale)
-{
-    WTC_CTRL &ctrl = pAd->pHdevCfg->WcidCtrl;
-    BhLock guard{ctrl.lock};
-    if (wcid < WTC_ENTRY_NUM)
-        ctrl.Entry[wcid].IsStale = is_stale && ctrl.Entry[wcid].State == WTC_STATE_FREE;
-}
-
-bool HcIsStale(const VSMP_ADAPTER *pAd, u8 wcid)
-{
-    return wcid < WTC_ENTRY_NUM && pAd->pHdevCfg->WcidCtrl.Entry[wcid].IsStale;
-}
-
 u8 HcGetWcidLinkType(VSMP_ADAPTER *pAd, u8 wcid)
 {
     return wcid < WTC_ENTRY_NUM ? pAd->pHdevCfg->WcidCtrl.Entry[wcid].LinkToWdevType : 0;

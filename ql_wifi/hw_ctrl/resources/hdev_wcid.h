@@ -20,10 +20,6 @@ u8 HcReleaseGroupKeyWcid(VSMP_ADAPTER *, WDEV *, u8 wcid);
 void HcHwAcquireWcid(VSMP_ADAPTER *, u8 wcid); // the chip holds the entry
 void HcHwReleaseWcid(VSMP_ADAPTER *, u8 wcid); // it does no more
 
-// Of a free one, which the chip could not be told. Whoever gets it is told anew.
-void HcSetStale(VSMP_ADAPTER *, u8 wcid, bool is_stale);
-bool HcIsStale(const VSMP_ADAPTER *, u8 wcid);
-
 u8 HcGetWcidLinkType(VSMP_ADAPTER *, u8 wcid); // the low byte of a WDEV_TYPE_*
 void HcWtblRecDump(VSMP_ADAPTER *);
 

@@ -74,22 +74,20 @@ TEST(Heat, SwitchesOffTheRadioThatOnlyALinkUses)
     EXPECT_FALSE(house.qchip.state.bands[1].on);
 }
 
-// The firmware refuses once, or often, to give the queues of a link to its radio.
+// The firmware refuses once to give the queues of a link to its radio.
 TEST(Queues, OfALinkBelongToItsRadio)
 {
     constexpr u8 band_control = 0x45, wmm_set = 0;
-    for (const u32 times : {1, 6}) {
-        TwoNetworks house(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
-        air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door"});
-        ASSERT_EQ(0, house.open("apcli1"));
-        house.qchip.firmware->treat(band_control, {.times = times, .status = 1});
-        house.wait(12'000);
-        const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[1];
-        ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-        const u8 set = house.qchip.state.bsses[link.wdev.bss_info_argument.BssIndex].wmm_set;
-        EXPECT_EQ(1, (house.qchip.firmware->asked.band_of[{wmm_set, set}])) << times;
-        house.qchip.firmware->refusals.clear();
-    }
+    TwoNetworks house(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
+    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door"});
+    ASSERT_EQ(0, house.open("apcli1"));
+    house.qchip.firmware->treat(band_control, {.times = 1, .status = 1});
+    house.wait(12'000);
+    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[1];
+    ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
+    const u8 set = house.qchip.state.bsses[link.wdev.bss_info_argument.BssIndex].wmm_set;
+    EXPECT_EQ(1, (house.qchip.firmware->asked.band_of[{wmm_set, set}]));
+    house.qchip.firmware->refusals.clear();
 }
 
 // An office on 5 GHz has its slow rates switched off: no 802.11b neighbour of the 2.4 GHz network.

@@ -140,6 +140,7 @@ TEST_F(MacTable, AResetTellsThoseWhoAreAssociated)
     MacTableResetWdev(pAd, &pAd->ApCfg.ApCliTab[0].wdev);
     EXPECT_EQ(3, table.Size) << "another interface's";
     MacTableReset(pAd);
+    card.kernel.runUntil([this] { return !wcidsTaken(); }, 5'000'000); // the farewells are on their way
     expectEmpty();
     ASSERT_EQ(already + 2, sent.size());
     EXPECT_EQ(0xC0, sent.back().frame[0]);

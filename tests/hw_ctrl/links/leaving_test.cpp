@@ -184,39 +184,6 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
     }
 }
 
-// Nobody waits for the DMA engine for ever: the key goes, and what lies in the ring comes later.
-TEST(Leaving, TellsNothingWhenTheDmaEngineComesFreeLate)
-{
-    const struct {
-        std::function<void(Home &)> happens;
-        bool to_all = false;
-    } cases[] = {
-        {[](Home &house) { house.set("vn1", "SSID=visitors"); }},
-        {[](Home &house) { house.set("vn1", "SSID=visitors"); }, true},
-        {[](Home &house) { house.sendAway(house.phone); }},
-        {[](Home &house) { house.close("vn0"); }, true},
-    };
-    for (const auto &c : cases) {
-        Home house;
-        ASSERT_TRUE(house.join(house.phone));
-        house.wait(500);
-        const Eavesdropper stranger(house);
-        chip::Settings &dma = house.qchip.settings;
-        dma.tx_stalled = dma.rx_stalled = true;
-        const Address own = house.stack("vn0").address();
-        for (u32 i = 0; i < 20; i++)
-            house.kernel.send("vn0", ethernet(c.to_all ? EVERYONE : house.phone.address(), own, "secret"));
-        house.qchip.later(30'000'000, [&house, &dma] {
-            dma.tx_stalled = dma.rx_stalled = false;
-            house.qchip.write(0x4208, house.qchip.peek(0x4208)); // and it looks again
-        });
-        c.happens(house);
-        house.wait(35'000);
-        EXPECT_EQ(0u, house.tokens());
-        EXPECT_EQ(0u, stranger.in_clear);
-    }
-}
-
 TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
 {
     for (const bool link_closes : {false, true}) {
@@ -239,36 +206,30 @@ TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
     }
 }
 
-// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten. Or
-// until a test in the factory begins, which finds nobody left.
+// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
 TEST(Leaving, OutlastsTheSilenceAfterRadar)
 {
-    for (const bool test_begins : {false, true}) {
-        RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
-                         "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
-                         "RDRegion=FCC\nAutoChannelSkipList=36;40;44;48;149;153;157;161;165\nChannel=52\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        house.pass(70);
-        Station &phone = house.station("phone");
-        phone.supplicant = std::make_unique<Passphrase>(kSecret);
-        ASSERT_TRUE(phone.join("ci"));
-        house.wait(500);
-        const Eavesdropper stranger(house);
-        house.radar();
-        for (u32 i = 0; i < 400; i++) {
-            house.stack("vn0").send(phone.address(), "secret");
-            house.wait(2);
-        }
-        house.pass(10);
-        EXPECT_EQ(1u, house.pAd->WifiSysInfo.LeavingNum);
-        if (test_begins)
-            EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-        else
-            house.pass(60);
-        EXPECT_EQ("", house.wrong);
-        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
-        EXPECT_EQ(0u, stranger.in_clear);
+    RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
+                     "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
+                     "RDRegion=FCC\nAutoChannelSkipList=36;40;44;48;149;153;157;161;165\nChannel=52\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(70);
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(kSecret);
+    ASSERT_TRUE(phone.join("ci"));
+    house.wait(500);
+    const Eavesdropper stranger(house);
+    house.radar();
+    for (u32 i = 0; i < 400; i++) {
+        house.stack("vn0").send(phone.address(), "secret");
+        house.wait(2);
     }
+    house.pass(10);
+    EXPECT_EQ(1u, house.pAd->WifiSysInfo.LeavingNum);
+    house.pass(60);
+    EXPECT_EQ("", house.wrong);
+    EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+    EXPECT_EQ(0u, stranger.in_clear);
 }
 
 // A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
@@ -346,23 +307,49 @@ TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
     EXPECT_GE(alone + 2000, took);
 }
 
-// The chip would mistake two records of one address for each other: the old one ends first.
-TEST(Leaving, AndComingBackWorksAsSoonAsTheLastFrameIsBack)
+// Wi-Fi off and on again, in the middle of a download that takes four more seconds. The chip would mistake two records
+// of one address for each other: there is one.
+TEST(Leaving, AndComingBackWorksAtOnce)
 {
     Home house;
     ASSERT_TRUE(house.join(house.phone));
-    house.qchip.data->hold_tokens = true;
-    ASSERT_TRUE(house.sendAway(house.phone));
-    house.wait(5);
-    house.phone.seek("ci");
     house.wait(500);
-    EXPECT_FALSE(house.phone.joined());
+    const Eavesdropper stranger(house);
+    house.qchip.data->air_us = 20'000;
+    house.qchip.data->at_once = 1;
+    for (u32 i = 0; i < 200; i++)
+        house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "secret"));
+    house.phone.quit();
+    house.phone.supplicant = std::make_unique<Passphrase>(kSecret);
+    ASSERT_TRUE(house.phone.join("ci", 1000));
+    EXPECT_LT(100u, house.tokens());
     EXPECT_EQ(1, std::ranges::count(house.qchip.state.stations, house.phone.address(), &chip::Station::address));
-    house.qchip.data->hold_tokens = false;
-    house.qchip.data->wake();
-    ASSERT_TRUE(house.join(house.phone));
+    house.wait(5000);
+    EXPECT_EQ(0u, stranger.in_clear);
+    house.phone.heard();
     house.stack("vn0").send(house.phone.address(), "welcome");
-    house.wait(10);
+    house.wait(50);
+    EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
+}
+
+// The owner opens the network during a download: the chip still has the old key, and would encrypt what comes next.
+TEST(Leaving, AndComingBackWithoutAKeyWorksWhenTheLastFrameIsOut)
+{
+    Home house;
+    ASSERT_TRUE(house.join(house.phone));
+    house.wait(500);
+    house.qchip.data->air_us = 20'000;
+    house.qchip.data->at_once = 1;
+    for (u32 i = 0; i < 200; i++)
+        house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "secret"));
+    ASSERT_EQ(0, house.set("vn0", "AuthMode=OPEN") | house.set("vn0", "EncrypType=NONE") | house.set("vn0", "SSID=ci"));
+    house.phone.vanish();
+    house.phone.supplicant = nullptr;
+    EXPECT_FALSE(house.phone.join("ci"));
+    house.wait(4000);
+    ASSERT_TRUE(house.phone.join("ci"));
+    house.stack("vn0").send(house.phone.address(), "welcome");
+    house.wait(50);
     EXPECT_EQ(Texts{"welcome"}, house.phone.heard());
 }
 

@@ -26,7 +26,6 @@
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/power/signal.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
-#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
@@ -305,48 +304,15 @@ void close_port(const Joining &j)
     forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
-// Whoever joins anew logs in anew, unless the key is everybody's.
-bool loses_key(const Joining &j, const SuitesBefore &before)
-{
-    const bool was_open = before.AuthMode & (AKM_OPEN | AKM_SHARED);
-    const bool is_new = !before.AuthMode; // also after another authentication it is not
-    return !is_new && (!was_open || j.pEntry->SecConfig.IEEE8021X);
-}
-
-// Anybody can send this request in a station's name. What the chip still has for it must not leave without the key that
-// it is about to lose: somebody for whom it keeps frames, because he dozes, is sent away instead, and they go with him.
-// False: the station is not here any more.
-bool outlast_frames(const Joining &j, const SuitesBefore &before)
-{
-    constexpr u32 longest_ms = 50;
-    constexpr u16 not_valid_any_more = 2;
-    const u8 wcid = j.pEntry->wcid;
-    end_handshake(&j.pEntry->SecConfig);
-    const bool is_sealed = loses_key(j, before) || before.PairwiseCipher & CIPHER_WEP; // whose key the chip gets anew
-    if (j.tr->PortSecured != PORT_SECURED || !is_sealed)
-        return true;
-    close_port(j);
-    const auto waits = [&] { return cut_through_tx_receivers(j.pAd->PktTokenCtrl)[wcid]; };
-    for (u32 ms = 0; ms < longest_ms && waits(); ms++)
-        msleep(1);
-    if (!still_here(j))
-        return false;
-    if (!waits())
-        return true;
-    MlmeDeAuthAction(j.pAd, j.pEntry, not_valid_any_more, FALSE);
-    return false;
-}
-
-// A station that joins anew loses the key of its last association, before anything is sent under the new one.
+// What a station agreed on in its last association ends, but for its key in the chip, which stays until the next one is
+// written over it: anybody can send this request in a station's name, and the chip may still have frames for it.
 void forget_last_association(Joining &j, const SuitesBefore &before)
 {
-    if (!loses_key(j, before))
-        return;
-    const SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Wcid = j.pEntry->wcid};
-    if (HW_ADDREMOVE_KEYTABLE(j.pAd, &request) != STATUS_OK)
-        refuse_station(j.pAd, j.pEntry->wcid);
+    end_handshake(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
-    if (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X)
+    if (j.pEntry->Sst == SST_ASSOC) // else its authentication has ended them
+        BASessionTearDownALL(j.pAd, j.pEntry->wcid);
+    if (before.AuthMode && (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X))
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
 }
 
@@ -360,6 +326,8 @@ void begin_handshake_state(Joining &j)
     } else if (mode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X) {
         j.pEntry->HandshakeRunning = TRUE;
         handshake.WpaState = WPA_STATE_REAUTH;
+    } else {
+        handshake.WpaState = WPA_STATE_NONE;
     }
 }
 
@@ -518,7 +486,6 @@ bool associate(Joining &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    const bool keeps_link = j.is_reassoc && pEntry->Sst == SST_ASSOC;
     forget_received(j.tr);
     forget_capabilities(j);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
@@ -542,7 +509,7 @@ bool associate(Joining &j)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
     take_capabilities(j);
     choose_tx_rate(j);
-    if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, keeps_link) != STATUS_OK)
+    if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
         refuse_station(pAd, pEntry->wcid);
     if (!still_here(j))
         return false;
@@ -743,8 +710,6 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         answer(j, status);
         return;
     }
-    if (!outlast_frames(j, before))
-        return;
     forget_last_association(j, before);
     take_rates(j);
     if (!associate(j))

@@ -28,6 +28,7 @@ u32 write_comeback(const FrameContext &, std::span<u8> room)
     return put_element(room, IE_TIMEOUT_INTERVAL, body);
 }
 
+bool is_to_ask_again(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
 bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && speaks_ht(frame); }
 bool station_knows_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
 bool looks_for_others(const FrameContext &frame)
@@ -56,6 +57,7 @@ u32 write_old_form(const FrameContext &frame, std::span<u8> room)
 
 constexpr ElementRow kAssocResponse[] = {
     {station_knows_wmm, write_wmm},
+    {is_to_ask_again, write_comeback},
     {station_speaks_ht, write_ht_capability},
     {station_speaks_ht, write_ht_operation},
     {wants_old_form, write_old_form<write_ht_capability, 0x33>},
@@ -115,12 +117,10 @@ void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *p
     Response response;
     if (!begin(pAd, wdev, pEntry, request, answer, &response))
         return;
-    const FrameContext context{pAd, wdev, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
-                               wdev->channel, request};
+    const FrameContext context{pAd,           wdev,    answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
+                               wdev->channel, request, answer.status};
     if (has_ext_rates(context) && !answer.only_b)
         response.length += write_ext_rates(context, response.room());
-    if (answer.status == STATUS_TRY_LATER)
-        response.length += write_comeback(context, response.room());
     response.length += write_elements(context, kAssocResponse, response.room());
     if (pEntry->WscCapable)
         response.length += WscBuildAssocRespIE(pAd, u8(wdev->func_idx), response.room());

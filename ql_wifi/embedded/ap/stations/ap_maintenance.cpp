@@ -299,16 +299,16 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     tune_transmission(pAd, pass.traffic);
 }
 
-// Anybody can invent stations that let themselves in, and never say a word more. Whoever logged in and has sent
-// something stays, however long it sleeps; so does a newcomer until it has had the time to.
-void make_room(VSMP_ADAPTER *pAd, const WDEV *in)
+// Sends the station away that has been silent for longest, 10 s at least, of those that have not logged in or never sent
+// data: a stranger can invent stations that join and never say a word more.
+void make_room(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
     const MAC_TABLE_ENTRY *longest = nullptr;
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         const bool proved = pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED && entry.RxPackets;
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && !entry.Leaving && (!in || entry.wdev == in) && !proved &&
+        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && !entry.Leaving && !proved &&
             entry.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
             longest = &entry;
     }

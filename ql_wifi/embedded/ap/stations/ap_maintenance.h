@@ -4,11 +4,10 @@
 #include "ql_wifi/records/rates.h"
 
 struct VSMP_ADAPTER;
-struct WDEV;
 
-void MacTableMaintenance(VSMP_ADAPTER *);       // once a second, from a timer: nothing in it may wait
-void make_room(VSMP_ADAPTER *, const WDEV *in); // in a full table or BSS, if anybody can be spared. Null: in any
-u16 MacTableAssocStaNumGet(VSMP_ADAPTER *);     // of all BSSs
+void MacTableMaintenance(VSMP_ADAPTER *);   // once a second, from a timer: nothing in it may wait
+void make_room(VSMP_ADAPTER *);             // in a full table, for the next newcomer
+u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
 
 struct PEER_STATE {
     u32 Sst; // SST_*; 0 also for a stranger

@@ -147,7 +147,6 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.GtkInstalled = FALSE;
     SEC_KEY_REQUEST request = group_key_request(wdev);
-    request.MayStand = sec.GtkMayStand;
     os_move_mem(request.Key, sec.GTK, sizeof sec.GTK);
     if (const PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
         request.IgtkLen = sizeof pmf.IGTK[0];
@@ -164,7 +163,6 @@ static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST 
         return; // there is a newer one
     sec.GtkInstalled = taken;
     if (!taken) {
-        sec.GtkMayStand = TRUE;
         sec.GtkInstallDelay = 1;
         VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
         return;
@@ -189,7 +187,6 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
 {
     GenRandom(pAd, wdev->bssid, sec.Handshake.GNonce);
     WpaDeriveGTK(sec.GMK, sec.Handshake.GNonce, wdev->bssid, sec.GTK, sizeof sec.GTK);
-    sec.GtkMayStand = FALSE;
 }
 
 static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)

@@ -30,6 +30,7 @@ struct FrameContext {
     FrameKind kind;
     u8 channel;                    // that the frame goes out on: a probe request's is not the interface's
     const ASSOC_REQ_INFO *request; // of the station that is answered, or null
+    u16 status = 0;                // of the answer to it
 };
 
 // Writes the whole element, header included, and returns its length; 0 where it doesn't fit: nothing is written.

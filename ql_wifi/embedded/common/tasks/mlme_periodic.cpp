@@ -13,7 +13,6 @@
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
-#include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
@@ -96,12 +95,6 @@ static void tune_bursts(VSMP_ADAPTER *pAd)
         ql_dynamic_wmm_be_tx_op(pAd, threshold);
 }
 
-static void repeat_band_control(VSMP_ADAPTER *pAd)
-{
-    if (pAd->pHdevCfg->BandCtrlRefused)
-        HwCtrlSetFlag(pAd, HWCTRL_FLAG_BAND_CTRL);
-}
-
 static void refresh_counters(VSMP_ADAPTER *pAd) { may_fail(VSMP_UPDATE_RAW_COUNTER(pAd)); }
 
 static void evaluate_antennas(VSMP_ADAPTER *pAd)
@@ -157,7 +150,6 @@ static constexpr PERIODIC_ROW kWork[] = {
     {1, adapt_rates},
     {TICKS_PER_SECOND, next_second},
     {TICKS_PER_SECOND, tune_bursts},
-    {TICKS_PER_SECOND, repeat_band_control},
     {TICKS_PER_SECOND, refresh_counters},
     {TICKS_PER_SECOND, ORIBATimerTimeout},
     {TICKS_PER_SECOND, evaluate_antennas},

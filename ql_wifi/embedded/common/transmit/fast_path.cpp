@@ -300,35 +300,6 @@ template <class WriteTxd>
     return SENT;
 }
 
-// Their bytes may be shared, with a stack that sends them again: they stay, but the chip is told of the header alone.
-static void strip(VSMP_ADAPTER *pAd, const RING_CELL &cell)
-{
-    auto *head = reinterpret_cast<FrameHead *>(cell.DmaBuf.AllocVa);
-    const bool is_80211 = head->txp.type_and_flags & TXP_F_80211;
-    const u32 header = is_80211 ? 2 * field_get(head->txd.word, txd::HdrInfo) + 2 : ETH_HEADER_LEN; // it may be padded
-    const u32 len = std::min<u32>(header, head->txp.buf_len[0]), word1 = cell.AllocVa->word1;
-    field_set(head->txd.word, txd::TxByteCnt, TXD_LEN + len);
-    head->txp.buf_len[0] = u16(len);
-    ql_write_txd(pAd, cell.AllocVa, (word1 & ~DESC_SDLEN1) | std::min(len, desc_len1(word1)));
-}
-
-void fast_path_strip(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    BhLock guard{pAd->fp_ring_lock};
-    if (!tx_tokens_ready(pAd->PktTokenCtrl))
-        return;
-    const CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
-    for (const TX_RING &ring : pAd->TxRing) {
-        u32 idx = read_dma_idx(pAd, ring, TX_RING_SIZE);
-        for (; idx != DMA_IDX_NONE && idx != ring.TxCpuIdx; idx = (idx + 1) % TX_RING_SIZE) {
-            const RING_CELL &cell = ring.Cell[idx];
-            NDIS_PACKET *pkt = cell.TokenId < CT_TOKEN_NUM ? tokens.PktToken[cell.TokenId].pkt : nullptr;
-            if (pkt && packet_marks(pkt).wcid == wcid && !packet_marks(pkt).is_mgmt)
-                strip(pAd, cell);
-        }
-    }
-}
-
 // What the block describes, its descriptor built. REFUSED leaves the packet to the caller.
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {

@@ -13,10 +13,8 @@ inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM 
 // True when the frame's receiver has so many frames in the chip that others would soon find no token. The frame is then
 // dropped, and TCP slows down: the chip keeps the frames of a station far away for long.
 bool exceeds_share(VSMP_ADAPTER *, NDIS_PACKET *);
-bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);  // data for this station
-void fast_path_forget(VSMP_ADAPTER *, u8 wcid); // a station's data: whoever gets its place must not get that, too
-// A record's key goes while the DMA engine stands still: data that it has yet to take leaves without its payload.
-void fast_path_strip(VSMP_ADAPTER *, u8 wcid);
+bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
+void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
 
 // One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.

@@ -74,8 +74,7 @@ void end_candidate(SEC_CONFIG *sec, bool proved)
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
-    const bool was_sent = os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
-    if (was_sent && sec->HasInstalledTK)
+    if (sec->HasInstalledTK && os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK))
         return true; // once more, and its packet numbers would begin anew
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
                             .Direction = SEC_KEY_DIR_BOTH,
@@ -85,7 +84,6 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    request.MayStand = was_sent;
     forget_fragments(pAd, entry->wcid); // what came under the old one is no beginning for anything else
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);

@@ -53,11 +53,10 @@ struct FullHouse : House {
 
 } // namespace
 
-// A network for guests is enough, or protected setup, which lets anybody associate. A network may have a limit of its
-// own.
+// A network for guests is enough, or protected setup, which lets anybody associate.
 TEST(FullTable, OfInventedStationsMakesRoom)
 {
-    for (const std::string &profile : {kGuests, kSetup, kSetup + "MbssMaxStaNum=9\n"}) {
+    for (const std::string &profile : {kGuests, kSetup}) {
         const bool by_setup = profile != kGuests;
         FullHouse house(profile);
         house.fill(by_setup ? "vn0" : "vn1", by_setup ? kToSetup : kToGuests);

@@ -220,33 +220,6 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
     }
 }
 
-// The firmware was busy when he left. Somebody else has left, too, and his new record stands before the old one.
-TEST(Joining, WhoComesBackIsNotTakenForHisLastStay)
-{
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    house.open("vn0");
-    Station &lamp = house.station("lamp"), &phone = house.station("phone");
-    for (Station *guest : {&lamp, &phone}) {
-        guest->supplicant = std::make_unique<air::Passphrase>("open sesame");
-        ASSERT_TRUE(guest->join("ci"));
-    }
-    lamp.leave();
-    house.wait(10);
-    const auto treat = [&](const chip::Manner &manner) {
-        for (const u8 record : {EXT_CMD_ID_STAREC_UPDATE, EXT_CMD_ID_WTBL_UPDATE})
-            house.qchip.firmware->treat(record, manner);
-    };
-    treat({.status = 1});
-    phone.leave();
-    house.wait(10);
-    treat({});
-    ASSERT_TRUE(phone.join("ci"));
-    Stack lan = house.stack("vn0");
-    phone.say(lan.address(), "hello");
-    house.wait(10);
-    EXPECT_EQ(Texts{"hello"}, lan.heard());
-}
-
 // His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
 // and a third that ended the first one would take from him what he gets while he dozes.
 TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
