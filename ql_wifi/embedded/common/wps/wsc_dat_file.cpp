@@ -2,7 +2,6 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -23,7 +22,6 @@ struct REWRITE {
     const MBSS_ENTRY *bss;   // the first one that the file speaks of
     u32 num, changed;        // how many it has, and which of them is new; of a link its place
     bool alone;              // the card has no other BSS
-    bool more;               // are in the file: they have no device until the driver is loaded anew
     char key_type[MAX_MBSSID_NUM + 1];
     char *out; // PROFILE_TEXT_SIZE
     u32 len;
@@ -151,33 +149,16 @@ bool fits_a_line(const REWRITE &w, const DAT_KEY &row)
     return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
 }
 
-// What a list says of BSSs that the card doesn't have yet. Without it they would come up open. Null: nothing.
-const char *rest_of_list(const REWRITE &w, const char *line)
+void write_list(REWRITE &w, const DAT_KEY &row)
 {
-    const char *value = w.more && *line ? std::strchr(line, '=') + 1 : "";
-    value += std::strspn(value, ";"); // what is empty counts for nobody
-    for (u32 i = 0; i < w.num; i++) {
-        value += std::strcspn(value, ";\n");
-        value += std::strspn(value, ";");
-    }
-    return *value && *value != '\n' ? value : nullptr;
-}
-
-void write_list(REWRITE &w, const DAT_KEY &row, const char *before = "")
-{
-    const char *rest = rest_of_list(w, before);
     u32 num = w.num;
-    while (!rest && row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
+    while (row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
         num--;
     put(w, row.key);
     put(w, "=");
     for (u32 i = 0; i < num; i++) {
         put(w, i ? ";" : "");
         put(w, row.value(w, i).text);
-    }
-    if (rest) {
-        put(w, ";");
-        put(w, rest, u32(std::strcspn(rest, "\n")));
     }
     put(w, "\n");
 }
@@ -218,7 +199,7 @@ void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *k
             put(w, line, len);
             put(w, "\n");
         } else if (number ? as_line : as_list) {
-            number ? write_line(w, row, number) : write_list(w, row, line);
+            number ? write_line(w, row, number) : write_list(w, row);
             seen |= 1u << number;
         }
         line += len + (line[len] == '\n');
@@ -385,10 +366,9 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
 // False: it may work later.
 bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
-    const u32 num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss);
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
-              .num = num,
+              .num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss),
               .changed = changed,
               .alone = pAd->ApCfg.BssidNum == 1 && !link};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
@@ -401,8 +381,6 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
     if (!text[0]) // or its keys would not count
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
-    w.more = profile_bss_num(text) > num;
-    w.alone = w.alone && !w.more;
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!may_be_written(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");

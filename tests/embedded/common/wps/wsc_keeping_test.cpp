@@ -148,18 +148,6 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
     }
 }
 
-// Its owner has added a network for guests, and has not loaded the driver anew. That one came up open.
-TEST(SetupKeeping, ANetworkThatWaitsForItsDeviceKeepsItsKey)
-{
-    Keeping house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    house.write(Keeping::PROFILE, "Default\nBssidNum=2\nSSID=ci;guests\nAuthMode=WPA2PSK;WPA2PSK\n"
-                                  "EncrypType=AES;AES\nWPAPSK=open sesame;for guests\n");
-    house.take(0, network("new", 0x20, 8, "new passphrase"));
-    EXPECT_EQ("Default\nBssidNum=2\nSSID=new;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
-              "WPAPSK=new passphrase;for guests\nWscConfStatus=2\n",
-              house.keep(0));
-}
-
 TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
 {
     Keeping house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
