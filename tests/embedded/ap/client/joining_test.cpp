@@ -303,6 +303,21 @@ TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
     }
 }
 
+// Two links look for one router. A list with one value is about the first link alone.
+TEST(LinkStranger, MeetsASecondLinkThatIsAsItsOwnLinesSay)
+{
+    for (const bool is_closed : {false, true}) {
+        House house(std::string("DBDC_MODE=1\nBssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9;14\nChannel=6;36\n"
+                                "ApCliEnable=1;1\nApCliSsid=next door;next door\nApCliWPAPSK=open sesame\n") +
+                    (is_closed ? "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n"
+                               : "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"));
+        RootAp root(house.air, OTHER, 36, {.ssid = "next door"});
+        openAll(house, {"vn0", "vn1", "apcli1"});
+        house.wait(5000);
+        EXPECT_EQ(!is_closed, root.client(house.stack("apcli1").address()) != nullptr);
+    }
+}
+
 TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
 {
     NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});

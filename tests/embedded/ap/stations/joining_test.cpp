@@ -68,6 +68,10 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        {two + "9\nAuthMode=0\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},                     // neither word
+        {two + "9\nAuthMode=OPEN\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
         {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
         {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
@@ -109,12 +113,25 @@ TEST(Joining, IsAsTheProfileWasMeant)
     EXPECT_EQ(Texts{}, stranger.heard());
 }
 
-// Nobody can use it. That its owner named no mode made the network open.
+// No station can use it. That its owner named no mode made the network open.
 TEST(Joining, APassphraseThatIsTooLongOpensNothing)
 {
     House house("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_FALSE(house.station("stranger").join("ci"));
+}
+
+// A list with one value is about the first network alone.
+TEST(Joining, ASecondNetworkIsAsItsOwnLinesSay)
+{
+    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
+                      each = "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame;open sesame\n";
+    for (const std::string &lines : {one, each}) {
+        House house("BssidNum=2\nSSID=ci\n" + lines);
+        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+        EXPECT_FALSE(house.station("guest").join("ci"));
+        EXPECT_EQ(lines == one, house.station("guest").join("HT_AP1")) << lines;
+    }
 }
 
 TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
