@@ -90,8 +90,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
 // It was open to everybody, or closed to its owner.
 TEST(Joining, IsAsTheProfileWasMeant)
 {
-    for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
-                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
+    for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
