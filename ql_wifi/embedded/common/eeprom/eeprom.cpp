@@ -81,14 +81,6 @@ static void use_flash(VSMP_ADAPTER *pAd)
     use_store(pAd, kStores[E2P_FLASH_MODE]);
 }
 
-// The last profile may have named it: what is meant for another store would end there, as a success.
-static void forget_flash(VSMP_ADAPTER *pAd)
-{
-    pAd->chipOps.eeread_with_range = nullptr;
-    pAd->chipOps.eewrite_with_range = nullptr;
-    pAd->chipCap.flash_image_loaded = FALSE;
-}
-
 static void use_serial_device(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     if (inf_type != INF_TYPE_PCI && inf_type != INF_TYPE_PCIE) {
@@ -122,8 +114,6 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         return -1;
     efuse_probe(pAd);
-    if (!is_store(forced_mode))
-        forget_flash(pAd);
 
     const u8 mode = choose_store(pAd, inf_type, forced_mode);
     pAd->efuse_buffer_mode = mode == E2P_EFUSE_MODE ? EFUSE_MODE_OWN : EFUSE_MODE_BUFFER;

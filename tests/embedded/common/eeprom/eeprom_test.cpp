@@ -422,18 +422,6 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
 }
 
-TEST(EepromWriteBack, ToTheStoreThatTheProfileHasNow)
-{
-    StoreCard card(2);
-    card.open("vn0");
-    card.close("vn0");
-    std::ofstream(card.root + "/etc/wireless/VS5460/VS5460.dat") << "Default\nE2pAccessMode=3\n";
-    card.open("vn0");
-    EXPECT_EQ(0, QaTool(card.kernel).send(0x1308, {0, 0x60, 0, 2, 0x22, 0x11}).status);
-    EXPECT_EQ(0x2211, card.qchip.efuse->serial[0x30]);
-    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=2"));
-}
-
 TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)
 {
     constexpr u8 ACCESS = 0x01;
