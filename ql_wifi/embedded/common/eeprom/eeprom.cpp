@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
@@ -243,11 +242,6 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     } else {
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from EEPROM. \n");
-    }
-    if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
-        LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
-        os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
-        keep_from_others(pAd, pAd->CurrentAddress); // their images may be copies, too
     }
 }
 

@@ -18,7 +18,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -346,29 +345,6 @@ static bool same_addr(const u8 *a, const u8 *b) { return std::memcmp(a, b, ADDR_
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return search(pAd, __func__, LOG_INFO, [addr](const WDEV *wdev) { return same_addr(wdev->if_addr, addr); });
-}
-
-bool is_of_another_card(const VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    bool found = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const bool is_up = card != pAd && flags_any(&card->Flags, fVSMP_ADAPTER_INITIALIZED);
-        found |= is_up && WdevSearchByAddress(card, addr);
-    });
-    return found;
-}
-
-// The profile names some, and the others are made of the card's: the same ones, if its owner did it likewise.
-static bool is_of_a_bss(const VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    return std::ranges::any_of(pAd->MbssAddress, [addr](const auto &bss) { return same_addr(bss, addr); });
-}
-
-void keep_from_others(const VSMP_ADAPTER *pAd, u8 *addr)
-{
-    constexpr u8 local = 0x02, next = 0x08;
-    for (u32 tries = 0; tries < 0x100 / next && (is_of_another_card(pAd, addr) || is_of_a_bss(pAd, addr)); tries++)
-        addr[0] = u8((addr[0] | local) + next);
 }
 
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)
