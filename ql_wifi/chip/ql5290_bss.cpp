@@ -1,6 +1,5 @@
 #include "ql_wifi/chip/ql5290_bss.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -30,15 +29,14 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx)
     addr[3] = u8((own[3] & kept) | idx << 4);
     if (os_equal_mem(addr, own, ADDR_LEN)) // a local address that has the number already
         addr[3] = own[3] & kept;
-    keep_from_others(pAd, addr); // whose own one may differ in the local bit alone
     os_move_mem(pAd->MbssAddress[idx], addr, ADDR_LEN);
 }
 
-// The profile may give one address to two networks, say to one on each band, or be a copy of another card's: nobody
-// would get into the second.
+// The profile may give one address to two networks of the card, say to one on each band: no station would get into the
+// second.
 static bool is_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
 {
-    bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN) || is_of_another_card(pAd, addr);
+    bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     for (int i = 1; i < idx; i++)
         taken |= os_equal_mem(addr, pAd->MbssAddress[i], ADDR_LEN);
     return taken;

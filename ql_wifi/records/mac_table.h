@@ -77,8 +77,7 @@ struct MAC_TABLE_ENTRY {
 
     // Security.
     SEC_CONFIG SecConfig;
-    u32 PMKIDCacheIdx;  // PMKID_CACHE_NONE
-    u8 UnknownToDaemon; // which counts no hours for this stay
+    u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
     u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in

@@ -137,8 +137,6 @@ struct RADIUS_SRV_INFO {
     u8 radius_key_len;
 };
 
-enum : u8 { LOG_INS_NEW_NAME = 1, LOG_INS_NEW_SERVER = 2 }; // until the BSS starts; until its daemon asks for it
-
 struct SEC_CONFIG {
     u32 AuthMode; // AKM_*
     SEC_WEP_KEY WepKey[4];
@@ -180,8 +178,6 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    u8 NewForLogIns; // LOG_INS_*: whoever logs in still does so to the last network, and is not remembered
-    u8 IsOpenUnsaid; // it is open since nobody named a mode or a cipher
     // What a running BSS takes up when it starts anew, and a link's WEP keys when it joins anew. 0: nothing else.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];

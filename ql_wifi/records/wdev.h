@@ -66,7 +66,6 @@ struct BCN_BUF {
     u8 BcnUpdateMethod; // BCN_UPDATE_*
     u8 TellAgain;       // in the next second: the firmware did not take it, or what goes with it
     u8 StaysOnAir;      // its end was what the firmware did not take
-    u8 RatesRefused;    // its BSS record has older rates of group frames
     // Hands a rebuilt frame over; installed with the buffer.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
@@ -156,7 +155,6 @@ struct WDEV {
 
     WIFISYS_DEV_INFO DevInfo;
     BSS_INFO_ARGUMENT bss_info_argument;
-    u8 NextBssIdx; // and one: the index that its BSS had last; 0: none
     IF_HW_CTRL asked;
     RX_TRACKING rx_tracking;
     BCN_BUF bcn_buf;

@@ -170,8 +170,6 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     req->length = sizeof *out;
     if (!copy_to_user(req->pointer, out, sizeof *out))
         LOG(LOG_CFG, LOG_ERROR, "%s: copy_to_user() fail\n", __func__);
-    for (u32 i = first; i < end; i++)
-        pAd->ApCfg.MBSSID[i].wdev.SecConfig.NewForLogIns &= u8(~LOG_INS_NEW_SERVER);
     os_zero_mem(out, sizeof *out); // it held the servers' keys
     os_free_mem(out);
 }

@@ -18,7 +18,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -202,22 +201,18 @@ MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, con
     return entry;
 }
 
-// A phone that walks next door is asked for here first. If its client answered, it would be refused there.
+// True when a repeater client stands for a station that the card no longer hears. A phone that walks next door is asked
+// for here first: if its client answered, the phone would be refused there. A client for a host on the wire always
+// answers.
 bool has_left_its_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
-    if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI || !pAd->pRepeaterCliPool)
+    if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI || entry->ReptCliOnWire || !pAd->pRepeaterCliPool)
         return false;
-    const u8 *host = pAd->pRepeaterCliPool[entry->ReptCliIdx].RealMac;
-    bool is_station = !entry->ReptCliOnWire, is_here = false;
-    each_card([&](VSMP_ADAPTER *card) { // to the client that of another card is on the wire
-        const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
-        if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT)
-            return;
-        is_station = true;
-        is_here |= station->OneSecRxBytes || station->SilentSeconds < lately_s;
-    });
-    return is_station && !is_here;
+    const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, pAd->pRepeaterCliPool[entry->ReptCliIdx].RealMac);
+    const bool is_here = station && station->EntryType == ENTRY_TYPE_STA_CLIENT &&
+                         (station->OneSecRxBytes || station->SilentSeconds < lately_s);
+    return !is_here;
 }
 
 void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)

@@ -101,7 +101,6 @@ bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
     if (!read_auth_mode(text, &sec->AuthMode))
         return false;
     sec->NextAuthMode = 0;
-    sec->IsOpenUnsaid = FALSE;
     return true;
 }
 
@@ -110,35 +109,24 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     if (!read_cipher(text, &sec->PairwiseCipher))
         return false;
     sec->NextCipher = 0;
-    sec->IsOpenUnsaid = FALSE;
     sec->GroupCipher = 0; // found when the BSS starts
     return true;
 }
 
-static bool is_unsaid(const SEC_CONFIG &sec)
-{
-    return !sec.NextAuthMode && !sec.NextCipher && (sec.IsOpenUnsaid || !(sec.AuthMode | sec.PairwiseCipher));
-}
-
-// Who never said anything is open, unless he gives a passphrase or a WEP key.
 static u32 typed_auth_mode(const SEC_CONFIG &sec)
 {
-    const std::size_t len = std::strlen(sec.PSK);
-    if (is_unsaid(sec) && len && is_passphrase(sec.PSK, len))
-        return AKM_WPA2PSK;
     const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
     return typed ? typed : u32(AKM_OPEN);
 }
 static u32 typed_cipher(const SEC_CONFIG &sec)
 {
-    if (is_unsaid(sec) && has_wep_key(sec))
-        return CIPHER_WEP;
     const u32 typed = sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher;
     return typed ? typed : u32(CIPHER_NONE);
 }
 static bool takes_log_in(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
 
-// A word may be unknown, or "OPEN" left from before. Whoever names a cipher that needs a log-in wants nothing open.
+// Beside a cipher that needs a log-in, a mode without one means WPA2PSK: an owner who names such a cipher wants the
+// network closed.
 u32 configured_auth_mode(const SEC_CONFIG &sec)
 {
     const u32 typed = typed_auth_mode(sec);
@@ -147,20 +135,11 @@ u32 configured_auth_mode(const SEC_CONFIG &sec)
     return takes_log_in(typed_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
-bool has_wep_key(const SEC_CONFIG &sec)
-{
-    const auto has_key = [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; };
-    return std::ranges::any_of(sec.WepKey, has_key) || std::ranges::any_of(sec.NextWepKey, has_key);
-}
-
-// And without such a cipher nobody could log in. "SHARED" and "WEPAUTO" speak of the WEP key.
+// A mode with a log-in has AES if no cipher for it was named: else no station could log in.
 u32 configured_cipher(const SEC_CONFIG &sec)
 {
-    const u32 typed = typed_cipher(sec), mode = typed_auth_mode(sec);
-    if (mode & AKM_KIND_WPA && !takes_log_in(typed))
-        return CIPHER_CCMP128;
-    const bool is_wep = typed == CIPHER_NONE && mode & (AKM_SHARED | AKM_WEPAUTO) && has_wep_key(sec);
-    return is_wep ? u32(CIPHER_WEP) : typed;
+    const u32 typed = typed_cipher(sec);
+    return typed_auth_mode(sec) & AKM_KIND_WPA && !takes_log_in(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
 // What was typed counts again once the other one has changed.
@@ -168,7 +147,6 @@ void take_up_modes(SEC_CONFIG *sec)
 {
     const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
     const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
-    sec->IsOpenUnsaid = is_unsaid(*sec) && new_mode == AKM_OPEN && new_cipher == CIPHER_NONE;
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;
     sec->NextAuthMode = new_mode == mode ? 0 : mode;

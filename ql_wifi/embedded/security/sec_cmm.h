@@ -18,7 +18,6 @@ bool mixes_nothing(const char *text); // as "WpaMixPairCipher": it takes no ciph
 u32 configured_auth_mode(const SEC_CONFIG &);
 u32 configured_cipher(const SEC_CONFIG &);
 void take_up_modes(SEC_CONFIG *); // the configured ones come into force
-bool has_wep_key(const SEC_CONFIG &);
 const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &, u32 idx);
 u8 configured_key_id(const SEC_CONFIG &);
 void take_up_wep_keys(SEC_CONFIG *); // the configured ones come into force

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/security/sec_profile.h"
 
-#include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -9,7 +8,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string_view>
 
 static constexpr const char *VN = "vn"; // what the log calls a BSS
 
@@ -29,17 +27,26 @@ static const char *own_or_single(const VALUE_LIST &values, u32 i)
 static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(text)); }
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
-// "WPA2-PSK", "psk2": unknown words, but whoever writes them wants nothing open, though "NONE" is left as the cipher.
+// A text that begins with a letter and is no keyword. This bit stands for it in AuthMode or PairwiseCipher until
+// close_with_key has seen the keys.
+static constexpr u32 MISSPELT = 1u << 31;
+
+static bool begins_with_letter(const char *text)
+{
+    const char first = *skip_blanks(text);
+    return (first >= 'A' && first <= 'Z') || (first >= 'a' && first <= 'z');
+}
+
 static void set_mode(SEC_CONFIG *sec, const char *text)
 {
-    if (SetWdevAuthMode(sec, text))
-        return;
-    char kind[4] = {};
-    std::strncpy(kind, skip_blanks(text), 3);
-    if (!vsstrcasecmp(kind, "WPA") && !vsstrcasecmp(kind, "PSK"))
-        return;
-    LOG(LOG_CFG, LOG_ERROR, "AuthMode=%s is taken for WPA2PSK\n", text);
-    SetWdevAuthMode(sec, "WPA2PSK");
+    if (!SetWdevAuthMode(sec, text) && begins_with_letter(text))
+        sec->AuthMode = MISSPELT;
+}
+
+static void set_cipher(SEC_CONFIG *sec, const char *text)
+{
+    if (!SetWdevEncrypMode(sec, text) && begins_with_letter(text))
+        sec->PairwiseCipher = MISSPELT;
 }
 
 static void read_modes(const PROFILE &p)
@@ -53,7 +60,7 @@ static void read_modes(const PROFILE &p)
     }
     const VALUE_LIST ciphers = read_list(p, "EncrypType");
     for (u32 i = 0; i < std::min<u32>(ciphers.num, ap.BssidNum); i++)
-        SetWdevEncrypMode(&sec_of(p.pAd, i), ciphers.at[i]);
+        set_cipher(&sec_of(p.pAd, i), ciphers.at[i]);
 }
 
 static u8 key_id(const char *text)
@@ -183,107 +190,63 @@ static void read_pmk_cache_period(const PROFILE &p)
 // Another system's line end is no passphrase.
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
-static bool says_nothing(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
-
-// Whoever gives one, even if it is too short or too long, and names neither mode nor cipher wants nothing open.
-static void take_passphrase(SEC_CONFIG &sec, const char *text)
+// False: the passphrase is longer than any can be, and the record has none now.
+static bool take_passphrase(SEC_CONFIG &sec, const char *text)
 {
-    sec_set_passphrase(&sec, text);
-    if (is_blank(text))
-        return;
-    if (!is_passphrase(text, std::strlen(text)))
+    if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
-    if (says_nothing(sec))
-        sec.AuthMode = AKM_WPA2PSK;
+    return sec_set_passphrase(&sec, text);
 }
 
-static void set_passphrase(MBSS_ENTRY &bss, const char *text)
+static bool set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
-    take_passphrase(bss.wdev.SecConfig, text);
     hand_out_passphrase(&bss.WscControl, text);
+    return take_passphrase(bss.wdev.SecConfig, text);
 }
 
-// A list of modes may be too short, a word unknown, "OPEN" left from before, or "SHARED" taken for a shared passphrase.
-// Whoever names a cipher, or gives a key and doesn't say that there is none, wants nothing open. And without a cipher
-// nobody could log in.
-static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
+static bool has_neither_word(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
+
+static bool has_wep_key(const SEC_CONFIG &sec)
 {
-    if (configured_auth_mode(sec) & ~sec.AuthMode & AKM_KIND_WPA)
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a cipher, but no mode that takes one: it has WPA2PSK\n", device, i);
-    if (sec.AuthMode & AKM_KIND_WPA && configured_cipher(sec) != sec.PairwiseCipher)
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a log-in, but no cipher that goes with it: it has AES\n", device, i);
-    if (!sec.PairwiseCipher && has_wep_key(sec)) {
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a WEP key, but no known cipher: it has WEP\n", device, i);
-        sec.PairwiseCipher = CIPHER_WEP;
-    }
-    if (!sec.PairwiseCipher && !(sec.AuthMode & AKM_KIND_WPA) && !is_blank(sec.PSK)) {
-        LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a passphrase, but no known cipher: it has WPA2PSK and AES\n", device, i);
-        sec.PairwiseCipher = CIPHER_CCMP128;
-    }
+    return std::ranges::any_of(sec.WepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; });
+}
+
+// Closes a network or a link that has a key, when "AuthMode" or "EncrypType" is misspelt or both are missing: an owner
+// who gives a key wants nothing open. A word that is a keyword stays. With a passphrase that is too long no station
+// gets in.
+static void close_with_key(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
+{
+    const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & MISSPELT;
+    sec.AuthMode &= ~MISSPELT;
+    sec.PairwiseCipher &= ~MISSPELT;
+    const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK);
+    if ((!is_misspelt && !has_neither_word(sec)) || (!has_passphrase && !has_wep_key(sec)))
+        return;
+    if (!sec.AuthMode && has_passphrase)
+        sec.AuthMode = AKM_WPA2PSK;
+    if (!sec.PairwiseCipher)
+        sec.PairwiseCipher = has_passphrase ? CIPHER_CCMP128 : CIPHER_WEP;
+    LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a key, but no known AuthMode or EncrypType: it has %s and %s\n", device, i,
+        GetAuthModeStr(configured_auth_mode(sec)), GetEncryModeStr(configured_cipher(sec)));
 }
 
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
-// Blanks about a name in a list, and another system's line end, make no other network.
-static std::string_view plain_name(const MBSS_ENTRY &bss)
-{
-    constexpr const char *blanks = " \t\r";
-    std::string_view name(bss.Ssid, bss.SsidLen);
-    name.remove_prefix(std::min(name.find_first_not_of(blanks), name.size()));
-    return name.substr(0, name.find_last_not_of(blanks) + 1);
-}
-
-// Who says nothing, or the same, takes all of it, and who lacks only the key, that.
-static void share_security(SEC_CONFIG &sec, const SEC_CONFIG &its)
-{
-    if (!is_blank(sec.PSK) || configured_cipher(its) == CIPHER_NONE)
-        return;
-    if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == its.AuthMode)) {
-        sec.AuthMode = configured_auth_mode(its);
-        sec.PairwiseCipher = configured_cipher(its);
-    }
-    if (configured_auth_mode(sec) & AKM_KIND_PSK)
-        sec_set_passphrase(&sec, its.PSK);
-    if (configured_cipher(sec) & CIPHER_WEP && !has_wep_key(sec)) {
-        os_move_mem(sec.WepKey, its.WepKey, sizeof sec.WepKey);
-        sec.DefaultKeyId = its.DefaultKeyId;
-    }
-}
-
-// Whoever gives a network beside a protected one the same name, or none, wants one home: no open door beside it, nor
-// one that nobody has the key to. With a file for each band each speaks for itself.
-static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
-{
-    AP_CFG &ap = pAd->ApCfg;
-    MBSS_ENTRY &bss = ap.MBSSID[i];
-    const std::string_view name = plain_name(bss);
-    const u32 of_5g = multi_profile_get_pf1_num(pAd), end = i < of_5g ? of_5g : ap.BssidNum;
-    for (u32 other = i < of_5g ? 0 : of_5g; other < end; other++)
-        if (other != i && (name.empty() || name == plain_name(ap.MBSSID[other])))
-            share_security(bss.wdev.SecConfig, ap.MBSSID[other].wdev.SecConfig);
-    hand_out_passphrase(&bss.WscControl, bss.wdev.SecConfig.PSK);
-}
-
 static void read_passphrases(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
+    bool is_too_long[MAX_MBSSID_NUM] = {};
     for (u32 i = 0; i < ap.BssidNum; i++)
         if (read_key(p, KEY_NAME("WPAPSK%d", i + 1), PASSPHRASE_SIZE, KEEP_SPACES))
-            set_passphrase(ap.MBSSID[i], p.value);
+            is_too_long[i] = !set_passphrase(ap.MBSSID[i], p.value);
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
-        set_passphrase(ap.MBSSID[i], passphrases.at[i]);
-    for (u32 i = 0; i < ap.BssidNum; i++)
-        if (!says_nothing(sec_of(p.pAd, i)))
-            complete_modes(sec_of(p.pAd, i), VN, i);
+        is_too_long[i] = !set_passphrase(ap.MBSSID[i], passphrases.at[i]);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        const bool said_nothing = says_nothing(sec);
-        share_security_of_name(p.pAd, i);
-        if (said_nothing)
-            complete_modes(sec, VN, i);
-        if (!sec.AuthMode && !sec.PairwiseCipher)
+        close_with_key(sec, is_too_long[i], VN, i);
+        if (has_neither_word(sec))
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
     }
 }
@@ -508,18 +471,6 @@ static void read_link_wep_key(const PROFILE &p, u8 key)
             ParseWebKey(&p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig, p.value, key, 0);
 }
 
-// The lists of a repeater's two links often have one value. The second one would join whoever calls himself like its
-// router, and speak in clear.
-static void share_security_of_router(const PROFILE &p)
-{
-    const VALUE_LIST names = read_list(p, "ApCliSsid");
-    if (is_multi_profile_enable(p.pAd) || names.num < 2 || std::strcmp(names.at[0], names.at[1]) != 0)
-        return;
-    AP_CFG &ap = p.pAd->ApCfg;
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        share_security(ap.ApCliTab[link].wdev.SecConfig, ap.ApCliTab[!link].wdev.SecConfig);
-}
-
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
@@ -533,12 +484,13 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     const VALUE_LIST ciphers = read_list(p, "ApCliEncrypType");
     for (u32 i = 0; i < std::min(ciphers.num, MAX_APCLI_NUM); i++) {
         LOG_PIECE(LOG_CFG, LOG_TRACE, "I/F(apcli%d) ==> ", i);
-        SetWdevEncrypMode(sec(i), ciphers.at[i]);
+        set_cipher(sec(i), ciphers.at[i]);
     }
 
+    bool is_too_long[MAX_APCLI_NUM] = {};
     for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
-            take_passphrase(*sec(link), value);
+            is_too_long[link] = !take_passphrase(*sec(link), value);
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
@@ -548,6 +500,5 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     for (u8 key = 0; key < 4; key++)
         read_link_wep_key(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        complete_modes(*sec(link), "apcli", link);
-    share_security_of_router(p);
+        close_with_key(*sec(link), is_too_long[link], "apcli", link);
 }

@@ -37,8 +37,6 @@ struct Daemon {
         Bytes record(of.address().begin(), of.address().end());
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
-    void readSettings() { request(0x540, Bytes(3445)); }
-    void begin() { request(0x8405, {1, 2, 0, 0}); } // as another process
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
     void giveKey(const Station &to, const Bytes &key)
     {
@@ -411,19 +409,7 @@ TEST(LogIn, ToOneNetworkOpensNoOther)
         }
         house.wait(500);
         house.phone.vanish();
-        const bool is_named_alike = change.starts_with("RADIUS");
-        if (is_named_alike) { // its daemon asks the old server until it reads the settings
-            EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
-            house.phone.vanish();
-        }
-        EXPECT_FALSE(house.comes_back(is_named_alike ? "ci" : "management")) << change;
-        if (!is_named_alike)
-            continue;
-        house.daemon.readSettings();
-        house.phone.vanish();
-        EXPECT_TRUE(house.daemon.logIn(house.phone, "ci"));
-        house.phone.vanish();
-        EXPECT_TRUE(house.comes_back("ci"));
+        EXPECT_FALSE(house.comes_back(change.starts_with("RADIUS") ? "ci" : "management")) << change;
     }
 }
 
@@ -443,64 +429,6 @@ TEST(LogIn, EndsWithTheServersWord)
         house.wait(240'000);
         house.phone.vanish();
         EXPECT_EQ(minute < 8, house.comes_back()) << "ten minutes count from the log-in";
-    }
-}
-
-// The daemon forgot him when he left, and counts no hours for him.
-TEST(LogIn, OfWhoCameBackByARememberedKeyIsMadeUpFor)
-{
-    Enterprise house;
-    const auto asked = [&](u64 ms) {
-        house.lan.received();
-        for (u64 done = 0; done < ms; done += 60'000, house.wait(60'000))
-            house.phone.say(house.lan.address(), "busy");
-        u32 count = 0;
-        for (const Bytes &frame : house.lan.received())
-            count += air::getNet16(frame, 12) == air::EAPOL;
-        return count;
-    };
-    EXPECT_EQ(0u, asked(180'000));
-    house.phone.vanish();
-    ASSERT_TRUE(house.comes_back());
-    EXPECT_EQ(0u, asked(180'000));
-    EXPECT_EQ(1u, asked(1'200'000));
-    house.let_in();
-    EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
-    EXPECT_EQ(0u, asked(1'200'000)) << "now it counts itself";
-
-    house.let_in();
-    house.phone.vanish();
-    ASSERT_TRUE(house.comes_back());
-    EXPECT_EQ(0, house.set("vn0", "DeletePMKID=0"));
-    house.kernel.faults = {.allocation = 1, .in_a_row = 1000};
-    house.wait(1500);
-    house.kernel.faults = {};
-    EXPECT_EQ(1u, asked(60'000)) << "his owner wants everybody to be asked about";
-
-    house.let_in();
-    house.daemon.begin();
-    EXPECT_EQ(1u, asked(1'200'000)) << "it knows nobody who is in";
-}
-
-// A router starts, and phones are faster than its daemon; or there was no memory for the question.
-TEST(LogIn, BeginsAlsoForWhomNobodyAskedAtFirst)
-{
-    for (const bool is_late : {true, false}) {
-        House house("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        Daemon daemon{house, "vn0"};
-        Station &phone = house.station("phone");
-        phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
-        phone.seek("ci");
-        house.kernel.runUntil([&] { return phone.state() == Station::State::Associated; }, 1'000'000);
-        house.kernel.faults = {.allocation = 1, .in_a_row = is_late ? 0u : 1000u};
-        house.wait(200);
-        house.kernel.faults = {};
-        house.stack("vn0").received();
-        if (is_late)
-            daemon.begin();
-        house.wait(1500);
-        EXPECT_EQ(1u, house.stack("vn0").received().size()) << is_late;
     }
 }
 

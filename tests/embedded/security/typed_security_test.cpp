@@ -113,10 +113,10 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
     }
 }
 
-// An open network gets a passphrase and a cipher, or a mode, and nobody thinks of the other one, or of either.
+// An open network gets a passphrase and a cipher, or a passphrase and a mode.
 TEST(TypedSecurity, EitherWordClosesANetwork)
 {
-    for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK", "HideSSID=0"}) {
+    for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
         House house("SSID=ci\n");
         ASSERT_EQ(0, house.open("vn0"));
         for (const char *command : {word, "WPAPSK=open sesame", "SSID=ci"})
@@ -125,33 +125,6 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
         EXPECT_FALSE(house.station("stranger").join("ci")) << word;
         house.station("phone").supplicant = std::make_unique<Passphrase>("open sesame");
         EXPECT_TRUE(house.station("phone").join("ci")) << word;
-    }
-}
-
-// With a mode that speaks of it, or with none.
-TEST(TypedSecurity, AKeyOfWepClosesANetwork)
-{
-    const struct {
-        const char *word;
-        bool proves;
-    } cases[] = {{"AuthMode=SHARED", true}, {"AuthMode=WEPAUTO", true}, {"HideSSID=0", false}};
-    for (const auto &[word, proves] : cases) {
-        House house("SSID=ci\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        for (const char *command : {word, "Key1=abcde", "SSID=ci"})
-            EXPECT_EQ(0, house.set("vn0", command)) << command;
-        house.wait(1000);
-        const auto served = [&](Station &guest) {
-            const bool joined = guest.join("ci");
-            house.wait(20);
-            return joined && hearsAll(house, guest);
-        };
-        EXPECT_FALSE(served(house.station("stranger"))) << word;
-        Station &phone = house.station("phone");
-        phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        phone.habits.wep_shared = proves;
-        EXPECT_TRUE(served(phone)) << word;
-        house.air.watcher.complaints.clear(); // WEP counts from the start for each
     }
 }
 

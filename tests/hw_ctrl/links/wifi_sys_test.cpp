@@ -2,7 +2,6 @@
 
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
-#include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/assoc_req.h"
 #include "tests/fixtures/house.h"
@@ -217,20 +216,4 @@ TEST(WifiSys, ANetworkThatClosesWhileTheChipIsAwayFallsSilentWhenItIsBack)
     house.wait(2000);
     EXPECT_FALSE(house.qchip.firmware->asked.beacons[house.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
     EXPECT_TRUE(house.station("phone").join("a"));
-}
-
-// Its own-MAC carries that BSS still, and takes no other one. Meanwhile a place in front of it has become free.
-TEST(WifiSys, ANetworkWhoseEndWasRefusedOpensAgain)
-{
-    House house("BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\n");
-    for (const char *device : {"vn0", "vn1", "vn2"})
-        ASSERT_EQ(0, house.open(device));
-    house.close("vn0");
-    for (const u8 command : {EXT_CMD_ID_BSSINFO_UPDATE, EXT_CMD_ID_BCN_OFFLOAD})
-        house.qchip.firmware->treat(command, {.times = 1, .status = 1});
-    house.close("vn1");
-    EXPECT_FALSE(house.qchip.firmware->asked.beacons[house.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
-    EXPECT_EQ(0, house.open("vn1"));
-    EXPECT_TRUE(house.station("phone").join("b"));
-    house.qchip.firmware->refusals.clear();
 }

@@ -81,7 +81,6 @@ static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     addr[0] = u8((addr[0] | locally_administered) ^ not_of_a_bss);
     addr[1] = u8((addr[1] & ~by_link) | (wdev->func_idx ? by_link : 0));
-    keep_from_others(pAd, addr); // or the answers to it would go to a network
 }
 
 static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)

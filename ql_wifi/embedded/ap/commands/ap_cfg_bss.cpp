@@ -102,11 +102,11 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 }
 
 // --- its name -------------------------------------------------------------------------------------------------------
-// Whoever logged in to a network of another name has not logged in to this one.
+// A station that logged in to a network of another name has not logged in to this one.
 void name_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
 {
     if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
-        expect_new_log_ins(pAd, &bss->wdev, LOG_INS_NEW_NAME);
+        forget_log_ins(pAd, bss->wdev.func_idx);
     os_zero_mem(bss->Ssid, sizeof bss->Ssid);
     os_move_mem(bss->Ssid, ssid, len);
     bss->SsidLen = u8(len);

@@ -153,7 +153,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     constexpr char label[] = "PMK Name";
     constexpr u32 label_len = sizeof label - 1;
     const MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2) || bss->wdev.SecConfig.NewForLogIns)
+    if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2))
         return;
     PmkRecord record;
     if (take(req, &record) != 0 || record.length != LEN_PMK) {

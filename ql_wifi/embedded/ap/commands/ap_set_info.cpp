@@ -46,8 +46,6 @@ int daemon_pid(const INFO_REQUEST &r)
     r.pAd->OS_Handle->*Pid = pid;
     constexpr bool is_iapp = Pid == &OS_HANDLE::IappPid;
     LOG(LOG_CFG, LOG_TRACE, is_iapp ? "VS_SET_APD_PID::(IappPid=%lu)\n" : "VS_SET_APD_PID::(ApdPid=%lu)\n", u32(pid));
-    if constexpr (!is_iapp)
-        meet_new_daemon(r.pAd);
     return 0;
 }
 

@@ -117,8 +117,8 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
         u32 addr;
         if (!vsinet_aton(skip_blanks(item), &addr))
             return false;
-        if (sec.radius_srv_info[i].radius_ip != addr) // which has to be asked about everybody
-            expect_new_log_ins(pAd, &bss_numbered_like_request(pAd)->wdev, LOG_INS_NEW_SERVER);
+        if (sec.radius_srv_info[i].radius_ip != addr) // the new server has to be asked about each station
+            forget_log_ins(pAd, pAd->OS_Handle->ioctl_if);
         sec.radius_srv_info[i].radius_ip = addr;
         sec.radius_srv_num = u8(i + 1);
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_ip(seq-%d)=%s\n", pAd->OS_Handle->ioctl_if, i, item);

@@ -1,29 +1,22 @@
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 
-#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static s32 find_log_in(const VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr) // -1: none
-{
-    const std::span<const PMKID_CACHE_ENTRY> cache = pAd->ApCfg.PMKIDCache;
-    for (u32 i = 0; i < cache.size(); i++)
-        if (cache[i].Valid && cache[i].BssIndex == apidx && os_equal_mem(cache[i].MAC, addr, ADDR_LEN))
-            return s32(i);
-    return -1;
-}
-
 s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr)
 {
-    const s32 idx = find_log_in(pAd, apidx, addr);
-    if (idx >= 0)
+    for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
+        const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
+        if (!entry.Valid || entry.BssIndex != apidx || !os_equal_mem(entry.MAC, addr, ADDR_LEN))
+            continue;
         LOG(LOG_SEC, LOG_TRACE, "%s():%02x:%02x:%02x:%02x:%02x:%02x cache(%d) from IF(vn%d)\n", __func__, addr[0],
-            addr[1], addr[2], addr[3], addr[4], addr[5], idx, apidx);
-    else
-        LOG(LOG_SEC, LOG_TRACE, "%s(): - IF(%d) not found\n", __func__, apidx);
-    return idx;
+            addr[1], addr[2], addr[3], addr[4], addr[5], i, apidx);
+        return s32(i);
+    }
+    LOG(LOG_SEC, LOG_TRACE, "%s(): - IF(%d) not found\n", __func__, apidx);
+    return -1;
 }
 
 s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr, const u8 *pmkid)
@@ -85,39 +78,6 @@ void forget_log_ins(VSMP_ADAPTER *pAd, u8 apidx)
         VSMPDeletePMKIDCache(pAd, apidx, s32(i));
 }
 
-void expect_new_log_ins(VSMP_ADAPTER *pAd, WDEV *wdev, u8 why)
-{
-    wdev->SecConfig.NewForLogIns |= why;
-    forget_log_ins(pAd, wdev->func_idx);
-}
-
-void meet_new_daemon(VSMP_ADAPTER *pAd)
-{
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        entry.UnknownToDaemon |= entry.Sst == SST_ASSOC;
-}
-
-// Of who is in once his key is forgotten, for whatever reason: nobody else would ever ask again whether he may stay.
-// And of who still waits for a question.
-static bool needs_question(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
-{
-    if (pAd->MacTab.tr_entry[entry.wcid].PortSecured == PORT_SECURED)
-        return find_log_in(pAd, entry.func_tb_idx, entry.Addr) < 0;
-    const u8 state = entry.SecConfig.Handshake.WpaState;
-    return state == WPA_STATE_REAUTH || state == WPA_STATE_AUTHENTICATING;
-}
-
-// A daemon knows nothing of who came back by a remembered key, nor of who was there before it began.
-static void ask_servers_again(VSMP_ADAPTER *pAd)
-{
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        if (!entry.UnknownToDaemon || entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Leaving ||
-            !needs_question(pAd, entry))
-            continue;
-        entry.UnknownToDaemon = !DOT1X_EapTriggerAction(pAd, &entry); // without memory once more
-    }
-}
-
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
@@ -126,5 +86,4 @@ void VSMPMaintainPMKIDCache(VSMP_ADAPTER *pAd)
         if (entry.Valid && s32(entry.AddTime + pAd->ApCfg.MBSSID[entry.BssIndex].PMKCachePeriod - now) < 0)
             VSMPDeletePMKIDCache(pAd, entry.BssIndex, s32(i));
     }
-    ask_servers_again(pAd);
 }

@@ -4,7 +4,6 @@
 #include "ql_wifi/os/linux/types.h"
 
 struct VSMP_ADAPTER;
-struct WDEV;
 
 // The entry's place in the cache, or -1.
 s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr);
@@ -12,7 +11,5 @@ s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *p
 s32 VSMPAddPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid, const u8 *pmk); // the oldest yields
 
 void VSMPDeletePMKIDCache(VSMP_ADAPTER *, u8 apidx, s32 idx); // if it is that BSS's
-void forget_log_ins(VSMP_ADAPTER *, u8 apidx);                // all of a BSS
-void expect_new_log_ins(VSMP_ADAPTER *, WDEV *, u8 why);      // LOG_INS_*: it becomes another network
-void meet_new_daemon(VSMP_ADAPTER *);                         // it is to ask about everybody who is there
+void forget_log_ins(VSMP_ADAPTER *, u8 apidx);                // all of a BSS, which becomes another network
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *);                  // once a second: old ones go

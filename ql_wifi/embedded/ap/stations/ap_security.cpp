@@ -49,7 +49,6 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
     take_up_modes(&sec);
-    sec.NewForLogIns &= u8(~LOG_INS_NEW_NAME);
     take_up_wep_keys(&sec);
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;

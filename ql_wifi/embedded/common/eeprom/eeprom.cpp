@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
@@ -81,14 +80,6 @@ static void use_flash(VSMP_ADAPTER *pAd)
     use_store(pAd, kStores[E2P_FLASH_MODE]);
 }
 
-// The last profile may have named it: what is meant for another store would end there, as a success.
-static void forget_flash(VSMP_ADAPTER *pAd)
-{
-    pAd->chipOps.eeread_with_range = nullptr;
-    pAd->chipOps.eewrite_with_range = nullptr;
-    pAd->chipCap.flash_image_loaded = FALSE;
-}
-
 static void use_serial_device(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     if (inf_type != INF_TYPE_PCI && inf_type != INF_TYPE_PCIE) {
@@ -122,8 +113,6 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         return -1;
     efuse_probe(pAd);
-    if (!is_store(forced_mode))
-        forget_flash(pAd);
 
     const u8 mode = choose_store(pAd, inf_type, forced_mode);
     pAd->efuse_buffer_mode = mode == E2P_EFUSE_MODE ? EFUSE_MODE_OWN : EFUSE_MODE_BUFFER;
@@ -253,11 +242,6 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
     } else {
         os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from EEPROM. \n");
-    }
-    if (is_of_another_card(pAd, pAd->CurrentAddress)) { // of a copied profile, or the module's parameter for all
-        LOG(LOG_HW, LOG_ERROR, "Another card has this MAC address already: use the one that is assigned from EEPROM\n");
-        os_move_mem(pAd->CurrentAddress, pAd->PermanentAddress, ADDR_LEN);
-        keep_from_others(pAd, pAd->CurrentAddress); // their images may be copies, too
     }
 }
 

@@ -18,7 +18,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -179,14 +178,9 @@ void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
 // --- the BSS record --------------------------------------------------------------------------------------------
 static constexpr u8 BSS_IDX_NONE = 0xFF;
 
-// The firmware may have refused the end of the last one: under another index it would take no BSS on this own-MAC.
-static u8 GetBssIdx(VSMP_ADAPTER *pAd, u8 last)
+static u8 GetBssIdx(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->BssInfoIdxBitMapLock};
-    if (last != BSS_IDX_NONE && !OS_TEST_BIT(last, pAd->BssInfoIdxBitMap)) {
-        OS_SET_BIT(last, pAd->BssInfoIdxBitMap);
-        return last;
-    }
     constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
     const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
     for (u32 idx = 0; idx < num; idx++) {
@@ -277,8 +271,7 @@ int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
     BSS_INFO_ARGUMENT info = kept;
     info.BcTransmit = broadcast;
     info.McTransmit = multicast;
-    info.BssInfoFeature = (same_rates && !wdev->bcn_buf.RatesRefused ? 0u : BSS_INFO_BROADCAST_INFO) |
-                          (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
+    info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
     if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
     if (kept.State == BSS_INFO_STATE_ACTIVE) { // an answer to this would pass for one to the whole record
@@ -286,7 +279,6 @@ int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
         return STATUS_OK;
     }
     const int status = AsicBssInfoUpdate(pAd, info);
-    wdev->bcn_buf.RatesRefused = status != STATUS_OK;
     if (status != STATUS_OK) { // or its answer was lost
         kept.Radio.Channel = 0;
         wdev->bcn_buf.TellAgain = TRUE;
@@ -303,8 +295,7 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     const BSS_KIND &kind = bss_kind(wdev->wdev_type);
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     bss.OwnMacIdx = wdev->OmacIdx;
-    bss.BssIndex = GetBssIdx(pAd, u8(wdev->NextBssIdx - 1));
-    wdev->NextBssIdx = u8(bss.BssIndex + 1);
+    bss.BssIndex = GetBssIdx(pAd);
     os_move_mem(bss.Bssid, wdev->bssid, ADDR_LEN);
     bss.CipherSuit = SecHWCipherSuitMapping(wdev->SecConfig.PairwiseCipher);
     bss.WmmIdx = HcGetWmmIdx(pAd, wdev);
@@ -354,29 +345,6 @@ static bool same_addr(const u8 *a, const u8 *b) { return std::memcmp(a, b, ADDR_
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return search(pAd, __func__, LOG_INFO, [addr](const WDEV *wdev) { return same_addr(wdev->if_addr, addr); });
-}
-
-bool is_of_another_card(const VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    bool found = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const bool is_up = card != pAd && flags_any(&card->Flags, fVSMP_ADAPTER_INITIALIZED);
-        found |= is_up && WdevSearchByAddress(card, addr);
-    });
-    return found;
-}
-
-// The profile names some, and the others are made of the card's: the same ones, if its owner did it likewise.
-static bool is_of_a_bss(const VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    return std::ranges::any_of(pAd->MbssAddress, [addr](const auto &bss) { return same_addr(bss, addr); });
-}
-
-void keep_from_others(const VSMP_ADAPTER *pAd, u8 *addr)
-{
-    constexpr u8 local = 0x02, next = 0x08;
-    for (u32 tries = 0; tries < 0x100 / next && (is_of_another_card(pAd, addr) || is_of_a_bss(pAd, addr)); tries++)
-        addr[0] = u8((addr[0] | local) + next);
 }
 
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)

@@ -26,8 +26,6 @@ TX_RATE_WORD group_rate(const VSMP_ADAPTER *, const WDEV *); // that its band wa
 
 // Null when there is none.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
-bool is_of_another_card(const VSMP_ADAPTER *, const u8 *addr); // that is up: side by side nobody would get into either
-void keep_from_others(const VSMP_ADAPTER *, u8 *addr);         // makes a local one of it, unless it is free
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *, const u8 *bssid);
 WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *, u8 omac_idx); // of those bound to a band
 WDEV *WdevSearchByWcid(VSMP_ADAPTER *, u8 wcid);

@@ -49,9 +49,7 @@ int read_profile(const char *path, char *text)
     }
     if (std::strchr(text, '\r'))
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" has another system's line ends: names and passphrases have them, too\n", path);
-    if (std::strlen(text) < room) // one that was cut has to be seen to be so
-        profile_close_gaps(text);
-    else
+    if (std::strlen(text) >= room)
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" is too long: what stands behind its first %d bytes doesn't count\n", path,
             room);
     return bytes < 0 ? bytes : closed;

@@ -32,40 +32,12 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// Behind the networks' names a comment may as well speak of a default: then the marker has to follow.
+// False also when the first "Default" is that of "DefaultKeyID=": the keys in front of it would not count.
 bool profile_has_marker(const char *text)
 {
-    bool has_names = false;
-    const char *line = text;
-    while (const char *section = VSMPFindSection(line)) {
-        const char *end = line_end(line);
-        const bool is_comment = *line == '#', is_key = !is_comment && line[std::strcspn(line, "=\n")] == '=';
-        if (section <= end && !(is_comment && has_names))
-            return !is_key;
-        has_names |= std::strncmp(line, "SSID", 4) == 0;
-        line = *end ? end + 1 : end;
-    }
-    return false;
-}
-
-void profile_close_gaps(char *text)
-{
-    char *to = text;
-    for (const char *line = text; *line;) {
-        const char *key = skip_blanks(line);
-        const char *key_end = key + std::strspn(key, "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_");
-        const char *sign = skip_blanks(key_end);
-        if (key_end > key && *sign == '=') {
-            to = std::copy(key, key_end, to);
-            *to++ = '=';
-            line = sign > key_end ? skip_blanks(sign + 1) : sign + 1;
-        }
-        const char *next = line + std::strcspn(line, "\n");
-        next += *next == '\n';
-        to = std::copy(line, next, to);
-        line = next;
-    }
-    *to = 0;
+    constexpr char key[] = "DefaultKeyID=";
+    const char *marker = std::strstr(text, "Default");
+    return marker && std::strncmp(marker, key, sizeof key - 1) != 0;
 }
 
 // The key's next line that begins behind "from"; null when there is none.

@@ -20,8 +20,7 @@ struct KEY_NAME {
 enum : u8 { KEEP_SPACES = 0, TRIM = 1 }; // in front of a value; tabs are always skipped
 
 const char *VSMPFindSection(const char *text); // where keys begin; null without a marker
-bool profile_has_marker(const char *text);     // a real one: a piece of a key, or a comment behind one, would hide keys
-void profile_close_gaps(char *text);           // "SSID = ci" becomes "SSID=ci"
+bool profile_has_marker(const char *text);
 
 // 1: found. A longer value is cut to the buffer, and an absent key leaves it as it is.
 int VSMPGetKeyParameter(const char *key, char *dest, u32 size, const char *text, u8 trim);

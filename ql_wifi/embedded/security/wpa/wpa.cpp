@@ -259,7 +259,7 @@ void WPAStartFor4WayExec(void *, void *context, void *, void *)
     } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every device asks for itself
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
             a[3], a[4], a[5]);
-        entry->UnknownToDaemon = !DOT1X_EapTriggerAction(entry->pAd, entry); // without memory a little later
+        DOT1X_EapTriggerAction(entry->pAd, entry);
     }
     entry->EnqueueEapolStartTimerRunning = FALSE;
 }

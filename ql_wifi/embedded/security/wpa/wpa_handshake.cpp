@@ -316,7 +316,6 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return false;
     // Only then a server was asked. Else whoever comes again in time would never be asked for again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
-    entry->UnknownToDaemon = !has_logged_in;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
@@ -329,7 +328,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         VSMPSetTimer(&sec->Start2WayTimer, GROUP_HANDSHAKE_DELAY_MS);
         return true;
     }
-    if (sec->AuthMode & AKM_WPA2 && has_logged_in && !entry->wdev->SecConfig.NewForLogIns)
+    if (sec->AuthMode & AKM_WPA2 && has_logged_in)
         remember_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF,

@@ -497,34 +497,6 @@ TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
     EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), offer->begin() + client_at));
 }
 
-// The access point next door asks whoever has the phone's address already. Its client said that it was still there, for
-// minutes: to the card with the link a station of the other one is a host on the wire.
-TEST(LinkOnItsBand, AnswersForNoPhoneThatLeftTheOtherCard)
-{
-    const std::string secret = "open sesame";
-    House house(kOneRadio + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n" +
-                    "ApCliWPAPSK=" + secret + "\nApCliPMFMFPC=1\n",
-                {.cards = 2});
-    RootAp down(house.air, NextDoor::ROOT, 36,
-                {.ssid = "down", .passphrase = secret, .guard = Network::Guard::Offered});
-    openAll(house, {"vn0", "vni0", "apcli0"});
-    house.chip(1).listenTo(house.air);
-    EXPECT_EQ(0, house.set("vni0", "SSID=garden"));
-    ASSERT_TRUE(joins(house, "apcli0", down));
-    for (const bool says_so : {true, false}) {
-        Station &phone = house.station(says_so ? "phone" : "tablet");
-        ASSERT_TRUE(phone.join("garden"));
-        for (u32 i = 0; i < 2; i++, house.wait(1000))
-            house.kernel.send("apcli0", ethernet(EVERYONE, phone.address(), "hello"));
-        ASSERT_TRUE(down.client(phone.address()));
-        says_so ? phone.leave() : phone.vanish();
-        phone.supplicant = std::make_unique<Passphrase>(secret);
-        for (u32 i = 0; i < 3 && !phone.join("down"); i++) // the questions take a second
-            house.wait(1500);
-        EXPECT_TRUE(phone.joined()) << says_so;
-    }
-}
-
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
 TEST(LinkOnItsBand, LooksForAnAccessPointOnTheNextChannel)
 {

@@ -108,7 +108,7 @@ TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
 TEST_F(Daemon, TakesWepWithAndWithoutAProof)
 {
     constexpr u8 automatic = 2;
-    EXPECT_EQ(0, set("vn0", "Key1=abcde"));
+    EXPECT_EQ(0, set("vn0", "Key1=abcde") | set("vn0", "EncrypType=WEP"));
     EXPECT_EQ(0, ask(OID, 0x8511, {automatic, 0, 0, 0}));
     wait(1000);
     for (const bool proves : {false, true}) {

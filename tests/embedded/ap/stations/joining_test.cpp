@@ -68,6 +68,10 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
         {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        {two + "9\nAuthMode=0\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},                     // neither word
+        {two + "9\nAuthMode=OPEN\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
         {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
         {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
         {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
@@ -86,8 +90,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
 // It was open to everybody, or closed to its owner.
 TEST(Joining, IsAsTheProfileWasMeant)
 {
-    for (const char *lines : {"AuthMode = WPA2PSK\n  EncrypType\t= AES\nWPAPSK = open sesame\n",
-                              "AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
+    for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
@@ -109,12 +112,25 @@ TEST(Joining, IsAsTheProfileWasMeant)
     EXPECT_EQ(Texts{}, stranger.heard());
 }
 
-// Nobody can use it. That its owner named no mode made the network open.
+// No station can use it. That its owner named no mode made the network open.
 TEST(Joining, APassphraseThatIsTooLongOpensNothing)
 {
     House house("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_FALSE(house.station("stranger").join("ci"));
+}
+
+// A list with one value is about the first network alone.
+TEST(Joining, ASecondNetworkIsAsItsOwnLinesSay)
+{
+    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
+                      each = "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame;open sesame\n";
+    for (const std::string &lines : {one, each}) {
+        House house("BssidNum=2\nSSID=ci\n" + lines);
+        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+        EXPECT_FALSE(house.station("guest").join("ci"));
+        EXPECT_EQ(lines == one, house.station("guest").join("HT_AP1")) << lines;
+    }
 }
 
 TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
@@ -288,38 +304,4 @@ TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
     house.stack("vn0").send(air::ethernet(computer.address(), house.stack("vn0").address(), 0x0800, call));
     house.wait(1000);
     EXPECT_EQ(1u, computer.received().size());
-}
-
-// The owner adds a network on his 5 GHz band to the profile of a protected home, and takes no great care.
-TEST(Joining, NoCarelessEditOpensANetwork)
-{
-    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
-    const struct {
-        std::string lines;
-        const char *name;
-    } cases[] = {
-        {"SSID=home;home\n" + one, "home"},
-        {"SSID=home; home\n" + one, " home"},
-        {"SSID=home\n" + one, "HT_AP1"},
-        {"SSID=home;home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame\n", "home"},
-        {"SSID=home;home\nAuthMode=an unknown word\nEncrypType=AES\nWPAPSK=open sesame\n", "home"},
-        {"SSID=home;home\nAuthMode=OPEN;OPEN\nEncrypType=CCMP;CCMP\nWPAPSK=open sesame\n", "home"}, // misspelt
-        {"SSID=home;home\nAuthMode=SHARED\nEncrypType=WEP\nKey1Type=1\nKey1Str=abcde\n", "home"},
-    };
-    for (const auto &[lines, name] : cases) {
-        SCOPED_TRACE(lines);
-        House house(lines + "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\n");
-        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-        house.wait(2500);
-        Station &stranger = house.station("stranger"), &phone = house.station("phone");
-        stranger.habits.channels = phone.habits.channels = {36};
-        EXPECT_FALSE(stranger.join(name));
-        if (lines.find("WEP") != std::string::npos) {
-            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-            phone.habits.wep_shared = true;
-        } else {
-            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        }
-        EXPECT_TRUE(phone.join(name));
-    }
 }

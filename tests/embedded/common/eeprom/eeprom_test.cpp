@@ -11,7 +11,6 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
-#include <set>
 #include <sys/stat.h>
 
 namespace {
@@ -304,37 +303,6 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     }
 }
 
-// Side by side under one address neither card let anybody in.
-TEST(EepromStore, CardsAndTheirNetworksHaveAddressesOfTheirOwn)
-{
-    const std::string own = "MacAddress=00:51:4c:00:00:01\n";
-    const struct {
-        const char *what;
-        std::string first, second; // profile
-    } cases[] = {
-        {"a copied profile", own + "MacAddress1=02:51:4c:00:00:02\n", own + "MacAddress1=02:51:4c:00:00:02\n"},
-        {"a copied image", "", ""},
-        {"the first one's, made local", own, "MacAddress=02:51:4c:00:00:01\n"},
-        {"that of its own link", own + "MacAddress1=06:51:4c:00:00:01\n", ""}, // which joined nobody then
-        {"one like those that are made", "MacAddress=00:51:4c:20:00:01\nMacAddress1=02:51:4c:20:00:01\n", ""},
-    };
-    for (const auto &c : cases) {
-        OneCard card({.cards = 2});
-        const char *const profiles[] = {"/etc/wireless/VS5460/VS5460.dat", "/etc/wireless/oVex/oVex_ap.dat"};
-        for (int i = 0; i < 2; i++) {
-            std::ofstream(card.root + profiles[i]) << "Default\nE2pAccessMode=3\nBssidNum=3\n"
-                                                   << (i ? c.second : c.first);
-            store_serially(card.chip(i), image_of(0xAA));
-        }
-        std::set<Bytes> addresses;
-        for (const char *device : {"vn0", "vn1", "vn2", "apcli0", "vni0", "vni1", "vni2", "apclii0"}) {
-            ASSERT_EQ(0, card.open(device));
-            const u8 *addr = card.kernel.device(device)->dev_addr;
-            EXPECT_TRUE(addresses.emplace(addr, addr + ADDR_LEN).second) << c.what << ": " << device;
-        }
-    }
-}
-
 // Each open loads the image anew. Neighbours and hosts know the card by its address, also where part of it was drawn.
 TEST(EepromStore, AnAddressIsDrawnOnce)
 {
@@ -420,18 +388,6 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     EXPECT_NE(0, write(card.pAd, 0x60, 0x2211));
     EXPECT_EQ(-T_EIO, iwpriv(card.kernel, "vn0", "e2p", "60=2211").result);
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
-}
-
-TEST(EepromWriteBack, ToTheStoreThatTheProfileHasNow)
-{
-    StoreCard card(2);
-    card.open("vn0");
-    card.close("vn0");
-    std::ofstream(card.root + "/etc/wireless/VS5460/VS5460.dat") << "Default\nE2pAccessMode=3\n";
-    card.open("vn0");
-    EXPECT_EQ(0, QaTool(card.kernel).send(0x1308, {0, 0x60, 0, 2, 0x22, 0x11}).status);
-    EXPECT_EQ(0x2211, card.qchip.efuse->serial[0x30]);
-    EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=2"));
 }
 
 TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)

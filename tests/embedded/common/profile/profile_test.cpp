@@ -191,8 +191,6 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
               std::string(marker) + "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nDefaultKeyID=1\nWPAPSK=12345678\n");
         EXPECT_NE(0, board.open("vn0")) << marker;
     }
-    write(SINGLE, "SSID=home\nAuthMode=WPA2PSK\nWPAPSK=12345678\n# Default: 100\nTxPower=50\n");
-    EXPECT_NE(0, board.open("vn0")) << "a comment among the keys is no marker";
     for (const char *rest : {"", "Default\nSSID=home\nAuthMo"}) {
         write(SINGLE, rest + std::string(500, 0)); // the power went while somebody wrote it
         EXPECT_NE(0, board.open("vn0")) << rest;
