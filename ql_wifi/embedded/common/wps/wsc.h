@@ -23,7 +23,8 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS u
 void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller announces what follows
-// The network that the last run brought, if it still waits for its time: what anybody sets from now on is newer.
+// Takes up the network that the last run brought, if it still waits for its time. A new run, or a settings file, then
+// finds the BSS as it will be.
 void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *);
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // a link in its setup association begins
 void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as far as WscConfMode wants it

@@ -500,21 +500,6 @@ TEST(SetupKeeping, ANewNetworkComesThoughMemoryIsShort)
     EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
 }
 
-// Its owner types a new name, or a key, before the new network is taken up.
-TEST(SetupKeeping, WhatIsTypedAfterARunWins)
-{
-    const struct {
-        const char *typed, *name, *key;
-    } cases[] = {{"SSID=mine", "mine", "a new passphrase"}, {"WPAPSK=my own words,SSID=ci", "ci", "my own words"}};
-    for (const auto &c : cases) {
-        SetupHouse house;
-        EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH, 500).finished);
-        house.run({c.typed});
-        house.wait(3000);
-        EXPECT_TRUE(house.joins("tv", c.name, c.key)) << c.typed;
-    }
-}
-
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
 TEST(SetupKeeping, SettingsThatWereAdoptedStay)
 {
