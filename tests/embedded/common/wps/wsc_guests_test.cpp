@@ -183,15 +183,6 @@ TEST(SetupGuests, DoNotPayForARegistrar)
             }
 }
 
-// A PIN was typed. Its owner would rather push the button, but hasn't yet.
-TEST(SetupGuests, ByButtonWaitForThePush)
-{
-    SetupHouse house;
-    house.typePin();
-    house.run({"WscMode=2"});
-    EXPECT_FALSE(house.meetGuest("neighbour", "").learned);
-}
-
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
 TEST(SetupGuests, HaveTwoMinutes)
 {

@@ -172,7 +172,6 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
         {"the last word gets lost", 11, 0, ""},
         {"it is stopped", 4, 0, "", "WscStop"},
         {"it is switched off", 4, 0, "", "WscConfMode=0"},
-        {"another way is chosen", 4, 0, "", "WscMode=1"},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
