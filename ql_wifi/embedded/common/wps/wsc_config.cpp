@@ -45,12 +45,6 @@ u16 auth_type(const WSC_CREDENTIAL &network)
     return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
 }
 
-// Without a key it is as open as he says: a cipher that he names as well would keep everybody out.
-u16 encr_type(const WSC_CREDENTIAL &network)
-{
-    return auth_type(network) == AUTH_OPEN && network.EncrType & ENCR_BOTH ? u16(ENCR_NONE) : network.EncrType;
-}
-
 void use_tkip(u16 *encr_type)
 {
     LOG(LOG_CFG, LOG_TRACE,
@@ -77,15 +71,6 @@ bool has_good_key(const WSC_CREDENTIAL &network)
     if (needs_one && !is_good)
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     return is_good || !needs_one;
-}
-
-bool has_good_name(const VSMP_ADAPTER *pAd, const WSC_CREDENTIAL &network)
-{
-    const std::span name = std::span(network.Ssid).first(ssid_len(network));
-    const bool is_good = pAd->ApCfg.BssidNum == 1 || std::ranges::find(name, ';') == name.end();
-    if (!is_good)
-        LOG(LOG_CFG, LOG_ERROR, "a name with \";\" does not fit into the profile of several networks\n");
-    return is_good;
 }
 
 namespace {
@@ -139,7 +124,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     const u32 apidx = index_of(*wsc);
     name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
-    u16 auth = auth_type(*network), encr = encr_type(*network);
+    u16 auth = auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
     if (auth & AUTH_ANY_PSK) {
         if (!(encr & ENCR_BOTH))
@@ -181,7 +166,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     wsc->NewLink = WSC_LINK_UNPROVED;
 
     const u16 auth = auth_type(*network);
-    u16 encr = encr_type(*network);
+    u16 encr = network->EncrType;
     LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", auth, encr);
     const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)

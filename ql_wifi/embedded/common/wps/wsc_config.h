@@ -14,7 +14,6 @@ enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_
 void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
 
 bool has_good_key(const WSC_CREDENTIAL &); // or needs none: with a passphrase that is none nobody could join
-bool has_good_name(const VSMP_ADAPTER *, const WSC_CREDENTIAL &); // for a BSS: it lasts beyond the next start
 
 // The passphrase that whoever is set up gets: that of the PMK in force. One that nobody could join with is none.
 void hand_out_passphrase(WSC_CTRL *, const char *text);

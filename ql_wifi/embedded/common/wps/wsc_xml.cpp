@@ -219,7 +219,7 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_file(pAd, path, &network) && has_good_key(network) && has_good_name(pAd, network);
+    const int good = read_file(pAd, path, &network) && has_good_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;

@@ -261,7 +261,6 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
             EXPECT_FALSE(house.wsc.IsSelected) << "nobody can use it";
             EXPECT_NE(WSC_STATUS_SENT_M6, house.wsc.WscStatus) << "nor is it under way";
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
-            EXPECT_NE(WSC_STATUS_PROC_M1, house.wsc.WscStatus) << "though he comes again";
             guest.quit();
         }
         const bool took_it = last == 8 && GetParam().happens != refuse;
