@@ -1,11 +1,9 @@
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
@@ -266,8 +264,7 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     wsc.WscConfStatus = status;
-    WscShowStateAgain(pAd, bss->wdev.func_idx); // whoever is ready for a station stays so
-    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+    WscAnnounce(pAd, &wsc);
     log_wsc_set(pAd, "WscConfStatus", "WscConfStatus", status);
     return TRUE;
 }

@@ -131,7 +131,7 @@ TEST(SetupGuests, AreKnownUnderAnotherAddress)
         guest.supplicant = std::move(setup);
         house.wait(2000);
         EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
-        EXPECT_EQ(who != "phone", house.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && house.wsc.IsSelected) << who;
+        EXPECT_EQ(who != "phone", house.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && announces(house.wsc)) << who;
     }
 }
 

@@ -333,10 +333,10 @@ TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
     const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
     EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
     EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_TRUE(house.wsc(0).IsSelected);
-    EXPECT_FALSE(house.wsc(1).IsSelected) << "it relays for nobody";
+    EXPECT_TRUE(announces(house.wsc(0)));
+    EXPECT_FALSE(announces(house.wsc(1))) << "it relays for nobody";
     house.wait(121'000);
-    EXPECT_FALSE(house.wsc(0).IsSelected);
+    EXPECT_FALSE(announces(house.wsc(0)));
 }
 
 TEST(SetupFile, ThatMakesNoSenseChangesNothing)
