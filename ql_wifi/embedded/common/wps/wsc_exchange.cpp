@@ -106,7 +106,7 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->WscMode = WSC_PIN_MODE;
     }
     end_run(pAd, wsc);
-    WscClearPeerList(pAd, &pAd->WscPBCStations);
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
     if (!by_button)
         return;
     each_card([wsc](VSMP_ADAPTER *card) { forget_pushes(card, wsc->RegData.PeerInfo); });

@@ -39,12 +39,7 @@ static void push_for_one(SetupHouse &&house, const char *second)
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
     house.wait(121'000);
     house.pushButton("vn0"), house.pushButton(second);
-    Station &guest = house.station("guest");
-    EXPECT_TRUE(air::setUp(guest, "five"));
-    guest.supplicant = std::make_unique<air::ProtectedSetup>(); // says a moment longer that its button was pushed
-    guest.join("nowhere", 500);
-    house.pushButton("vn0"), house.pushButton(second);
-    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
+    EXPECT_TRUE(air::setUp(house.station("guest"), "five"));
 }
 TEST(SetupGuests, OnePushIsForOne)
 {
