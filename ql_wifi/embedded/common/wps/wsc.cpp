@@ -45,9 +45,9 @@ void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                            .ConfigMethods = wsc->WscConfigMethods};
     WscShowState(pAd, index_of(*wsc),
-                 wsc->bWscTrigger          ? &own
-                 : speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
-                                           : nullptr);
+                 speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
+                 : wsc->bWscTrigger      ? &own
+                                         : nullptr);
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 

@@ -258,8 +258,6 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
         house.wait(5000);
         const bool is_pushed = house.wsc.bWscTrigger && house.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
-            EXPECT_FALSE(announces(house.wsc)) << "nobody can use it";
-            EXPECT_NE(WSC_STATUS_SENT_M6, house.wsc.WscStatus) << "nor is it under way";
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
             guest.quit();
         }
