@@ -273,7 +273,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     if (!wsc->WscMode)
         wsc->WscMode = WSC_PIN_MODE;
     if (!wsc->WscConfStatus)
-        wsc->WscConfStatus = is_apcli ? u8(WSC_CONF_STATUS_CONFIGURED) : WscFirstConfStatus(pAd->ApCfg.MBSSID[idx]);
+        wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
     wsc->RegData.SelfInfo.Version = 0x10;
     wsc->RegData.SelfInfo.Version2 = 0x20;
     wsc->RegData.ReComputePke = TRUE;

@@ -362,29 +362,22 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscKeepSettings(pAd, idx); // also what was there already: from now on it is the owner's
 }
 
-// --- a new box, open under one name on all its bands -----------------------------------------------------------------
 static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
-static bool is_open_namesake(const MBSS_ENTRY &bss, const MBSS_ENTRY &other)
-{
-    return &other != &bss && is_open(other) && bss.SsidLen && other.SsidLen == bss.SsidLen &&
-           os_equal_mem(other.Ssid, bss.Ssid, bss.SsidLen);
-}
 
-u8 WscFirstConfStatus(const MBSS_ENTRY &bss)
+// Gives the settings that close an open network to the other open networks of its name, too: a new box has one name on
+// both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
+static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
-    bool is_new = false;
-    each_setup([&](VSMP_ADAPTER *card, const WSC_CTRL *other) {
-        is_new |= other->WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED && is_open_namesake(bss, bss_of(card, *other));
-    });
-    return is_new && is_open(bss) ? WSC_CONF_STATUS_UNCONFIGURED : WSC_CONF_STATUS_CONFIGURED;
-}
-
-// Whoever sets one of its networks up leaves no open door beside it. One whose guest has a key already keeps that.
-void WscCloseNamesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
-{
+    const MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
+    const bool stays_open = network.AuthType == AUTH_OPEN && network.EncrType == ENCR_NONE;
+    if (!bss.SsidLen || !is_open(bss) || stays_open)
+        return;
     each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        const bool is_new = other->WscConfStatus != WSC_CONF_STATUS_CONFIGURED && !may_have_key(*other);
-        if (!is_new || !is_open_namesake(bss_of(pAd, *wsc), bss_of(card, *other)))
+        const MBSS_ENTRY &namesake = bss_of(card, *other);
+        const bool has_own_key = !is_open(namesake) || may_have_key(*other) || other->WscUpdatePortCfgTimerRunning;
+        if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
+            !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))
             return;
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
@@ -395,6 +388,6 @@ void WscCloseNamesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    WscCloseNamesakes(pAd, wsc);
+    close_namesakes(pAd, wsc); // while the network still has its old name
     take_up(pAd, wsc);
 }

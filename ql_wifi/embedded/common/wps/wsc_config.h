@@ -19,8 +19,6 @@ bool has_good_key(const WSC_CREDENTIAL &); // or needs none: with a passphrase t
 void hand_out_passphrase(WSC_CTRL *, const char *text);
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
-void WscCloseNamesakes(VSMP_ADAPTER *, const WSC_CTRL *); // with its new settings, while it still has its old name
-u8 WscFirstConfStatus(const MBSS_ENTRY &);                // of one whose profile says nothing of it
 void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
 constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
 void WscKeepLink(APCLI_ENTRY &);                          // its access point has let it in: with new settings?

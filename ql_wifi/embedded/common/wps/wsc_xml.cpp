@@ -224,7 +224,6 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
         LOG(LOG_CFG, LOG_TRACE, "WscReadProfileFromUfdFile OK\n");
-        WscCloseNamesakes(pAd, &wsc);
         WscWriteConfToPortCfg(pAd, &wsc, &network);
         WscKeepSettings(pAd, apidx);
     }

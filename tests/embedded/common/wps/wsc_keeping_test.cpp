@@ -339,6 +339,24 @@ TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
     EXPECT_FALSE(announces(house.wsc(0)));
 }
 
+// Its owner reads one file into the network of each band.
+TEST(SetupFile, SetsANewBoxUpBandByBand)
+{
+    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                     "WscConfStatus=1;1\n",
+                     {"vn0", "vn1"});
+    std::ofstream(std::filesystem::path(house.root) / "new.xml")
+        << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
+           "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
+    for (const char *device : {"vn0", "vn1"})
+        EXPECT_EQ(0, SetupDaemon(house, device).set(SetupDaemon::READ_FILE, "/new.xml")) << device;
+    house.wait(1000);
+    for (const u8 channel : {6, 36}) {
+        house.station("tv").habits.channels = {channel};
+        EXPECT_TRUE(house.joins("tv", "new", "a new passphrase")) << u32(channel);
+    }
+}
+
 TEST(SetupFile, ThatMakesNoSenseChangesNothing)
 {
     Keeping house("SSID=ci\n");
@@ -414,11 +432,9 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
     const struct {
         const char *what, *setup;
         bool is_closed; // the device on the other band, meanwhile
-        bool by_file = false;
     } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
                  {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
-                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true},
-                 {"by a file", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false, true}};
+                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         SetupHouse house(
@@ -426,17 +442,8 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
                 c.setup,
             {"vn0", "vn2"});
         EXPECT_EQ(0, c.is_closed ? 0 : house.open("vn1"));
-        std::optional<air::Credential> got;
-        if (c.by_file) {
-            got = {.ssid = "new", .key = "a new passphrase"};
-            std::ofstream(std::filesystem::path(house.root) / "new.xml")
-                << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
-                   "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
-            EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::READ_FILE, "/new.xml"));
-        } else {
-            house.pushButton();
-            got = air::setUp(house.station("phone"), "ci");
-        }
+        house.pushButton();
+        const auto got = air::setUp(house.station("phone"), "ci");
         ASSERT_TRUE(got);
         EXPECT_EQ(0, c.is_closed ? house.open("vn1") : 0);
         Station &stranger = house.station("stranger"), &tv = house.station("tv");
@@ -454,6 +461,19 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
                 EXPECT_EQ(0, house.open(device));
         }
     }
+}
+
+// One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
+TEST(SetupKeeping, ANetworkWithoutAStatusIsNotNew)
+{
+    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                     "WscConfStatus=1\n",
+                     {"vn0", "vn1"});
+    house.pushButton("vn1");
+    house.station("phone").habits.channels = {36};
+    const auto got = air::setUp(house.station("phone"), "ci");
+    ASSERT_TRUE(got);
+    EXPECT_EQ("", got->key);
 }
 
 // --- and nothing else changes ----------------------------------------------------------------------------------------
