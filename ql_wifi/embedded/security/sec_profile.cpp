@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/security/sec_profile.h"
 
-#include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -9,7 +8,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string_view>
 
 static constexpr const char *VN = "vn"; // what the log calls a BSS
 
@@ -225,46 +223,6 @@ static void complete_modes(SEC_CONFIG &sec, const char *device, u32 i)
 // With one more than a passphrase has, one that is too long is seen to be so.
 static constexpr u32 PASSPHRASE_SIZE = PASSPHRASE_LEN_MAX + 2;
 
-// Blanks about a name in a list, and another system's line end, make no other network.
-static std::string_view plain_name(const MBSS_ENTRY &bss)
-{
-    constexpr const char *blanks = " \t\r";
-    std::string_view name(bss.Ssid, bss.SsidLen);
-    name.remove_prefix(std::min(name.find_first_not_of(blanks), name.size()));
-    return name.substr(0, name.find_last_not_of(blanks) + 1);
-}
-
-// Who says nothing, or the same, takes all of it, and who lacks only the key, that.
-static void share_security(SEC_CONFIG &sec, const SEC_CONFIG &its)
-{
-    if (!is_blank(sec.PSK) || configured_cipher(its) == CIPHER_NONE)
-        return;
-    if (!sec.PairwiseCipher && (!sec.AuthMode || sec.AuthMode == its.AuthMode)) {
-        sec.AuthMode = configured_auth_mode(its);
-        sec.PairwiseCipher = configured_cipher(its);
-    }
-    if (configured_auth_mode(sec) & AKM_KIND_PSK)
-        sec_set_passphrase(&sec, its.PSK);
-    if (configured_cipher(sec) & CIPHER_WEP && !has_wep_key(sec)) {
-        os_move_mem(sec.WepKey, its.WepKey, sizeof sec.WepKey);
-        sec.DefaultKeyId = its.DefaultKeyId;
-    }
-}
-
-// Whoever gives a network beside a protected one the same name, or none, wants one home: no open door beside it, nor
-// one that nobody has the key to. With a file for each band each speaks for itself.
-static void share_security_of_name(VSMP_ADAPTER *pAd, u32 i)
-{
-    AP_CFG &ap = pAd->ApCfg;
-    MBSS_ENTRY &bss = ap.MBSSID[i];
-    const std::string_view name = plain_name(bss);
-    const u32 of_5g = multi_profile_get_pf1_num(pAd), end = i < of_5g ? of_5g : ap.BssidNum;
-    for (u32 other = i < of_5g ? 0 : of_5g; other < end; other++)
-        if (other != i && (name.empty() || name == plain_name(ap.MBSSID[other])))
-            share_security(bss.wdev.SecConfig, ap.MBSSID[other].wdev.SecConfig);
-    hand_out_passphrase(&bss.WscControl, bss.wdev.SecConfig.PSK);
-}
-
 static void read_passphrases(const PROFILE &p)
 {
     AP_CFG &ap = p.pAd->ApCfg;
@@ -274,16 +232,10 @@ static void read_passphrases(const PROFILE &p)
     const VALUE_LIST passphrases = read_list(p, "WPAPSK");
     for (u32 i = 0; i < std::min<u32>(passphrases.num, ap.BssidNum); i++)
         set_passphrase(ap.MBSSID[i], passphrases.at[i]);
-    for (u32 i = 0; i < ap.BssidNum; i++)
-        if (!says_nothing(sec_of(p.pAd, i)))
-            complete_modes(sec_of(p.pAd, i), VN, i);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        const bool said_nothing = says_nothing(sec);
-        share_security_of_name(p.pAd, i);
-        if (said_nothing)
-            complete_modes(sec, VN, i);
-        if (!sec.AuthMode && !sec.PairwiseCipher)
+        complete_modes(sec, VN, i);
+        if (says_nothing(sec))
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
     }
 }
@@ -508,18 +460,6 @@ static void read_link_wep_key(const PROFILE &p, u8 key)
             ParseWebKey(&p.pAd->ApCfg.ApCliTab[link].wdev.SecConfig, p.value, key, 0);
 }
 
-// The lists of a repeater's two links often have one value. The second one would join whoever calls himself like its
-// router, and speak in clear.
-static void share_security_of_router(const PROFILE &p)
-{
-    const VALUE_LIST names = read_list(p, "ApCliSsid");
-    if (is_multi_profile_enable(p.pAd) || names.num < 2 || std::strcmp(names.at[0], names.at[1]) != 0)
-        return;
-    AP_CFG &ap = p.pAd->ApCfg;
-    for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        share_security(ap.ApCliTab[link].wdev.SecConfig, ap.ApCliTab[!link].wdev.SecConfig);
-}
-
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
@@ -549,5 +489,4 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
         read_link_wep_key(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
         complete_modes(*sec(link), "apcli", link);
-    share_security_of_router(p);
 }

@@ -668,7 +668,7 @@ constexpr MERGE_RULE kRules[] = {
 
 void multi_profile_replace(char *text, char from, char to) { std::replace(text, text + std::strlen(text), from, to); }
 
-u8 profile_bss_num(const char *text)
+static u8 profile_bss_num(const char *text) // 1 to MAX_MBSSID_NUM, also when the text has no number
 {
     char value[25];
     if (!VSMPGetKeyParameter("BssidNum", value, sizeof value, text, TRIM))

@@ -11,7 +11,6 @@ struct BAND_PROFILES {
     u8 bss_num[2];       // found while merging
 };
 
-u8 profile_bss_num(const char *text); // 1 to MAX_MBSSID_NUM, also when the text is silent
 void multi_profile_replace(char *text, char from, char to);
 
 // The merged text goes to a buffer of PROFILE_TEXT_SIZE. Fails without memory, when a line or the whole would not

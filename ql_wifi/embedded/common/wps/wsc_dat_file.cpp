@@ -2,7 +2,6 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
-#include "ql_wifi/embedded/common/profile/profile_merge.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -23,7 +22,6 @@ struct REWRITE {
     const MBSS_ENTRY *bss;   // the first one that the file speaks of
     u32 num, changed;        // how many it has, and which of them is new; of a link its place
     bool alone;              // the card has no other BSS
-    bool more;               // are in the file: they have no device until the driver is loaded anew
     char key_type[MAX_MBSSID_NUM + 1];
     char *out; // PROFILE_TEXT_SIZE
     u32 len;
@@ -151,33 +149,16 @@ bool fits_a_line(const REWRITE &w, const DAT_KEY &row)
     return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
 }
 
-// What a list says of BSSs that the card doesn't have yet. Without it they would come up open. Null: nothing.
-const char *rest_of_list(const REWRITE &w, const char *line)
+void write_list(REWRITE &w, const DAT_KEY &row)
 {
-    const char *value = w.more && *line ? std::strchr(line, '=') + 1 : "";
-    value += std::strspn(value, ";"); // what is empty counts for nobody
-    for (u32 i = 0; i < w.num; i++) {
-        value += std::strcspn(value, ";\n");
-        value += std::strspn(value, ";");
-    }
-    return *value && *value != '\n' ? value : nullptr;
-}
-
-void write_list(REWRITE &w, const DAT_KEY &row, const char *before = "")
-{
-    const char *rest = rest_of_list(w, before);
     u32 num = w.num;
-    while (!rest && row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
+    while (row.flags & NAMED_ONLY && num > 0 && w.bss[num - 1].SsidLen == 0)
         num--;
     put(w, row.key);
     put(w, "=");
     for (u32 i = 0; i < num; i++) {
         put(w, i ? ";" : "");
         put(w, row.value(w, i).text);
-    }
-    if (rest) {
-        put(w, ";");
-        put(w, rest, u32(std::strcspn(rest, "\n")));
     }
     put(w, "\n");
 }
@@ -218,7 +199,7 @@ void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *k
             put(w, line, len);
             put(w, "\n");
         } else if (number ? as_line : as_list) {
-            number ? write_line(w, row, number) : write_list(w, row, line);
+            number ? write_line(w, row, number) : write_list(w, row);
             seen |= 1u << number;
         }
         line += len + (line[len] == '\n');
@@ -264,14 +245,6 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
-bool rewrite_security(const REWRITE &w, u32 idx, char *text, char *room)
-{
-    const VALUE mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
-    return rewrite_list({"ApCliAuthMode", mode.text, 1u << idx, " "}, text, room) &&
-           rewrite_list({"ApCliEncrypType", key_cipher.text, 1u << idx, " "}, text, room) &&
-           replace_line(KEY_NAME(idx ? "ApCliWPAPSK%d" : "ApCliWPAPSK", idx), sec(w, 0).PSK, text, room);
-}
-
 // By command the only radio may have gone to the other band, for which the profile has no mode.
 bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
 {
@@ -287,7 +260,7 @@ bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);
-    const VALUE name = ssid(w, 0);
+    const VALUE name = ssid(w, 0), mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
     const u32 place = 1u << w.changed;
     u32 beside = 0; // BSSs on its band
     for (u32 i = 0; i < w.num; i++)
@@ -297,10 +270,13 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliEnable", "1", place, "0"},
         {"ApCliSsid", name.text, place, "-- longer than any name can be --"},
         {"ApCliBssid", "00:00:00:00:00:00", place, "0"},
+        {"ApCliAuthMode", mode.text, place, " "},
+        {"ApCliEncrypType", key_cipher.text, place, " "},
     };
+    const KEY_NAME passphrase_key(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed);
     return rewrite_mode(*w.link, text, room) &&
            std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
-           rewrite_security(w, w.changed, text, room);
+           replace_line(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
 // --- the file --------------------------------------------------------------------------------------------------------
@@ -335,17 +311,6 @@ bool may_be_written(const REWRITE &w)
     return !w.link || names_fit(w);
 }
 
-// By the network that changes, or by one that shared it while both had one name.
-bool is_wep_key_used(const REWRITE &w, u8 key_idx)
-{
-    const SEC_WEP_KEY &key = configured_wep_key(sec(w, w.changed), key_idx);
-    for (u32 i = 0; i < w.num && key.KeyLen; i++)
-        if (configured_cipher(sec(w, i)) & CIPHER_WEP &&
-            os_equal_mem(&configured_wep_key(sec(w, i), key_idx), &key, sizeof key))
-            return true;
-    return false;
-}
-
 void read_key_types(REWRITE &w, u8 key_idx, const char *text)
 {
     char value[2 * MAX_MBSSID_NUM];
@@ -360,24 +325,10 @@ void read_key_types(REWRITE &w, u8 key_idx, const char *text)
     }
 }
 
-// Two links that look for one router may have its security only once. Then the one that stays there needs its own.
-bool leaves_other(const REWRITE &w, const REWRITE &other, const char *text, char *room)
-{
-    char *names[MAX_APCLI_NUM];
-    const VALUE name = ssid(other, 0);
-    const auto is_same = [&name](const char *ssid) { return std::strcmp(ssid, name.text) == 0; };
-    return VSMPGetKeyParameter("ApCliSsid", room, PROFILE_VALUE_SIZE, text, KEEP_SPACES) &&
-           split_tokens(room, ";", names) == MAX_APCLI_NUM && std::ranges::all_of(names, is_same) &&
-           !is_same(ssid(w, 0).text);
-}
-
 bool rewrite(REWRITE &w, char *text, char *other)
 {
-    if (w.link) {
-        const REWRITE beside{.link = &w.link->pAd->ApCfg.ApCliTab[!w.changed], .num = 1};
-        const bool stays_there = leaves_other(w, beside, text, other) && may_be_written(beside);
-        return (!stays_there || rewrite_security(beside, !w.changed, text, other)) && rewrite_link(w, text, other);
-    }
+    if (w.link)
+        return rewrite_link(w, text, other);
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
             if (row.value == ssid && !names_fit(w)) {
@@ -394,14 +345,14 @@ bool rewrite(REWRITE &w, char *text, char *other)
         }
         return true;
     };
-    bool fits = apply(kKeys);
-    for (u8 key_idx = 0; fits && key_idx < std::size(kWepKeys); key_idx++) {
-        if (!is_wep_key_used(w, key_idx))
-            continue;
-        read_key_types(w, key_idx, text);
-        fits = apply(kWepKeys[key_idx]);
-    }
-    return fits;
+    const SEC_CONFIG &its = sec(w, w.changed);
+    const u8 key_idx = configured_key_id(its);
+    if (!apply(kKeys))
+        return false;
+    if (!(configured_cipher(its) & CIPHER_WEP) || !configured_wep_key(its, key_idx).KeyLen)
+        return true;
+    read_key_types(w, key_idx, text);
+    return apply(kWepKeys[key_idx]);
 }
 
 const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
@@ -415,10 +366,9 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
 // False: it may work later.
 bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
-    const u32 num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss);
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
-              .num = num,
+              .num = std::min<u32>(source.bss_num, pAd->ApCfg.BssidNum - source.first_bss),
               .changed = changed,
               .alone = pAd->ApCfg.BssidNum == 1 && !link};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
@@ -431,8 +381,6 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
     if (!text[0]) // or its keys would not count
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
-    w.more = profile_bss_num(text) > num;
-    w.alone = w.alone && !w.more;
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!may_be_written(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");

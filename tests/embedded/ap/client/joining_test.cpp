@@ -303,34 +303,6 @@ TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
     }
 }
 
-// Two links look for one router, and their lists have one value.
-TEST(LinkStranger, WithoutAKeyGetsNoSecondLinkEither)
-{
-    const struct {
-        const char *lines;
-        Network router;
-    } cases[] = {
-        {"ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open sesame\n",
-         {.ssid = "next door", .passphrase = "open sesame"}},
-        {"ApCliAuthMode=OPEN;OPEN\nApCliEncrypType=CCMP;CCMP\nApCliWPAPSK=open sesame\n", // misspelt
-         {.ssid = "next door", .passphrase = "open sesame"}},
-        {"ApCliAuthMode=OPEN\nApCliEncrypType=WEP\nApCliKey1Type=1\nApCliKey1Str=0102030405\n",
-         {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}},
-    };
-    for (const auto &[lines, router] : cases) {
-        House house(std::string("DBDC_MODE=1\nBssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9;14\nChannel=6;36\n"
-                                "ApCliEnable=1;1\nApCliSsid=next door;next door\n") +
-                    lines);
-        RootAp root(house.air, OTHER, 36, {.ssid = "next door"});
-        openAll(house, {"vn0", "vn1", "apcli1"});
-        house.wait(5000);
-        EXPECT_FALSE(root.client(house.stack("apcli1").address())) << lines;
-        root.become(router);
-        house.wait(5000);
-        EXPECT_TRUE(root.client(house.stack("apcli1").address())) << lines;
-    }
-}
-
 TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
 {
     NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});

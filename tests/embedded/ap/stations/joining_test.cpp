@@ -316,37 +316,3 @@ TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
     house.wait(1000);
     EXPECT_EQ(1u, computer.received().size());
 }
-
-// The owner adds a network on his 5 GHz band to the profile of a protected home, and takes no great care.
-TEST(Joining, NoCarelessEditOpensANetwork)
-{
-    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
-    const struct {
-        std::string lines;
-        const char *name;
-    } cases[] = {
-        {"SSID=home;home\n" + one, "home"},
-        {"SSID=home; home\n" + one, " home"},
-        {"SSID=home\n" + one, "HT_AP1"},
-        {"SSID=home;home\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame\n", "home"},
-        {"SSID=home;home\nAuthMode=an unknown word\nEncrypType=AES\nWPAPSK=open sesame\n", "home"},
-        {"SSID=home;home\nAuthMode=OPEN;OPEN\nEncrypType=CCMP;CCMP\nWPAPSK=open sesame\n", "home"}, // misspelt
-        {"SSID=home;home\nAuthMode=SHARED\nEncrypType=WEP\nKey1Type=1\nKey1Str=abcde\n", "home"},
-    };
-    for (const auto &[lines, name] : cases) {
-        SCOPED_TRACE(lines);
-        House house(lines + "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\n");
-        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-        house.wait(2500);
-        Station &stranger = house.station("stranger"), &phone = house.station("phone");
-        stranger.habits.channels = phone.habits.channels = {36};
-        EXPECT_FALSE(stranger.join(name));
-        if (lines.find("WEP") != std::string::npos) {
-            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-            phone.habits.wep_shared = true;
-        } else {
-            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        }
-        EXPECT_TRUE(phone.join(name));
-    }
-}

@@ -148,18 +148,6 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
     }
 }
 
-// Its owner has added a network for guests, and has not loaded the driver anew. That one came up open.
-TEST(SetupKeeping, ANetworkThatWaitsForItsDeviceKeepsItsKey)
-{
-    Keeping house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    house.write(Keeping::PROFILE, "Default\nBssidNum=2\nSSID=ci;guests\nAuthMode=WPA2PSK;WPA2PSK\n"
-                                  "EncrypType=AES;AES\nWPAPSK=open sesame;for guests\n");
-    house.take(0, network("new", 0x20, 8, "new passphrase"));
-    EXPECT_EQ("Default\nBssidNum=2\nSSID=new;guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
-              "WPAPSK=new passphrase;for guests\nWscConfStatus=2\n",
-              house.keep(0));
-}
-
 TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
 {
     Keeping house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
@@ -231,23 +219,6 @@ TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ('a', house.sec(0).WepKey[0].Key[0]);
     EXPECT_EQ('c', house.sec(1).WepKey[0].Key[0]);
-}
-
-// Two networks of one name may have their key in the profile once. When the first one was renamed, the other had none.
-TEST(SetupKeeping, AWepNetworkKeepsTheKeyThatItShared)
-{
-    for (const char *keys : {"Key1Type=0\nKey1Str=0102030405\n", "DefaultKeyID=2\nKey2Type=0\nKey2Str1=0102030405\n"}) {
-        SCOPED_TRACE(keys);
-        Keeping house(std::string("BssidNum=2\nSSID=ci;ci\nAuthMode=WEPAUTO\nEncrypType=WEP\n") + keys);
-        house.take(0, network("new", 0x20, 8, "new passphrase"));
-        house.keep(0);
-        house.close("vn0");
-        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-        Station &radio = house.station("radio");
-        radio.habits.wep_key = hex("01 02 03 04 05");
-        radio.habits.wep_shared = true;
-        EXPECT_TRUE(radio.join("ci"));
-    }
 }
 
 // Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open

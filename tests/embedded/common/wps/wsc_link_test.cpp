@@ -623,13 +623,6 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
          {"vn0", "vn1", "apcli0", "apcli1"},
          0,
          44},
-        {{{"etc/wireless/VS5460/VS5460.dat", // both had one, and its key stood there once
-           "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n"
-           "ApCliEnable=1;1\nApCliSsid=home;home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
-           "ApCliWPAPSK=home, sweet home\n"}},
-         {"vn0", "vn1", "apcli1", "apcli0"},
-         36,
-         11},
         {{{"etc/wireless/VS5460/VS5460.dat", // which is too narrow there
            "Default\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\nSSID=a\n"}},
          {"vn0", "apcli0"},
