@@ -355,7 +355,7 @@ static int VsmpWscTask(void *task)
 int WscThreadInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "-->WscThreadInit()\n");
-    pAd->WriteWscCfgToDatFile = pAd->UnwrittenWscCfg = 0;
+    pAd->WriteWscCfgToDatFile = 0;
     const int status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
     if (status == STATUS_OK) {
         using MESSAGES = std::array<MLME_QUEUE_ELEM, WSC_ELEMS>;
@@ -380,7 +380,6 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         pAd->pWscElem = nullptr;
     }
     os_free_mem(messages);
-    WscWriteAgain(pAd); // the next open reads the profile
     u8 cancelled;
     for_each_record(pAd, [pAd, &cancelled](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);

@@ -23,4 +23,3 @@ void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by 
 constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
 void WscKeepLink(APCLI_ENTRY &);                          // its access point has let it in: with new settings?
 void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the first in WriteWscCfgToDatFile. May sleep
-void WscWriteAgain(VSMP_ADAPTER *);                       // what failed waits for its task once more

@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <utility>
 
 namespace {
 
@@ -363,8 +362,7 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
     return nullptr;
 }
 
-// False: it may work later.
-bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
+void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
@@ -373,10 +371,10 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
               .alone = pAd->ApCfg.BssidNum == 1 && !link};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
     if (!text || !other || !old)
-        return false;
+        return;
     if (read_profile(source.path, text) != STATUS_OK) {
         LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
-        return false;
+        return;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
     if (!text[0]) // or its keys would not count
@@ -386,24 +384,19 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
-    else if (write_profile(source.path, text) != STATUS_OK) {
+    else if (write_profile(source.path, text) != STATUS_OK)
         write_profile(source.path, old); // better than a piece of the new one
-        return false;
-    }
-    return true;
 }
 
-// Of a link that was set up. A file for each band has one.
-bool keep_link(VSMP_ADAPTER *pAd, u32 idx)
+// Keeps the settings of a link. Where each band has its own profile, each of them has one link.
+void keep_link(VSMP_ADAPTER *pAd, u32 idx)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     const bool by_band = pAd->ProfileSource[1].path;
     if (link.WscControl.NewLink != WSC_LINK_PROVED) // its owner has typed another name meanwhile
-        return true;
-    if (!keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &link))
-        return false;
+        return;
+    keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &link);
     link.WscControl.NewLink = 0;
-    return true;
 }
 
 } // namespace
@@ -416,12 +409,6 @@ static u32 take_next(VSMP_ADAPTER *pAd)
     return u32(std::countr_zero(waiting));
 }
 
-void WscWriteAgain(VSMP_ADAPTER *pAd)
-{
-    const BhOff off;
-    pAd->WriteWscCfgToDatFile |= std::exchange(pAd->UnwrittenWscCfg, 0);
-}
-
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
     const u32 bss = take_next(pAd);
@@ -432,7 +419,9 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
         LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
         return;
     }
-    if (!(is_link ? keep_link(pAd, bss - WSC_KEEP_LINK) : keep(pAd, *source, bss - source->first_bss)))
-        pAd->UnwrittenWscCfg |= 1u << bss;
+    if (is_link)
+        keep_link(pAd, bss - WSC_KEEP_LINK);
+    else
+        keep(pAd, *source, bss - source->first_bss);
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

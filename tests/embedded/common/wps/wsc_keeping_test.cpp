@@ -171,10 +171,6 @@ TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
         house.kernel.faults.in_a_row = writes;
         house.kernel.faults.file_write = 1;
         EXPECT_EQ(before, house.keep(0));
-        house.wait(40'000);
-        const std::string after = house.read();
-        EXPECT_NE(std::string::npos, after.find("SSID=new\n")) << "there is room again: " << after;
-        EXPECT_NE(std::string::npos, after.find("CountryCode=DE\n")) << after;
     }
 }
 
