@@ -163,7 +163,6 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     wsc->HomeChannel = 0; // that of this network is home from now on
     take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
-    wsc->NewLink = WSC_LINK_UNPROVED;
 
     const u16 auth = auth_type(*network);
     u16 encr = network->EncrType;
@@ -188,6 +187,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
         VSMPModTimer(&wsc->WscProfileRetryTimer, retry_after);
         wsc->WscProfileRetryTimerRunning = TRUE;
     }
+    WscKeepSettings(pAd, WSC_KEEP_LINK + idx);
     LOG(LOG_CLIENT, LOG_TRACE, "<----- WscWriteConfToApCliCfg\n");
 }
 
@@ -313,14 +313,6 @@ void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
         pAd->WriteWscCfgToDatFile |= 1u << apidx;
     }
     WscWakeTask(pAd);
-}
-
-void WscKeepLink(APCLI_ENTRY &link)
-{
-    if (link.WscControl.NewLink != WSC_LINK_UNPROVED)
-        return;
-    link.WscControl.NewLink = WSC_LINK_PROVED;
-    WscKeepSettings(link.pAd, WSC_KEEP_LINK + link.ifIndex);
 }
 
 static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)

@@ -3,8 +3,6 @@
 
 #include "ql_wifi/records/wsc.h"
 
-struct APCLI_ENTRY;
-struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
 void WscWriteConfToPortCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);  // to the BSS
@@ -21,5 +19,4 @@ void hand_out_passphrase(WSC_CTRL *, const char *text);
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
 void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
 constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
-void WscKeepLink(APCLI_ENTRY &);                          // its access point has let it in: with new settings?
 void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the first in WriteWscCfgToDatFile. May sleep

@@ -1,5 +1,4 @@
 // What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
-#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -244,17 +243,6 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
-// By command the only radio may have gone to the other band, for which the profile has no mode.
-bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
-{
-    char mode[8] = "9"; // of whoever says none
-    VSMPGetKeyParameter("WirelessMode", mode, sizeof mode, text, TRIM);
-    const u8 band = is_5g_channel(link.wdev.channel) ? WMODE_5G : WMODE_2G;
-    if (link.pAd->CommonCfg.dbdc_mode || cfgmode_2_wmode(u8(profile_number(mode))) & band)
-        return true;
-    return replace_line("WirelessMode", shown("%d", wmode_2_cfgmode(link.wdev.PhyMode)).text, text, room);
-}
-
 // The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
@@ -273,8 +261,7 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliEncrypType", key_cipher.text, place, " "},
     };
     const KEY_NAME passphrase_key(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed);
-    return rewrite_mode(*w.link, text, room) &&
-           std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
+    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
            replace_line(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
@@ -391,12 +378,8 @@ void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
 // Keeps the settings of a link. Where each band has its own profile, each of them has one link.
 void keep_link(VSMP_ADAPTER *pAd, u32 idx)
 {
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     const bool by_band = pAd->ProfileSource[1].path;
-    if (link.WscControl.NewLink != WSC_LINK_PROVED) // its owner has typed another name meanwhile
-        return;
-    keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &link);
-    link.WscControl.NewLink = 0;
+    keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
 }
 
 } // namespace

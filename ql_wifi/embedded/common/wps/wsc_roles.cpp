@@ -348,7 +348,6 @@ void enrollee_is_done(const EXCHANGE &x)
     wsc.WscMode = WSC_PIN_MODE;
     if (x.with_root()) {
         WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
-        WscWakeTask(x.pAd);
         return;
     }
     arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
