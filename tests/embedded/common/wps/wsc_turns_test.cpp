@@ -370,6 +370,9 @@ TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
         ear.follow(house.qchip.state.bands[0].control_channel);
         house.wait(250);
         EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, NOT_READY));
+        house.wait(121'000);
+        EXPECT_FALSE(announces(house.wsc)) << "the stranger's run is over, too";
     }
 }
 
