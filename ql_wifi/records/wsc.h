@@ -169,8 +169,6 @@ struct WSC_SELECTED { // what elements say of the registrar that is ready
     u8 Addr[5][ADDR_LEN];
 };
 
-enum : u8 { WSC_LINK_UNPROVED = 1, WSC_LINK_PROVED = 2 }; // its access point has let it in
-
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode;     // WSC_ENROLLEE and so on; 0: off
@@ -194,7 +192,6 @@ struct WSC_CTRL {
     u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
     u8 SurveyPause;    // attempts to join that a PIN run skips until it looks around again
     u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
-    u8 NewLink;        // WSC_LINK_*: what a link was set up with, and its profile doesn't have yet. 0: nothing
     u8 HomeChannel,
         SearchedChannel; // the band left one for the other, and returns if nothing comes of it. 0: it didn't
 
@@ -225,8 +222,6 @@ struct WSC_CTRL {
     s32 M2DAckBalance;
     VSMP_TIMER M2DTimer;
     WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // bodies, ready for the frames
-    u8 IsSelected;                           // as they say it
-    WSC_SELECTED Selected;
 
     char WpaPsk[64]; // the passphrase to hand on
     u32 WpaPskLen;
@@ -266,9 +261,7 @@ struct ProtectedSetup {
     u8 WscHdrPshBtnCnt;
     char WscOobPassphrase[64];    // that a network has when it comes out of its box; empty: none
     u32 WriteWscCfgToDatFile;     // BSSs, and links, whose settings its task writes to the profile: a bit for each
-    u32 UnwrittenWscCfg;          // the same, where that failed: it tries again later
     WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
-    WSC_PEER_ENTRY WscLetIn;      // the last one of them who got what he came for, and when
     u8 WscPBCOverlap;             // more than one of them
     MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task
 };

@@ -14,8 +14,6 @@
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
-#include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -106,22 +104,12 @@ static void check_channel(VSMP_ADAPTER *pAd)
         end_channel_check(pAd);
 }
 
-// The settings of a network that was set up, and that the profile doesn't have yet.
-static void write_settings_again(VSMP_ADAPTER *pAd)
-{
-    constexpr u32 seconds = 30;
-    if (!pAd->UnwrittenWscCfg || pAd->Mlme.OneSecPeriodicRound % seconds)
-        return;
-    WscWriteAgain(pAd);
-    WscWakeTask(pAd);
-}
-
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
         vow_display_info_periodic, run_chip_hooks,    MacTableMaintenance, VSMPMaintainPMKIDCache,
         AutoChannelSelCheck,       look_after_links,  protect_stations,    check_channel,
-        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,   write_settings_again,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,
     };
     for (const auto step : kSteps)
         step(pAd);

@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -285,8 +284,6 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *sh
     SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
     if (!sec)
         LOG(LOG_CFG, LOG_OFF, "%s:: pSecConfig == NULL, arg=%s\n", handler, shown);
-    if (WSC_CTRL *wsc = wsc_of_request(pAd))
-        WscTakeUpNow(pAd, wsc);
     return sec;
 }
 

@@ -81,7 +81,6 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     const LinkHold hold(pAd, link);
     WSC_CTRL &wsc = link.WscControl; // which may still try the networks that a setup brought
     stop_timer(wsc.WscProfileRetryTimer, &wsc.WscProfileRetryTimerRunning);
-    wsc.NewLink = 0;
     link.PeerExist = FALSE;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_move_mem(link.WantedSsid, text, u32(len));

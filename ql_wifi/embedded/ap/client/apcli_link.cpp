@@ -12,7 +12,6 @@
 #include "ql_wifi/embedded/common/modes/peer_info.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
@@ -170,10 +169,8 @@ void open_or_close_port(const Joined &j)
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
     link.SearchAgain = FALSE;
-    if (open) {
+    if (open)
         forget_failures(link);
-        WscKeepLink(link);
-    }
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
         link.ApCliAutoConnectRunning = FALSE;

@@ -14,7 +14,6 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
-#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
@@ -118,7 +117,6 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
         return FALSE;
-    WscTakeUpNow(pAd, &bss->WscControl);
     name_bss(pAd, bss, ssid, u32(len));
     const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);

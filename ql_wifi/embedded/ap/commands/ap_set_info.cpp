@@ -12,7 +12,6 @@
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -101,7 +100,6 @@ int ssid(const INFO_REQUEST &r)
     if (record.length == 0 || record.length > SSID_LEN_MAX)
         return -T_EINVAL;
     const u32 len = u32(strnlen(record.text, record.length));
-    WscTakeUpNow(r.pAd, &r.bss->WscControl);
     name_bss(r.pAd, r.bss, record.text, len);
     SEC_CONFIG &sec = r.wdev->SecConfig;
     u8 pmk[LEN_PMK]; // which is made of the name
@@ -123,7 +121,6 @@ int encryption(const INFO_REQUEST &r)
     const u32 cipher = SecEncryModeOldToNew(value & 0xFFFF);
     if (!cipher)
         return -T_EINVAL;
-    WscTakeUpNow(r.pAd, &r.bss->WscControl);
     r.wdev->SecConfig.NextCipher = cipher;
     const int taken = restart_band_of(r.pAd, r.wdev);
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_WEP_STATUS (=0x%x)\n", cipher);
@@ -139,7 +136,6 @@ int authentication(const INFO_REQUEST &r)
     if (value >= modes)
         return -T_EINVAL;
     const u32 old = SecAuthModeOldToNew(value), mode = old & AKM_WEPAUTO ? old | AKM_OPEN : old; // as the word for it
-    WscTakeUpNow(r.pAd, &r.bss->WscControl);
     r.wdev->SecConfig.NextAuthMode = mode;
     r.wdev->PortSecured = PORT_NOT_SECURED;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_AUTHENTICATION_MODE (=0x%x) \n", mode);

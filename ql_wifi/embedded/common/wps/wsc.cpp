@@ -45,9 +45,9 @@ void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                            .ConfigMethods = wsc->WscConfigMethods};
     WscShowState(pAd, index_of(*wsc),
-                 wsc->bWscTrigger          ? &own
-                 : speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
-                                           : nullptr);
+                 speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
+                 : wsc->bWscTrigger      ? &own
+                                         : nullptr);
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
@@ -273,7 +273,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     if (!wsc->WscMode)
         wsc->WscMode = WSC_PIN_MODE;
     if (!wsc->WscConfStatus)
-        wsc->WscConfStatus = is_apcli ? u8(WSC_CONF_STATUS_CONFIGURED) : WscFirstConfStatus(pAd->ApCfg.MBSSID[idx]);
+        wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
     wsc->RegData.SelfInfo.Version = 0x10;
     wsc->RegData.SelfInfo.Version2 = 0x20;
     wsc->RegData.ReComputePke = TRUE;
@@ -355,7 +355,7 @@ static int VsmpWscTask(void *task)
 int WscThreadInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "-->WscThreadInit()\n");
-    pAd->WriteWscCfgToDatFile = pAd->UnwrittenWscCfg = 0;
+    pAd->WriteWscCfgToDatFile = 0;
     const int status = start_task(pAd, &pAd->wscTask, "VsmpWscTask", VsmpWscTask);
     if (status == STATUS_OK) {
         using MESSAGES = std::array<MLME_QUEUE_ELEM, WSC_ELEMS>;
@@ -380,7 +380,6 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         pAd->pWscElem = nullptr;
     }
     os_free_mem(messages);
-    WscWriteAgain(pAd); // the next open reads the profile
     u8 cancelled;
     for_each_record(pAd, [pAd, &cancelled](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);

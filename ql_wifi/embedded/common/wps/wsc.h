@@ -23,7 +23,8 @@ void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS u
 void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
 int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller announces what follows
-// The network that the last run brought, if it still waits for its time: what anybody sets from now on is newer.
+// Takes up the network that the last run brought, if it still waits for its time. A new run, or a settings file, then
+// finds the BSS as it will be.
 void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *);
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // a link in its setup association begins
 void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as far as WscConfMode wants it
@@ -43,7 +44,8 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Beacon and probe responses say who is ready, if anybody: we ourselves during a run, or else the daemon's registrar.
+// Renews what beacons and probe responses say of the registrar that is ready for a station: the access point itself while
+// a run waits for its guest, or else the daemon's.
 void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *); // a link has none
 // Its task looks at what waits for it: a message, or a profile to be written (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
@@ -57,7 +59,7 @@ inline bool waits_for_guest(const WSC_CTRL &wsc)
     return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
 }
 inline bool runs_by_button(const WSC_CTRL &wsc) { return wps_runs(wsc) && wsc.WscMode == WSC_PBC_MODE; }
-inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !wsc.bWscTrigger; }
+inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !waits_for_guest(wsc); }
 
 // Version 2 lets a BSS switch it off; before that it is always there.
 inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

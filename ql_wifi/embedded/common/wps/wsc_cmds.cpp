@@ -1,11 +1,9 @@
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
@@ -180,18 +178,6 @@ void log_wsc_set(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 v
         a[5], command, what, value);
 }
 
-// Whoever it was begun for knows its PIN, or pushed a button with its owner: it doesn't go on for others.
-static void end_run_of_other_mode(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 mode)
-{
-    if (!wsc->bWscTrigger || wsc->WscMode == mode)
-        return;
-    WscStop(pAd, is_link(*wsc), wsc);
-    if (is_link(*wsc))
-        WscApCliLinkDownById(pAd, index_of(*wsc));
-    else
-        WscAnnounce(pAd, wsc);
-}
-
 static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
@@ -203,7 +189,6 @@ static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscMode_Proc:: WscMode is not changed (%d) \n", wsc->WscMode);
         return FALSE;
     }
-    end_run_of_other_mode(pAd, wsc, mode);
     wsc->WscMode = mode;
     if (mode == WSC_PBC_MODE) {
         wsc->WscPinCode = 0;
@@ -279,8 +264,7 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     wsc.WscConfStatus = status;
-    WscShowStateAgain(pAd, bss->wdev.func_idx); // whoever is ready for a station stays so
-    UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
+    WscAnnounce(pAd, &wsc);
     log_wsc_set(pAd, "WscConfStatus", "WscConfStatus", status);
     return TRUE;
 }

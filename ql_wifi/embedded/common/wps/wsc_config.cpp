@@ -45,12 +45,6 @@ u16 auth_type(const WSC_CREDENTIAL &network)
     return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
 }
 
-// Without a key it is as open as he says: a cipher that he names as well would keep everybody out.
-u16 encr_type(const WSC_CREDENTIAL &network)
-{
-    return auth_type(network) == AUTH_OPEN && network.EncrType & ENCR_BOTH ? u16(ENCR_NONE) : network.EncrType;
-}
-
 void use_tkip(u16 *encr_type)
 {
     LOG(LOG_CFG, LOG_TRACE,
@@ -77,15 +71,6 @@ bool has_good_key(const WSC_CREDENTIAL &network)
     if (needs_one && !is_good)
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     return is_good || !needs_one;
-}
-
-bool has_good_name(const VSMP_ADAPTER *pAd, const WSC_CREDENTIAL &network)
-{
-    const std::span name = std::span(network.Ssid).first(ssid_len(network));
-    const bool is_good = pAd->ApCfg.BssidNum == 1 || std::ranges::find(name, ';') == name.end();
-    if (!is_good)
-        LOG(LOG_CFG, LOG_ERROR, "a name with \";\" does not fit into the profile of several networks\n");
-    return is_good;
 }
 
 namespace {
@@ -139,7 +124,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     const u32 apidx = index_of(*wsc);
     name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
 
-    u16 auth = auth_type(*network), encr = encr_type(*network);
+    u16 auth = auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
     if (auth & AUTH_ANY_PSK) {
         if (!(encr & ENCR_BOTH))
@@ -178,10 +163,9 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     wsc->HomeChannel = 0; // that of this network is home from now on
     take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
-    wsc->NewLink = WSC_LINK_UNPROVED;
 
     const u16 auth = auth_type(*network);
-    u16 encr = encr_type(*network);
+    u16 encr = network->EncrType;
     LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", auth, encr);
     const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
@@ -203,6 +187,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
         VSMPModTimer(&wsc->WscProfileRetryTimer, retry_after);
         wsc->WscProfileRetryTimerRunning = TRUE;
     }
+    WscKeepSettings(pAd, WSC_KEEP_LINK + idx);
     LOG(LOG_CLIENT, LOG_TRACE, "<----- WscWriteConfToApCliCfg\n");
 }
 
@@ -330,14 +315,6 @@ void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
     WscWakeTask(pAd);
 }
 
-void WscKeepLink(APCLI_ENTRY &link)
-{
-    if (link.WscControl.NewLink != WSC_LINK_UNPROVED)
-        return;
-    link.WscControl.NewLink = WSC_LINK_PROVED;
-    WscKeepSettings(link.pAd, WSC_KEEP_LINK + link.ifIndex);
-}
-
 static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
@@ -377,29 +354,22 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     WscKeepSettings(pAd, idx); // also what was there already: from now on it is the owner's
 }
 
-// --- a new box, open under one name on all its bands -----------------------------------------------------------------
 static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
-static bool is_open_namesake(const MBSS_ENTRY &bss, const MBSS_ENTRY &other)
-{
-    return &other != &bss && is_open(other) && bss.SsidLen && other.SsidLen == bss.SsidLen &&
-           os_equal_mem(other.Ssid, bss.Ssid, bss.SsidLen);
-}
 
-u8 WscFirstConfStatus(const MBSS_ENTRY &bss)
+// Gives the settings that close an open network to the other open networks of its name, too: a new box has one name on
+// both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
+static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
-    bool is_new = false;
-    each_setup([&](VSMP_ADAPTER *card, const WSC_CTRL *other) {
-        is_new |= other->WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED && is_open_namesake(bss, bss_of(card, *other));
-    });
-    return is_new && is_open(bss) ? WSC_CONF_STATUS_UNCONFIGURED : WSC_CONF_STATUS_CONFIGURED;
-}
-
-// Whoever sets one of its networks up leaves no open door beside it. One whose guest has a key already keeps that.
-void WscCloseNamesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
-{
+    const MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
+    const bool stays_open = network.AuthType == AUTH_OPEN && network.EncrType == ENCR_NONE;
+    if (!bss.SsidLen || !is_open(bss) || stays_open)
+        return;
     each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        const bool is_new = other->WscConfStatus != WSC_CONF_STATUS_CONFIGURED && !may_have_key(*other);
-        if (!is_new || !is_open_namesake(bss_of(pAd, *wsc), bss_of(card, *other)))
+        const MBSS_ENTRY &namesake = bss_of(card, *other);
+        const bool has_own_key = !is_open(namesake) || may_have_key(*other) || other->WscUpdatePortCfgTimerRunning;
+        if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
+            !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))
             return;
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
@@ -410,6 +380,6 @@ void WscCloseNamesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    WscCloseNamesakes(pAd, wsc);
+    close_namesakes(pAd, wsc); // while the network still has its old name
     take_up(pAd, wsc);
 }

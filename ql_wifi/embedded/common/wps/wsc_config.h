@@ -3,8 +3,6 @@
 
 #include "ql_wifi/records/wsc.h"
 
-struct APCLI_ENTRY;
-struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
 void WscWriteConfToPortCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);  // to the BSS
@@ -14,16 +12,11 @@ enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_
 void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
 
 bool has_good_key(const WSC_CREDENTIAL &); // or needs none: with a passphrase that is none nobody could join
-bool has_good_name(const VSMP_ADAPTER *, const WSC_CREDENTIAL &); // for a BSS: it lasts beyond the next start
 
 // The passphrase that whoever is set up gets: that of the PMK in force. One that nobody could join with is none.
 void hand_out_passphrase(WSC_CTRL *, const char *text);
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
-void WscCloseNamesakes(VSMP_ADAPTER *, const WSC_CTRL *); // with its new settings, while it still has its old name
-u8 WscFirstConfStatus(const MBSS_ENTRY &);                // of one whose profile says nothing of it
 void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
 constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
-void WscKeepLink(APCLI_ENTRY &);                          // its access point has let it in: with new settings?
 void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the first in WriteWscCfgToDatFile. May sleep
-void WscWriteAgain(VSMP_ADAPTER *);                       // what failed waits for its task once more

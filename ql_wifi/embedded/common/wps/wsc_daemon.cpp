@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
@@ -112,17 +111,6 @@ static void wait_for_registrar(WSC_CTRL &wsc)
         arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
 }
 
-// Who gets the key that a new network came with would lose it: the next push of a button would make another one.
-static void keep_network_of_guest(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
-{
-    const u32 idx = index_of(wsc);
-    const bool has_key = pAd->ApCfg.MBSSID[idx].wdev.SecConfig.AuthMode & AKM_KIND_PSK;
-    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !has_key || !is_serving(wsc))
-        return;
-    wsc.WscConfStatus = wsc.RegData.SelfInfo.ScState = WSC_CONF_STATUS_CONFIGURED;
-    WscKeepSettings(pAd, idx);
-}
-
 static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
 {
     const u32 event_id = u32(elem.TimeStamp), registrar_id = u32(elem.TimeStamp >> 32);
@@ -151,8 +139,6 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", msg_type, event_id);
         return;
     }
-    if (msg_type == WSC_MSG_M8)
-        keep_network_of_guest(pAd, wsc);
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
 }
 

@@ -1,5 +1,4 @@
 // What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
-#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -13,7 +12,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <utility>
 
 namespace {
 
@@ -245,17 +243,6 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
-// By command the only radio may have gone to the other band, for which the profile has no mode.
-bool rewrite_mode(const APCLI_ENTRY &link, char *text, char *room)
-{
-    char mode[8] = "9"; // of whoever says none
-    VSMPGetKeyParameter("WirelessMode", mode, sizeof mode, text, TRIM);
-    const u8 band = is_5g_channel(link.wdev.channel) ? WMODE_5G : WMODE_2G;
-    if (link.pAd->CommonCfg.dbdc_mode || cfgmode_2_wmode(u8(profile_number(mode))) & band)
-        return true;
-    return replace_line("WirelessMode", shown("%d", wmode_2_cfgmode(link.wdev.PhyMode)).text, text, room);
-}
-
 // The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
@@ -274,8 +261,7 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
         {"ApCliEncrypType", key_cipher.text, place, " "},
     };
     const KEY_NAME passphrase_key(w.changed ? "ApCliWPAPSK%d" : "ApCliWPAPSK", w.changed);
-    return rewrite_mode(*w.link, text, room) &&
-           std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
+    return std::ranges::all_of(keys, [&](const LINK_KEY &row) { return rewrite_list(row, text, room); }) &&
            replace_line(passphrase_key, sec(w, 0).PSK, text, room);
 }
 
@@ -363,8 +349,7 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
     return nullptr;
 }
 
-// False: it may work later.
-bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
+void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
@@ -373,10 +358,10 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
               .alone = pAd->ApCfg.BssidNum == 1 && !link};
     const SecretText text(pAd, PROFILE_TEXT_SIZE), other(pAd, PROFILE_TEXT_SIZE), old(pAd, PROFILE_TEXT_SIZE);
     if (!text || !other || !old)
-        return false;
+        return;
     if (read_profile(source.path, text) != STATUS_OK) {
         LOG(LOG_CFG, LOG_ERROR, "-->1) %s: Error opening file %s\n", "WscWriteConfToDatFile", source.path);
-        return false;
+        return;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
     if (!text[0]) // or its keys would not count
@@ -386,24 +371,15 @@ bool keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
-    else if (write_profile(source.path, text) != STATUS_OK) {
+    else if (write_profile(source.path, text) != STATUS_OK)
         write_profile(source.path, old); // better than a piece of the new one
-        return false;
-    }
-    return true;
 }
 
-// Of a link that was set up. A file for each band has one.
-bool keep_link(VSMP_ADAPTER *pAd, u32 idx)
+// Keeps the settings of a link. Where each band has its own profile, each of them has one link.
+void keep_link(VSMP_ADAPTER *pAd, u32 idx)
 {
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     const bool by_band = pAd->ProfileSource[1].path;
-    if (link.WscControl.NewLink != WSC_LINK_PROVED) // its owner has typed another name meanwhile
-        return true;
-    if (!keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &link))
-        return false;
-    link.WscControl.NewLink = 0;
-    return true;
+    keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
 }
 
 } // namespace
@@ -416,12 +392,6 @@ static u32 take_next(VSMP_ADAPTER *pAd)
     return u32(std::countr_zero(waiting));
 }
 
-void WscWriteAgain(VSMP_ADAPTER *pAd)
-{
-    const BhOff off;
-    pAd->WriteWscCfgToDatFile |= std::exchange(pAd->UnwrittenWscCfg, 0);
-}
-
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
     const u32 bss = take_next(pAd);
@@ -432,7 +402,9 @@ void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
         LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
         return;
     }
-    if (!(is_link ? keep_link(pAd, bss - WSC_KEEP_LINK) : keep(pAd, *source, bss - source->first_bss)))
-        pAd->UnwrittenWscCfg |= 1u << bss;
+    if (is_link)
+        keep_link(pAd, bss - WSC_KEEP_LINK);
+    else
+        keep(pAd, *source, bss - source->first_bss);
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

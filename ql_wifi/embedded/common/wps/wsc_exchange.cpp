@@ -25,31 +25,10 @@ static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->Entry
 static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
 static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
 
-// Its PIN was told, or the registrar who began it has gone: nobody can use the run any more.
-static bool runs_in_vain(const WSC_CTRL &wsc)
-{
-    const bool is_told = wsc.WscMode == WSC_PIN_MODE && pin_was_told(wsc.WscPinCode);
-    return wps_runs(wsc) && !is_serving(wsc) && !wsc.bUPnPExchangeActive && (is_told || wsc.bConfWithoutTrigger);
-}
-
-static void end_runs_in_vain()
-{
-    each_setup([](VSMP_ADAPTER *card, WSC_CTRL *wsc) {
-        if (!runs_in_vain(*wsc))
-            return;
-        wsc->bWscTrigger = FALSE;
-        if (!wsc->WscSelReg) // else the daemon's registrar still waits for his guest
-            forget_run(wsc);
-        WscAnnounce(card, wsc);
-        wsc->WscStatus = WSC_STATUS_FAIL;
-    });
-}
-
 void end_with_daemon(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->bUPnPExchangeActive = FALSE;
-    end_runs_in_vain();
 }
 
 void forget_exchange(WSC_CTRL *wsc)
@@ -59,8 +38,6 @@ void forget_exchange(WSC_CTRL *wsc)
     wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
-    if (wsc->WscPinFailed || wsc->bConfWithoutTrigger)
-        end_runs_in_vain();
 }
 
 bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
@@ -106,10 +83,9 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->WscMode = WSC_PIN_MODE;
     }
     end_run(pAd, wsc);
-    WscClearPeerList(pAd, &pAd->WscPBCStations);
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
     if (!by_button)
         return;
-    each_card([wsc](VSMP_ADAPTER *card) { forget_pushes(card, wsc->RegData.PeerInfo); });
     each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
         other->WscMode = WSC_PIN_MODE; // else the next PIN there would count as a push

@@ -22,6 +22,6 @@ void end_run_with_guest(VSMP_ADAPTER *, WSC_CTRL *); // one push is for one gues
 
 void forget_exchange(WSC_CTRL *);                  // its peer, timers and pieces: whoever comes next begins anew
 void cut_off_exchange(VSMP_ADAPTER *, WSC_CTRL *); // before its end: the station is told
-void end_with_daemon(WSC_CTRL *);                  // its registrar has gone, and with him a run that he began
+void end_with_daemon(WSC_CTRL *);                  // ends the exchange with the daemon's registrar
 bool may_have_key(const WSC_CTRL &);               // its guest: the last message has left, and its answer is to come
 void give_up_pin(WSC_CTRL *);                      // somebody who can't prove to know it may have seen it

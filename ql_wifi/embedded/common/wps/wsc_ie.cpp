@@ -129,21 +129,12 @@ void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
     WSC_CTRL &wsc = bss.WscControl;
     // A registrar on the network lets stations in: to them the network has its settings.
     const u8 conf_status = speaks_for_daemon(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
-    wsc.IsSelected = selected != nullptr;
-    if (selected && selected != &wsc.Selected)
-        wsc.Selected = *selected;
     if (!wps_usable(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         return;
     }
     WscBuildBeaconIE(bss, conf_status, selected);
     WscBuildProbeRespIE(bss, conf_status, selected);
-}
-
-void WscShowStateAgain(VSMP_ADAPTER *pAd, u32 apidx)
-{
-    const WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
-    WscShowState(pAd, apidx, wsc.IsSelected ? &wsc.Selected : nullptr);
 }
 
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *pAd, u8 apidx, std::span<u8> room)

@@ -1,4 +1,4 @@
-// What the elements of a BSS say, beyond WscShowState.
+// What a registrar on the network says of itself, by way of the daemon.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -7,7 +7,4 @@
 
 struct VSMP_ADAPTER;
 
-void WscShowStateAgain(VSMP_ADAPTER *, u32 apidx); // whoever is ready stays so. The caller renews the beacon
-
-// The daemon says that a registrar is ready, or no longer.
-void WscSelectedRegistrar(VSMP_ADAPTER *, std::span<const u8> message, u32 apidx);
+void WscSelectedRegistrar(VSMP_ADAPTER *, std::span<const u8> message, u32 apidx); // it is ready, or no longer

@@ -170,11 +170,11 @@ int set_selected_registrar(const INFO_REQUEST &r)
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    if (wsc.bWscTrigger) // our own run keeps its time
+    if (waits_for_guest(wsc)) // our own run keeps its time
         return 0;
     if (wsc.WscSelReg)
         arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, walk_time);
-    else
+    else if (!wsc.bWscTrigger) // else it ends the run that a registrar has begun
         stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;
 }

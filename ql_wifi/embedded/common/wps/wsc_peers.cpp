@@ -114,30 +114,10 @@ bool has_uuid(const u8 *uuid)
     return std::any_of(uuid, uuid + sizeof(WSC_PEER_ENTRY::Uuid), [](u8 byte) { return byte != 0; });
 }
 
-// Some say for a moment longer that their button was pushed.
-static bool was_just_let_in(const WSC_PEER_ENTRY &guest, const u8 *mac, const u8 *uuid)
-{
-    constexpr u32 moment = 5 * OS_HZ;
-    const bool is_he = os_equal_mem(guest.MacAddr, mac, ADDR_LEN) ||
-                       (uuid && has_uuid(uuid) && os_equal_mem(guest.Uuid, uuid, sizeof guest.Uuid));
-    return is_he && VSMP_GetCurrentSystemTime(nullptr) - guest.Time <= moment;
-}
-
-void forget_pushes(VSMP_ADAPTER *pAd, const WSC_DEV_INFO &guest)
-{
-    const BhOff off;
-    os_zero_mem(&pAd->WscPBCStations, sizeof pAd->WscPBCStations);
-    os_move_mem(pAd->WscLetIn.MacAddr, guest.MacAddr, ADDR_LEN);
-    os_move_mem(pAd->WscLetIn.Uuid, guest.Uuid, sizeof guest.Uuid);
-    pAd->WscLetIn.Time = VSMP_GetCurrentSystemTime(nullptr);
-}
-
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
 {
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
-    if (was_just_let_in(pAd->WscLetIn, mac, uuid))
-        return;
     if (!uuid || !has_uuid(uuid))
         return insert(list, mac, PUSHED_FOR, BUTTONS_MAX);
     remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });

@@ -25,7 +25,6 @@ int WscApShowPeerList(VSMP_ADAPTER *, char *);
 bool has_uuid(const u8 *uuid);
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
 bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
-void forget_pushes(VSMP_ADAPTER *, const WSC_DEV_INFO &guest); // he was let in: the next push is somebody else's
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);                // sets WscPBCOverlap
 
 // --- the house: its owner pushes one button, or types a PIN once, for the BSSs of all bands and cards ---

@@ -194,12 +194,9 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     LOG(LOG_CFG, LOG_TRACE, step->line);
     if (wsc->WscState != step->state)
         return;
-    const u32 status = wsc->WscStatus;
     wsc->WscStatus = step->reading;
     const u32 error = take_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
-    if (wsc->WscState == WSC_STATE_SENT_M2D) // he was put off: how the last run ended can still be read
-        wsc->WscStatus = status;
     if (error)
         registrar_fails(x, error);
     else if (wsc->WscState == WSC_STATE_CONFIGURED)
@@ -351,7 +348,6 @@ void enrollee_is_done(const EXCHANGE &x)
     wsc.WscMode = WSC_PIN_MODE;
     if (x.with_root()) {
         WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
-        WscWakeTask(x.pAd);
         return;
     }
     arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);

@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
-#include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/os/linux/log.h"
@@ -263,11 +262,11 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
 
 } // namespace
 
-int WscProcessCredential(VSMP_ADAPTER *pAd, std::span<const u8> plain, WSC_CTRL *wsc)
+int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *wsc)
 {
     WSC_PROFILE &profile = wsc->WscProfile;
     os_zero_mem(&profile, sizeof profile);
-    if (!read_credentials(*wsc, plain, &profile) || !(is_link(*wsc) || has_good_name(pAd, profile.Profile[0]))) {
+    if (!read_credentials(*wsc, plain, &profile)) {
         os_zero_mem(&profile, sizeof profile);
         return FALSE;
     }

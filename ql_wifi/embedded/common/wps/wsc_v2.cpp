@@ -1,9 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_v2.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
-#include "ql_wifi/embedded/common/wps/wsc_ie.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"
@@ -36,10 +34,9 @@ int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 {
-    MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
-    bss.WscControl.bSetupLock = bss.WscControl.WscSetupLockTimerRunning = FALSE;
-    WscShowStateAgain(pAd, apidx);
-    UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
+    WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
+    wsc.bSetupLock = wsc.WscSetupLockTimerRunning = FALSE;
+    WscAnnounce(pAd, &wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscSetupLockTimeout!\n");
 }
 
@@ -77,7 +74,7 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
         WscInit(pAd, FALSE, apidx);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     } else if (wsc.WscConfMode) {
-        WscShowStateAgain(pAd, apidx);
+        WscAnnounce(pAd, &wsc);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     }
     LOG(LOG_CFG, LOG_TRACE, "WscOnOff - bWpsEnable = %d\n", wsc.bWpsEnable);

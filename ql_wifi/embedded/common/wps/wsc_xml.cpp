@@ -219,12 +219,11 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_file(pAd, path, &network) && has_good_key(network) && has_good_name(pAd, network);
+    const int good = read_file(pAd, path, &network) && has_good_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
         LOG(LOG_CFG, LOG_TRACE, "WscReadProfileFromUfdFile OK\n");
-        WscCloseNamesakes(pAd, &wsc);
         WscWriteConfToPortCfg(pAd, &wsc, &network);
         WscKeepSettings(pAd, apidx);
     }

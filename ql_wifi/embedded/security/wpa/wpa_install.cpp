@@ -7,7 +7,6 @@
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
-#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
@@ -61,10 +60,8 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->HandshakeRunning = FALSE;
     if (is_new)
         welcome_to_house(pAd, entry);
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->pApCli) {
+    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->pApCli)
         forget_failures(*entry->pApCli);
-        WscKeepLink(*entry->pApCli);
-    }
     return true;
 }
 

@@ -57,9 +57,10 @@ TEST_F(Announcing, ElementsSayWhoIsReady)
     WscShowState(pAd, 0, nullptr);
     EXPECT_EQ("104A=10 1044=01 " + uuid + "103C=02 ", attributes(wsc.WscIEBeacon));
 
-    wsc.bEnableWpsV2 = TRUE;
-    const WSC_SELECTED selected{.DevPwdId = WSC_DPID_PBC, .ConfigMethods = 0x238C};
-    WscShowState(pAd, 0, &selected);
+    wsc.bEnableWpsV2 = wsc.bWscTrigger = TRUE;
+    wsc.WscMode = WSC_PBC_MODE;
+    wsc.WscConfigMethods = 0x238C;
+    WscAnnounce(pAd, &wsc);
     const std::string announced = attributes(wsc.WscIEBeacon);
     EXPECT_EQ("104A=10 1044=01 1041=01 1012=0004 1053=238C " + uuid + "103C=02 1049=00372A0001200106FFFFFFFFFFFF ",
               announced);
@@ -107,7 +108,7 @@ TEST_F(Announcing, TheDaemonsRegistrarWaitsForItsStationAlone)
     std::vector<u8> more{0x10, 0x41, 0, 1, 1, 0x10, 0x49, 0, 48, 0, 0x37, 0x2A, 1, 43};
     more.resize(more.size() + 43, 9); // seven addresses, and a piece
     select(more);
-    EXPECT_EQ(5, wsc.Selected.AddrNum);
+    EXPECT_NE(std::string::npos, attributes(wsc.WscIEBeacon).find("1049=00372A000120011E"));
     select({0x10, 0x41, 0, 1, 0});
     EXPECT_EQ(0u, wsc.WscSelReg);
     EXPECT_EQ(std::string::npos, attributes(wsc.WscIEBeacon).find("1041="));

@@ -87,7 +87,7 @@ TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
                                      "its DONE"}),
               lost);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
-    EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected || wsc.WscPinCode);
+    EXPECT_FALSE(wsc.bWscTrigger || announces(wsc) || wsc.WscPinCode);
     EXPECT_TRUE(joins("phone", phone.learned->ssid, phone.learned->key));
 }
 
@@ -268,7 +268,7 @@ TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
     EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
     wait(125'000);
     EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
-    EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
+    EXPECT_FALSE(wsc.bWscTrigger || announces(wsc));
     pushButton();
     EXPECT_TRUE(talk("phone", "").finished);
 }

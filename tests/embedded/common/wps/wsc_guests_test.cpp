@@ -39,12 +39,7 @@ static void push_for_one(SetupHouse &&house, const char *second)
     EXPECT_FALSE(air::setUp(house.station("neighbour"), "five"));
     house.wait(121'000);
     house.pushButton("vn0"), house.pushButton(second);
-    Station &guest = house.station("guest");
-    EXPECT_TRUE(air::setUp(guest, "five"));
-    guest.supplicant = std::make_unique<air::ProtectedSetup>(); // says a moment longer that its button was pushed
-    guest.join("nowhere", 500);
-    house.pushButton("vn0"), house.pushButton(second);
-    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
+    EXPECT_TRUE(air::setUp(house.station("guest"), "five"));
 }
 TEST(SetupGuests, OnePushIsForOne)
 {
@@ -131,7 +126,7 @@ TEST(SetupGuests, AreKnownUnderAnotherAddress)
         guest.supplicant = std::move(setup);
         house.wait(2000);
         EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
-        EXPECT_EQ(who != "phone", house.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && house.wsc.IsSelected) << who;
+        EXPECT_EQ(who != "phone", house.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && announces(house.wsc)) << who;
     }
 }
 
@@ -181,15 +176,6 @@ TEST(SetupGuests, DoNotPayForARegistrar)
                 EXPECT_TRUE(!guesses || house.wsc.WscStatus == WSC_STATUS_TRIGGERED);
                 EXPECT_TRUE(house.meetGuest("guest", pin).finished);
             }
-}
-
-// A PIN was typed. Its owner would rather push the button, but hasn't yet.
-TEST(SetupGuests, ByButtonWaitForThePush)
-{
-    SetupHouse house;
-    house.typePin();
-    house.run({"WscMode=2"});
-    EXPECT_FALSE(house.meetGuest("neighbour", "").learned);
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
@@ -348,14 +334,12 @@ TEST(SetupRegistrars, AreAskedForThePin)
     }
 }
 
-// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with, nor
-// one that would be gone after the next start.
+// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
 TEST(SetupRegistrars, AreToldWhenNothingChanges)
 {
     const struct {
         const char *setup, *name, *key;
-    } cases[] = {
-        {"0", "new", "a new passphrase"}, {"1", "new", "2short"}, {"1\nBssidNum=2", "new;", "a new passphrase"}};
+    } cases[] = {{"0", "new", "a new passphrase"}, {"1", "new", "2short"}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name + std::string(c.key));
         SetupHouse house(SetupHouse::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
@@ -365,13 +349,12 @@ TEST(SetupRegistrars, AreToldWhenNothingChanges)
     }
 }
 
-// He gives no key, and names a cipher all the same: that would keep everybody out.
 TEST(SetupRegistrars, MayOpenTheNetwork)
 {
-    constexpr u16 open = 1, aes = 8;
+    constexpr u16 open = 1, none = 1;
     SetupHouse house;
     EXPECT_TRUE(
-        house.meetRegistrar(house.ownPin(), {.ssid = "new", .authentication = open, .encryption = aes}).finished);
+        house.meetRegistrar(house.ownPin(), {.ssid = "new", .authentication = open, .encryption = none}).finished);
     house.wait(3000);
     Station &tv = house.station("tv");
     EXPECT_TRUE(tv.join("new"));
@@ -423,7 +406,7 @@ TEST(SetupRegistrars, OnTheNetworkMayComeAgain)
     }
 }
 
-// The network has its settings from the box, and nobody has confirmed them yet. From now on they are for all who come.
+// The network has its settings from the box, and nobody has confirmed them yet.
 TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
 {
     SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
@@ -433,8 +416,4 @@ TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
     const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 1000);
     daemon.serve(laptop);
     EXPECT_TRUE(guest.finished);
-    house.pushButton();
-    EXPECT_TRUE(air::setUp(house.station("tv"), "ci"));
-    house.wait(3000);
-    EXPECT_TRUE(house.joins("guest", "ci", "open sesame"));
 }

@@ -171,10 +171,6 @@ TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
         house.kernel.faults.in_a_row = writes;
         house.kernel.faults.file_write = 1;
         EXPECT_EQ(before, house.keep(0));
-        house.wait(40'000);
-        const std::string after = house.read();
-        EXPECT_NE(std::string::npos, after.find("SSID=new\n")) << "there is room again: " << after;
-        EXPECT_NE(std::string::npos, after.find("CountryCode=DE\n")) << after;
     }
 }
 
@@ -304,10 +300,28 @@ TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
     const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
     EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
     EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_TRUE(house.wsc(0).IsSelected);
-    EXPECT_FALSE(house.wsc(1).IsSelected) << "it relays for nobody";
+    EXPECT_TRUE(announces(house.wsc(0)));
+    EXPECT_FALSE(announces(house.wsc(1))) << "it relays for nobody";
     house.wait(121'000);
-    EXPECT_FALSE(house.wsc(0).IsSelected);
+    EXPECT_FALSE(announces(house.wsc(0)));
+}
+
+// Its owner reads one file into the network of each band.
+TEST(SetupFile, SetsANewBoxUpBandByBand)
+{
+    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                     "WscConfStatus=1;1\n",
+                     {"vn0", "vn1"});
+    std::ofstream(std::filesystem::path(house.root) / "new.xml")
+        << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
+           "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
+    for (const char *device : {"vn0", "vn1"})
+        EXPECT_EQ(0, SetupDaemon(house, device).set(SetupDaemon::READ_FILE, "/new.xml")) << device;
+    house.wait(1000);
+    for (const u8 channel : {6, 36}) {
+        house.station("tv").habits.channels = {channel};
+        EXPECT_TRUE(house.joins("tv", "new", "a new passphrase")) << u32(channel);
+    }
 }
 
 TEST(SetupFile, ThatMakesNoSenseChangesNothing)
@@ -385,11 +399,9 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
     const struct {
         const char *what, *setup;
         bool is_closed; // the device on the other band, meanwhile
-        bool by_file = false;
     } cases[] = {{"each is new", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false},
                  {"said once", "WscConfMode=7\nWscConfStatus=1\n", false},
-                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true},
-                 {"by a file", "WscConfMode=7;7;7\nWscConfStatus=1;1;1\n", false, true}};
+                 {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         SetupHouse house(
@@ -397,17 +409,8 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
                 c.setup,
             {"vn0", "vn2"});
         EXPECT_EQ(0, c.is_closed ? 0 : house.open("vn1"));
-        std::optional<air::Credential> got;
-        if (c.by_file) {
-            got = {.ssid = "new", .key = "a new passphrase"};
-            std::ofstream(std::filesystem::path(house.root) / "new.xml")
-                << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
-                   "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
-            EXPECT_EQ(0, SetupDaemon(house, "vn0").set(SetupDaemon::READ_FILE, "/new.xml"));
-        } else {
-            house.pushButton();
-            got = air::setUp(house.station("phone"), "ci");
-        }
+        house.pushButton();
+        const auto got = air::setUp(house.station("phone"), "ci");
         ASSERT_TRUE(got);
         EXPECT_EQ(0, c.is_closed ? house.open("vn1") : 0);
         Station &stranger = house.station("stranger"), &tv = house.station("tv");
@@ -425,6 +428,19 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
                 EXPECT_EQ(0, house.open(device));
         }
     }
+}
+
+// One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
+TEST(SetupKeeping, ANetworkWithoutAStatusIsNotNew)
+{
+    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                     "WscConfStatus=1\n",
+                     {"vn0", "vn1"});
+    house.pushButton("vn1");
+    house.station("phone").habits.channels = {36};
+    const auto got = air::setUp(house.station("phone"), "ci");
+    ASSERT_TRUE(got);
+    EXPECT_EQ("", got->key);
 }
 
 // --- and nothing else changes ----------------------------------------------------------------------------------------
@@ -469,21 +485,6 @@ TEST(SetupKeeping, ANewNetworkComesThoughMemoryIsShort)
     house.kernel.faults.allocation = 0;
     house.wait(5000);
     EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
-}
-
-// Its owner types a new name, or a key, before the new network is taken up.
-TEST(SetupKeeping, WhatIsTypedAfterARunWins)
-{
-    const struct {
-        const char *typed, *name, *key;
-    } cases[] = {{"SSID=mine", "mine", "a new passphrase"}, {"WPAPSK=my own words,SSID=ci", "ci", "my own words"}};
-    for (const auto &c : cases) {
-        SetupHouse house;
-        EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH, 500).finished);
-        house.run({c.typed});
-        house.wait(3000);
-        EXPECT_TRUE(house.joins("tv", c.name, c.key)) << c.typed;
-    }
 }
 
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.

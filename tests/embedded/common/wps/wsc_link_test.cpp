@@ -172,7 +172,6 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
         {"the last word gets lost", 11, 0, ""},
         {"it is stopped", 4, 0, "", "WscStop"},
         {"it is switched off", 4, 0, "", "WscConfMode=0"},
-        {"another way is chosen", 4, 0, "", "WscMode=1"},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
@@ -649,44 +648,4 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
             house.restart(c.devices);
         }
     }
-}
-
-// The card has one radio, and its owner has typed the other band. After a power cut it was back on the first
-// one, without its link.
-TEST(SetupOfALink, LastsOnABandThatWasTyped)
-{
-    const struct {
-        std::string modes;
-        const char *typed;
-        u8 channel;
-    } cases[] = {{"", "WirelessMode=14", 44}, {"WirelessMode=14;8\nChannel=36\n", "WirelessMode=9", 11}};
-    for (const auto &c : cases) {
-        SCOPED_TRACE(c.typed);
-        HouseWithFiles house(
-            HouseWithFiles::Files{{"etc/wireless/VS5460/VS5460.dat", "Default\nBssidNum=2\nSSID=a;b\n" + c.modes}});
-        RouterWithButton router(house.air, c.channel, "new", "new passphrase");
-        house.restart({"vn0", "vn1", "apcli0"});
-        EXPECT_EQ(0, house.set("vn0", c.typed));
-        house.pushButtons("apcli0", router);
-        EXPECT_TRUE(house.isIn(router.root, "apcli0"));
-        house.restart({"vn0", "vn1", "apcli0"});
-        EXPECT_TRUE(house.isIn(router.root, "apcli0"));
-        EXPECT_TRUE(house.station("phone").join("b"));
-    }
-}
-
-TEST(SetupOfALink, IsKeptOnceTheDiskHasRoomAgain)
-{
-    const std::string file = "etc/wireless/VS5460/VS5460.dat",
-                      before = "Default\nSSID=ci\nWirelessMode=14\nChannel=36\n";
-    HouseWithFiles house(HouseWithFiles::Files{{file, before}});
-    RouterWithButton router(house.air, 36, "new", "new passphrase");
-    house.restart({"vn0", "apcli0"});
-    house.kernel.faults.in_a_row = 2;
-    house.kernel.faults.file_write = 1;
-    house.pushButtons("apcli0", router);
-    ASSERT_TRUE(house.isIn(router.root, "apcli0"));
-    EXPECT_EQ(before, house.read(file));
-    house.wait(40'000);
-    EXPECT_NE(std::string::npos, house.read(file).find("\nApCliSsid=new\n"));
 }

@@ -1,5 +1,6 @@
 // How a run of protected setup begins, and with whom: buttons, lists of who asked, and the daemon.
 #include "tests/fixtures/setup_daemon.h"
+#include "tests/fixtures/setup_house.h"
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
@@ -221,13 +222,14 @@ TEST_F(Starting, ARunLastsUntilItIsStoppedOrItsTimeIsOver)
             EXPECT_EQ(0, close("vn0"));
             EXPECT_EQ(0, open("vn0"));
             wait(119'000);
-            EXPECT_TRUE(wsc.bWscTrigger && wsc.IsSelected);
-            EXPECT_EQ(mode[8] == '1' ? WSC_DPID_PIN : WSC_DPID_PBC, wsc.Selected.DevPwdId);
+            EXPECT_TRUE(wsc.bWscTrigger);
+            EXPECT_TRUE(announces(wsc, mode[8] == '1' ? "10 41 00 01 01 10 12 00 02 00 00"
+                                                      : "10 41 00 01 01 10 12 00 02 00 04"));
             if (stopped)
                 EXPECT_EQ(0, set("vn0", "WscStop"));
             else
                 wait(2'000);
-            EXPECT_FALSE(wsc.bWscTrigger || wsc.IsSelected);
+            EXPECT_FALSE(wsc.bWscTrigger || announces(wsc));
         }
     EXPECT_EQ(0, set("vn0", "HideSSID=1"));
     EXPECT_EQ(0, set("vn0", "WscConfMode=7"));

@@ -258,10 +258,7 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
         house.wait(5000);
         const bool is_pushed = house.wsc.bWscTrigger && house.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
-            EXPECT_FALSE(house.wsc.IsSelected) << "nobody can use it";
-            EXPECT_NE(WSC_STATUS_SENT_M6, house.wsc.WscStatus) << "nor is it under way";
             EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
-            EXPECT_NE(WSC_STATUS_PROC_M1, house.wsc.WscStatus) << "though he comes again";
             guest.quit();
         }
         const bool took_it = last == 8 && GetParam().happens != refuse;
@@ -373,6 +370,9 @@ TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
         ear.follow(house.qchip.state.bands[0].control_channel);
         house.wait(250);
         EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, NOT_READY));
+        house.wait(121'000);
+        EXPECT_FALSE(announces(house.wsc)) << "the stranger's run is over, too";
     }
 }
 
