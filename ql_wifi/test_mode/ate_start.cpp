@@ -7,7 +7,6 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
-#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -31,6 +30,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
@@ -396,13 +396,15 @@ int close_opened(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// The firmware still has the test's powers. What a tool has written into the image stays there: it may yet be stored.
-int tell_eeprom(VSMP_ADAPTER *pAd)
+// Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
+// during the test holds from now on, and the test's own powers end.
+int read_eeprom_again(VSMP_ADAPTER *pAd)
 {
-    take_eeprom_again(pAd);
-    const int status = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
+    const int status = NICReadEEPROMParameters(pAd, module_param_mac);
+    const int told = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
-    return status;
+    return status ? status : told;
 }
 
 void let_data_flow(VSMP_ADAPTER *pAd)
@@ -414,7 +416,7 @@ void let_data_flow(VSMP_ADAPTER *pAd)
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = tell_eeprom(pAd);
+    int status = read_eeprom_again(pAd);
     status |= insist([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
         return patiently(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
@@ -479,7 +481,6 @@ int end_test(VSMP_ADAPTER *pAd)
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
-    e2p_end_trials(pAd);
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
