@@ -53,8 +53,7 @@ void ATEExit(VSMP_ADAPTER *pAd)
     if (ate_running(pAd))
         may_fail(end_test(pAd)); // the card goes
     leave_test_mode(pAd);
-    pAd->ATECtrl.EndRefused = FALSE; // the next open begins with all of the firmware
-    QL_ATEReleaseLogDump(pAd);       // logs and sequences may have been asked for without a test
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_sequence(pAd, band);
 }

@@ -430,7 +430,6 @@ int start_access_point(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
     if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
         status = STATUS_FAIL;
-    pAd->ATECtrl.EndRefused = status != 0;
     return status;
 }
 
@@ -530,9 +529,6 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
 
 int QL_ATEStop(VSMP_ADAPTER *pAd)
 {
-    if (!ate_running(pAd) && pAd->ATECtrl.EndRefused) // a whole test says all of it again
-        if (const int status = QL_ATEStart(pAd))
-            return status;
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
         leave_test_mode(pAd);
