@@ -1,7 +1,5 @@
 #include "ql_wifi/test_mode/ate_backup.h"
 
-#include "ql_wifi/embedded/common/channels/set_channel.h"
-#include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -13,7 +11,6 @@
 #include "ql_wifi/test_mode/ate_radio.h"
 
 #include <algorithm>
-#include <utility>
 
 // --- registers -----------------------------------------------------------------------------------------------------
 
@@ -73,34 +70,6 @@ int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
     if (status == 0)
         entry->type = ATE_BK_TYPE_FREE;
     return status;
-}
-
-// --- networks ------------------------------------------------------------------------------------------------------
-void ate_bk_networks(VSMP_ADAPTER *pAd)
-{
-    ATE_CTRL &ate = pAd->ATECtrl;
-    if (!ate_running(pAd) || std::exchange(ate.NetworksMoved, TRUE))
-        return;
-    for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
-        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        ate.BkNetwork[i] = {.PhyMode = wdev.PhyMode, .Channel = wdev.channel};
-    }
-}
-
-void ate_restore_networks(VSMP_ADAPTER *pAd)
-{
-    ATE_CTRL &ate = pAd->ATECtrl;
-    if (!std::exchange(ate.NetworksMoved, FALSE))
-        return;
-    const std::span<MBSS_ENTRY> all = bss_list(pAd);
-    for (u32 i = 0; i < all.size(); i++)
-        all[i].wdev.PhyMode = ate.BkNetwork[i].PhyMode;
-    for (u32 i = 0; i < all.size(); i++) {
-        VSMPSetPhyMode(pAd, &all[i].wdev, ate.BkNetwork[i].PhyMode);
-        const u8 channel = ate.BkNetwork[i].Channel;
-        if (HcUpdateChannel(pAd, channel) == 0)
-            remember_channel(pAd, channel);
-    }
 }
 
 // --- functions -----------------------------------------------------------------------------------------------------

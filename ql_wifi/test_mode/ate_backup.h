@@ -15,10 +15,6 @@ constexpr int ATE_BK_NOT_SAVED = 2;
 
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
 
-// --- bands of the networks ------------------------------------------------------------------------------------------
-void ate_bk_networks(VSMP_ADAPTER *); // before the first one moves
-void ate_restore_networks(VSMP_ADAPTER *);
-
 // --- functions of the firmware's test command -----------------------------------------------------------------------
 // Each is noted before it is told. 0: it can be undone, or needs it not.
 [[nodiscard]] int ate_bk_function(VSMP_ADAPTER *, u8 function, std::span<const u8> param);

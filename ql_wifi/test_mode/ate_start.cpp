@@ -546,7 +546,6 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     }
     status = end_test(pAd);
     leave_test_mode(pAd);
-    ate_restore_networks(pAd);
     resume_recovery(pAd);
     const int started = start_access_point(pAd);
     if (status || started)
