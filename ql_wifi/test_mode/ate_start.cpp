@@ -43,7 +43,6 @@
 #include "ql_wifi/test_mode/loopback.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
-#include <span>
 #include <utility>
 
 namespace {
@@ -248,40 +247,18 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Its networks may be wide, and a channel for them reaches further.
-void tune_narrow(VSMP_ADAPTER *pAd, u8 channel)
-{
-    if (IsHcRadioCurStatOffByChannel(pAd, channel))
-        return;
-    CHANNEL_SWITCH_CFG radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
-    radio.ControlChannel = radio.CentralChannel = channel;
-    radio.ControlChannel2 = 0;
-    radio.Bw = BW_20;
-    radio.bScan = FALSE;
-    pAd->archOps.archSwitchChannel(pAd, radio);
-}
-
-// The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first. Some regions have
-// no such channel: there it finds no radio.
-bool leave_silent_channel(VSMP_ADAPTER *pAd)
-{
-    for (const CHANNEL_ENTRY &entry : std::span(pAd->ChannelList).first(pAd->ChannelListNum))
-        if (is_5g_channel(entry.Channel) && !RadarChannelCheck(pAd, entry.Channel))
-            return tune_narrow(pAd, entry.Channel), true;
-    return false;
-}
-
-// Else the firmware holds the band back for good. The access point's start begins another check.
+// Ends a check for radar: the firmware would hold the band back for good. It has kept frames back meanwhile, and they
+// must not leave on a channel that is not checked: they find no radio. The access point's start begins another check.
 int end_radar_check(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_band(pAd);
-    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE, stays = is_silent && !leave_silent_channel(pAd);
-    if (stays)
+    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    if (is_silent)
         may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
-    if (!stays)
+    if (!is_silent)
         return 0;
     constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others
     msleep(farewells_ms);
