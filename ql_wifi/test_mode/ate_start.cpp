@@ -22,7 +22,6 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
-#include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
@@ -273,7 +272,6 @@ int prepare(VSMP_ADAPTER *pAd)
     if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
     ate.ManualFreqSet = FALSE;
-    ate.BkTmrRole = tmr_role(pAd);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     set_registers(pAd);
     ate.en_log = 0;
@@ -338,20 +336,10 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// A client link stays open during a test, and gets its own-MAC back.
-int close_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac)
-{
-    static constexpr u8 none[ADDR_LEN] = {};
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->DevInfo.Active && wdev->DevInfo.OwnMacIdx == omac)
-            return AsicDevInfoUpdate(pAd, omac, wdev->DevInfo.OwnMacAddr, wdev->DevInfo.BandIdx, TRUE,
-                                     DEVINFO_ACTIVE_FEATURE);
-    return AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
-}
-
 // The firmware refuses to close what others stand on: stations first, own-MACs last.
 int close_opened(VSMP_ADAPTER *pAd)
 {
+    static constexpr u8 none[ADDR_LEN] = {};
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
@@ -367,7 +355,7 @@ int close_opened(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= close_own_mac(pAd, band, omac);
+                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;
@@ -452,8 +440,6 @@ int end_test(VSMP_ADAPTER *pAd)
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
         status |= restore_registers(pAd);
         status |= ate_restore_functions(pAd);
-        if (tmr_role(pAd) != pAd->ATECtrl.BkTmrRole)
-            status |= insist([=] { return TmrCtrl(pAd, pAd->ATECtrl.BkTmrRole); });
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
