@@ -111,6 +111,7 @@ struct ATE_BAND_INFO {
     u8 ToneRuns;
     u8 RadioWasOff; // the test switched it on, and its end switches it off
     u64 OwnMacs;    // a bit for each that a test opened here
+    u16 Functions;  // a bit for each of the firmware's that the test changed; those of the card are in band 0
 
     u8 PowerPercentEn, BFBackoffEn; // and TestSkuOn of the power limits
     u32 PowerPercent;
@@ -266,13 +267,6 @@ struct ATE_BK_CR { // a register's value from before the test
     u32 type; // ATE_BK_TYPE_*
 };
 
-struct ATE_BK_FUNCTION { // of the firmware's test command, on a band
-    u8 Changed;          // by this test
-    u8 Lasts;            // Param was told outside of one
-    u8 Param[12];
-};
-constexpr u32 ATE_BK_FUNCTION_NUM = 13;
-
 struct ATE_BK_NETWORK {
     u8 PhyMode, Channel;
 };
@@ -304,7 +298,7 @@ struct ATE_CTRL {
     u32 en_log; // ATE_LOG_*
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
-    ATE_BK_FUNCTION BkFunction[ATE_BK_FUNCTION_NUM][HDEV_BAND_NUM];
+    u32 BkFreqOffset;
     ATE_BK_NETWORK BkNetwork[MAX_MBSSID_NUM];
     u8 NetworksMoved; // by the tool, to the band that it tests
     u8 BkTmrRole;

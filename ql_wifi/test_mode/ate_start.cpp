@@ -25,6 +25,7 @@
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/cmd_tx_power.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -270,6 +271,8 @@ int prepare(VSMP_ADAPTER *pAd)
     ATE_CTRL &ate = pAd->ATECtrl;
     forget_second_band(pAd);
     if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
+        return status;
+    if (const int status = insist([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
