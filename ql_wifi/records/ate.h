@@ -99,8 +99,7 @@ struct ATE_BAND_INFO {
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    u8 *Header; // the first HdrLen bytes go in front of each frame; never null
-    u8 OwnHeader[ATE_HEADER_LEN];
+    u8 Header[ATE_HEADER_LEN]; // the first HdrLen bytes go in front of each frame
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
     u32 FixedPayload; // 0: the pattern once, then zeros, 1: again and again, 2: random bytes
@@ -332,8 +331,6 @@ struct ATE_CTRL {
 struct TestMode {
     ATE_CTRL ATECtrl;
     // These outlast a close.
-    u8 HasTestHeader;
-    u8 TestHeader[ATE_HEADER_LEN];         // band 0's
     u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -144,8 +144,7 @@ void forget_second_band(VSMP_ADAPTER *pAd)
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
     end_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
-    band.Header = band.OwnHeader;
-    os_move_mem(band.OwnHeader, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
+    os_move_mem(band.Header, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
     band.FixedPayload = 1;
     band.TxCount = 1000;
     for (u8 *addr : {band.Addr1, band.Addr2, band.Addr3})
