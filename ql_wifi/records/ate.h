@@ -266,10 +266,6 @@ struct ATE_BK_CR { // a register's value from before the test
     u32 type; // ATE_BK_TYPE_*
 };
 
-struct ATE_BK_NETWORK {
-    u8 PhyMode, Channel;
-};
-
 enum : u32 { ATE_TX_DONE_NORMAL = 0, ATE_TX_DONE_LOOPBACK = 1 };
 
 struct ATE_TX_THREAD {
@@ -298,11 +294,7 @@ struct ATE_CTRL {
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
     u32 BkFreqOffset;
-    ATE_BK_NETWORK BkNetwork[MAX_MBSSID_NUM];
-    u8 NetworksMoved; // by the tool, to the band that it tests
-    u8 BkTmrRole;
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
-    u8 EndRefused;    // the firmware still tests, or hears nobody
 
     // Who waits for the thread's start, a capture or a report.
     Completion CmdDone;

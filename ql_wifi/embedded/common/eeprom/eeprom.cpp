@@ -332,12 +332,12 @@ static void take_radio(VSMP_ADAPTER *pAd)
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
-    pAd->e2p_is_stopgap = FALSE;
+    pAd->e2p_is_unread = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
     }
-    if (pAd->e2p_is_stopgap)
+    if (pAd->e2p_is_unread)
         return STATUS_NO_RESOURCE;
     take_calibration(pAd);
 

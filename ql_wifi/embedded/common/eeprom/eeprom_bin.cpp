@@ -92,7 +92,7 @@ static void load_without_file(VSMP_ADAPTER *pAd, bool create)
             vsmp_ee_write_to_bin(pAd);
             return;
         }
-        if (pAd->e2p_is_stopgap) // the image in memory stays
+        if (pAd->e2p_is_unread) // the image in memory stays
             return;
     }
     if (use_default_image(pAd))
@@ -110,7 +110,7 @@ static int load_image(VSMP_ADAPTER *pAd)
     OS_FILE file;
     if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
         if (error == -T_ENOMEM)
-            pAd->e2p_is_stopgap = TRUE;
+            pAd->e2p_is_unread = TRUE;
         else
             load_without_file(pAd, error == -T_ENOENT);
         return error;
@@ -143,11 +143,11 @@ static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     if (!in_use)
         return FALSE;
     os_move_mem(in_use, store, sizeof *store);
-    store->e2p_is_stopgap = FALSE;
+    store->e2p_is_unread = FALSE;
     const int error = load_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
-    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_is_stopgap &&
+    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_is_unread &&
                         e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
     os_move_mem(store, in_use, sizeof *store);
     os_free_mem(in_use);

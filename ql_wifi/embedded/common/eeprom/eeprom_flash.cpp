@@ -20,7 +20,7 @@ u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
     u8 *image = nullptr;
     u32 size = 0;
     if (const int error = os_load_code_from_bin(pAd, &image, files[part], &size)) {
-        pAd->e2p_is_stopgap |= error == -T_ENOMEM;
+        pAd->e2p_is_unread |= error == -T_ENOMEM;
         return 0;
     }
     const u32 got = at < size ? std::min(length, size - at) : 0;
@@ -156,7 +156,7 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
     pAd->chipCap.flash_image_loaded = TRUE;
-    if (pAd->e2p_is_stopgap) // the image in memory stays
+    if (pAd->e2p_is_unread) // the image in memory stays
         return 1;
     load_calibration(pAd, __func__, read_calibration);
     e2p_came_from(pAd, E2P_SRC_FLASH, nullptr);
