@@ -246,8 +246,8 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Ends a check for radar: the firmware would hold the band back for good. It has kept frames back meanwhile, and they
-// must not leave on a channel that is not checked: they find no radio. The access point's start begins another check.
+// Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
+// frames that the firmware kept back would leave on the unchecked channel. The access point's start begins a new check.
 int end_radar_check(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_band(pAd);

@@ -135,8 +135,8 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// Makes a file that holds the word: that of the eFuse, or the chip's own image, with the bits raised. The image in
-// memory may have the powers of a factory test, which end with the test: it stands aside meanwhile.
+// Makes the card's file from the eFuse or the chip's default image, with the bits raised. FALSE: it is not written.
+// The image in memory is put aside meanwhile: a factory test may have changed powers in it, which end with the test.
 static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
