@@ -70,8 +70,6 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     return set_role(pAd, role);
 }
 
-u8 tmr_role(const VSMP_ADAPTER *pAd) { return pAd->pTmrCtrlStruct ? pAd->pTmrCtrlStruct->role : u8(TMR_DISABLE); }
-
 int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
 {
     if (pAd->pTmrCtrlStruct) {

@@ -21,7 +21,6 @@ WIRE_SIZE(TMR_REPORT, 28);
 int TmrCtrl(VSMP_ADAPTER *, u8 role);     // TMR_*
 int TmrCtrlInit(VSMP_ADAPTER *, u8 role); // 0, or a status: no memory
 void TmrCtrlExit(VSMP_ADAPTER *);
-u8 tmr_role(const VSMP_ADAPTER *);
 
 void TmrReportParser(VSMP_ADAPTER *, const TMR_REPORT *, u32 TOAECalibrationResult);
 void tmr_raw_dump(const char *title, const void *data, u32 len);

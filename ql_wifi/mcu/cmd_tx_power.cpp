@@ -1,6 +1,5 @@
 #include "ql_wifi/mcu/cmd_tx_power.h"
 
-#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/records/adapter.h"
@@ -171,7 +170,7 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
         ate_running(pAd) && changed >= POWER_TABLE_START && changed < POWER_TABLE_START + sizeof(PowerTable::image);
     const u8 before = pAd->e2p_buffer[changed];
     if (changes)
-        e2p_try(pAd, changed, power);
+        pAd->e2p_buffer[changed] = power;
     for (u32 i = 0; i < sizeof(PowerTable::image); i++)
         LOG(LOG_BF, LOG_INFO, "[0x%x]%x ", POWER_TABLE_START + i, image[i]);
     append_cmd(msg, std::array<u8, offsetof(PowerTable, image)>{channel, band, channel_band});

@@ -99,8 +99,7 @@ struct ATE_BAND_INFO {
     u8 NeedQos, NeedAmsdu, NeedAmpdu;
 
     u8 FagcRssiPath;
-    u8 *Header; // the first HdrLen bytes go in front of each frame; never null
-    u8 OwnHeader[ATE_HEADER_LEN];
+    u8 Header[ATE_HEADER_LEN]; // the first HdrLen bytes go in front of each frame
     u16 HdrLen;
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
     u32 FixedPayload; // 0: the pattern once, then zeros, 1: again and again, 2: random bytes
@@ -111,6 +110,7 @@ struct ATE_BAND_INFO {
     u8 ToneRuns;
     u8 RadioWasOff; // the test switched it on, and its end switches it off
     u64 OwnMacs;    // a bit for each that a test opened here
+    u16 Functions;  // a bit for each of the firmware's that the test changed; those of the card are in band 0
 
     u8 PowerPercentEn, BFBackoffEn; // and TestSkuOn of the power limits
     u32 PowerPercent;
@@ -266,17 +266,6 @@ struct ATE_BK_CR { // a register's value from before the test
     u32 type; // ATE_BK_TYPE_*
 };
 
-struct ATE_BK_FUNCTION { // of the firmware's test command, on a band
-    u8 Changed;          // by this test
-    u8 Lasts;            // Param was told outside of one
-    u8 Param[12];
-};
-constexpr u32 ATE_BK_FUNCTION_NUM = 13;
-
-struct ATE_BK_NETWORK {
-    u8 PhyMode, Channel;
-};
-
 enum : u32 { ATE_TX_DONE_NORMAL = 0, ATE_TX_DONE_LOOPBACK = 1 };
 
 struct ATE_TX_THREAD {
@@ -304,12 +293,8 @@ struct ATE_CTRL {
     u32 en_log; // ATE_LOG_*
     ATE_LOG_CB LogCb[ATE_LOG_BUFFER_NUM];
     ATE_BK_CR BkCr[ATE_BK_CR_NUM];
-    ATE_BK_FUNCTION BkFunction[ATE_BK_FUNCTION_NUM][HDEV_BAND_NUM];
-    ATE_BK_NETWORK BkNetwork[MAX_MBSSID_NUM];
-    u8 NetworksMoved; // by the tool, to the band that it tests
-    u8 BkTmrRole;
+    u32 BkFreqOffset;
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
-    u8 EndRefused;    // the firmware still tests, or hears nobody
 
     // Who waits for the thread's start, a capture or a report.
     Completion CmdDone;
@@ -338,8 +323,6 @@ struct ATE_CTRL {
 struct TestMode {
     ATE_CTRL ATECtrl;
     // These outlast a close.
-    u8 HasTestHeader;
-    u8 TestHeader[ATE_HEADER_LEN];         // band 0's
     u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

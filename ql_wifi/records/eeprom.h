@@ -49,14 +49,13 @@ struct EepromState {
     u8 e2p_cur_mode;             // and in use: after an open from the eFuse that is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image yet
     const char *e2p_source_name; // "EFUSE", a path, or null
-    u8 e2p_is_stopgap;           // memory was short: the store may hold another one
+    u8 e2p_is_unread;            // memory was short: the store may hold another image
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
     u8 e2p_addr_width;     // bits of a word's address in the serial device: 6 or 8
     u32 flash_offset;      // of the card's part of the flash
     u8 e2p_buffer[EEPROM_SIZE];
-    u16 e2p_before[EEPROM_SIZE]; // a test's trials there, and 0x100 | what they replaced; 0: none
-    u16 EepromVersion;           // release, then version
+    u16 EepromVersion; // release, then version
     u16 EepromCountryRegion;
 
     // Stored calibration, in flash and bin mode; a flag is set once its buffers hold what the store had.

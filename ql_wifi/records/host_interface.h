@@ -132,7 +132,6 @@ struct HostInterface {
     u8 bRegAccessBlocked; // reads give 0, writes are dropped
     u8 bDrvOwn;           // the driver owns the chip
     u8 LowPower;          // radios off, BSSs stopped, and the chip is the firmware's
-    u8 SilentBands;       // those that stay off when it ends; a bit for each
 
     u32 int_enable_reg;       // sources the driver wants
     u32 int_disable_mask;     // sources whose bottom half is pending

@@ -7,7 +7,6 @@
 constexpr u32 VOW_GROUP_NUM = 16;                    // one for each BSS
 constexpr u8 VOW_GROUP_OF_LINKS = VOW_GROUP_NUM - 1; // no network has it, unless there are sixteen
 constexpr u32 VOW_QUANTUM_NUM = 8;
-constexpr u8 VOW_TOLD_SHARES = 1, VOW_TOLD_WAIT = 2;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
 constexpr u32 VOW_WATF_ENTRY_NUM = 128;
 
@@ -17,7 +16,6 @@ struct VOW_STA_CFG {
     u8 reserved;
     u8 ac_change_rule; // 0 none, 1 to BE, 2 to BK
     u8 paused;
-    u8 addr[ADDR_LEN]; // whose settings they are
 };
 
 struct VOW_GROUP_CFG {
@@ -85,17 +83,11 @@ struct VOW_DISPLAY { // "vow_dvt_en": sums since the last average
 
 struct Airtime {
     VOW_STA_CFG vow_sta_cfg[MAX_LEN_OF_MAC_TABLE];
-    VOW_STA_CFG vow_new_sta;    // what the profile has for each
-    VOW_STA_CFG vow_absent[16]; // paused, or with another priority, and somebody else has their place
-    u32 vow_absent_num;
     VOW_GROUP_CFG vow_bss_cfg[VOW_GROUP_NUM];
     VOW_FEATURE_CFG vow_cfg;
     VOW_RX_AT_CFG vow_rx_time_cfg;
     VOW_WATF_LIST vow_watf_list[VOW_WATF_LEVEL_NUM];
     VOW_DISPLAY vow_display;
-
-    u8 vow_told;                    // of VOW_TOLD_*: what the firmware knows since the card opened
-    u8 vow_own_wait, vow_own_rx_en; // of the profile, which a start without shares puts aside
 
     u8 red_en; // "RED_Enable": random early drop in the firmware's queues
     u8 red_next;

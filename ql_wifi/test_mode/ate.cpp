@@ -13,8 +13,6 @@
 #include "ql_wifi/test_mode/ate_tx.h"
 #include "ql_wifi/test_mode/loopback.h"
 
-#include <utility>
-
 // --- with the card -------------------------------------------------------------------------------------------------
 static void set_first_defaults(ATE_BAND_INFO *band)
 {
@@ -36,13 +34,11 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     os_zero_mem(&ate, sizeof ate);
-    if (!std::exchange(pAd->HasTestHeader, TRUE))
-        os_move_mem(pAd->TestHeader, TemplateFrame, ATE_HEADER_LEN);
     os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
     leave_test_mode(pAd);
     set_first_defaults(&ate.Band[0]);
-    ate.Band[0].Header = pAd->TestHeader;
-    ate.Band[1].Header = ate.Band[1].OwnHeader;
+    for (ATE_BAND_INFO &band : ate.Band)
+        os_move_mem(band.Header, TemplateFrame, ATE_HEADER_LEN);
     completion_init(ate.CmdDone);
     completion_init(ate.Loopback.TxDone);
 }
@@ -53,8 +49,7 @@ void ATEExit(VSMP_ADAPTER *pAd)
     if (ate_running(pAd))
         may_fail(end_test(pAd)); // the card goes
     leave_test_mode(pAd);
-    pAd->ATECtrl.EndRefused = FALSE; // the next open begins with all of the firmware
-    QL_ATEReleaseLogDump(pAd);       // logs and sequences may have been asked for without a test
+    QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         end_sequence(pAd, band);
 }

@@ -1,7 +1,5 @@
 #include "ql_wifi/test_mode/ate_backup.h"
 
-#include "ql_wifi/embedded/common/channels/set_channel.h"
-#include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -13,7 +11,6 @@
 #include "ql_wifi/test_mode/ate_radio.h"
 
 #include <algorithm>
-#include <utility>
 
 // --- registers -----------------------------------------------------------------------------------------------------
 
@@ -75,49 +72,21 @@ int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
     return status;
 }
 
-// --- networks ------------------------------------------------------------------------------------------------------
-void ate_bk_networks(VSMP_ADAPTER *pAd)
-{
-    ATE_CTRL &ate = pAd->ATECtrl;
-    if (!ate_running(pAd) || std::exchange(ate.NetworksMoved, TRUE))
-        return;
-    for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
-        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        ate.BkNetwork[i] = {.PhyMode = wdev.PhyMode, .Channel = wdev.channel};
-    }
-}
-
-void ate_restore_networks(VSMP_ADAPTER *pAd)
-{
-    ATE_CTRL &ate = pAd->ATECtrl;
-    if (!std::exchange(ate.NetworksMoved, FALSE))
-        return;
-    const std::span<MBSS_ENTRY> all = bss_list(pAd);
-    for (u32 i = 0; i < all.size(); i++)
-        all[i].wdev.PhyMode = ate.BkNetwork[i].PhyMode;
-    for (u32 i = 0; i < all.size(); i++) {
-        VSMPSetPhyMode(pAd, &all[i].wdev, ate.BkNetwork[i].PhyMode);
-        const u8 channel = ate.BkNetwork[i].Channel;
-        if (HcUpdateChannel(pAd, channel) == 0)
-            remember_channel(pAd, channel);
-    }
-}
-
 // --- functions -----------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u8 OF_CARD = 0xFF, UNKNOWN = 0xFF;
+constexpr u8 OF_CARD = 0xFF;
 
 struct FUNCTION_ROW {
     u8 function;
-    u8 band_at; // among the parameters, or OF_CARD
-    u8 normal;  // the first parameter, where nobody has told another one
-    int (*tell)(VSMP_ADAPTER *, u8 band, u8 parameter) = nullptr; // null: the function, with its parameters
+    u8 band_at;                                     // place of the band among the parameters, or OF_CARD
+    u8 normal;                                      // the first parameter
+    int (*tell)(VSMP_ADAPTER *, u8 band) = nullptr; // null: the function, with its normal parameter
 };
 
 // The access point's start chooses streams of its own from all that there are.
-int hear_by_all_paths(VSMP_ADAPTER *pAd, u8 band, u8) { return QlATESetRxPath(pAd, ate_all_paths(pAd), band); }
-int send_all_streams(VSMP_ADAPTER *pAd, u8 band, u8)
+int hear_by_all_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_all_paths(pAd), band); }
+int send_all_streams(VSMP_ADAPTER *pAd, u8 band)
 {
     return QlATESetTxStream(pAd, u32(std::popcount(ate_all_paths(pAd))), band);
 }
@@ -127,74 +96,49 @@ constexpr FUNCTION_ROW kFunctions[] = {
     {ATE_TX_STREAM, 1, 0, send_all_streams},
     {ATE_TSSI, 1, TRUE},
     {ATE_DPD, 1, TRUE},
-    {ATE_CFG_7, 1, UNKNOWN},
     {ATE_TEMP_COMP, 1, TRUE},
     {ATE_RX_FILTER_LEN, 1, FALSE},
-    {ATE_SET_FREQ_OFFSET, OF_CARD, UNKNOWN}, // the first change asks for it
+    {ATE_SET_FREQ_OFFSET, OF_CARD, 0,
+     [](VSMP_ADAPTER *pAd, u8) { return QlCmdSetFreqOffset(pAd, pAd->ATECtrl.BkFreqOffset); }},
     {ATE_ANTENNA_PORT, OF_CARD, 0},
-    {ATE_SLOT_TIME, 6, 0, [](VSMP_ADAPTER *pAd, u8 band, u8) { return AsicRepeatSlotTime(pAd, band); }},
-    {ATE_CFG_20, 1, UNKNOWN},
+    {ATE_SLOT_TIME, 6, 0, [](VSMP_ADAPTER *pAd, u8 band) { return AsicRepeatSlotTime(pAd, band); }},
     {ATE_TXPWR_CTRL, OF_CARD, TRUE},
-    {ATE_BK_CLOCKS, OF_CARD, FALSE,
-     [](VSMP_ADAPTER *pAd, u8, u8 disable) { return QlCmdClockSwitchDisable(pAd, disable); }},
+    {ATE_BK_CLOCKS, OF_CARD, 0, [](VSMP_ADAPTER *pAd, u8) { return QlCmdClockSwitchDisable(pAd, FALSE); }},
 };
-static_assert(std::size(kFunctions) == ATE_BK_FUNCTION_NUM);
+static_assert(std::size(kFunctions) <= 8 * sizeof(ATE_BAND_INFO::Functions));
 
-int keep_frequency_offset(VSMP_ADAPTER *pAd, ATE_BK_FUNCTION *kept)
+int tell_normal_state(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band)
 {
-    u32 offset = 0;
-    const int status = QlCmdGetFreqOffset(pAd, &offset);
-    const le32 wire = offset;
-    os_move_mem(kept->Param, &wire, sizeof wire);
-    kept->Lasts = status == 0;
-    return status;
-}
-
-int restore_function(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band, const ATE_BK_FUNCTION &kept)
-{
-    if (row.normal == UNKNOWN && !kept.Lasts)
-        return 0;
+    if (row.tell)
+        return row.tell(pAd, band);
     CMD_ATE_TEST test{.testing = ate_running(pAd), .function = row.function, .param = {row.normal}};
     if (row.band_at != OF_CARD)
         test.param[row.band_at] = band;
-    if (kept.Lasts)
-        os_move_mem(test.param, kept.Param, sizeof test.param);
-    return row.tell ? row.tell(pAd, band, test.param[0]) : QlCmdATETest(pAd, test);
+    return QlCmdATETest(pAd, test);
 }
 
 } // namespace
 
-int ate_bk_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
+void ate_note_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
 {
     const auto row = std::find_if(std::begin(kFunctions), std::end(kFunctions),
                                   [function](const FUNCTION_ROW &row) { return row.function == function; });
-    const u8 band = row == std::end(kFunctions) || row->band_at == OF_CARD ? u8(0) : param[row->band_at];
-    if (row == std::end(kFunctions) || band >= HDEV_BAND_NUM)
-        return 0;
-    ATE_BK_FUNCTION &kept = pAd->ATECtrl.BkFunction[row - kFunctions][band];
-    if (!ate_running(pAd)) {
-        os_move_mem(kept.Param, param.data(), u32(param.size()));
-        kept.Lasts = TRUE;
-        return 0;
-    }
-    if (function == ATE_SET_FREQ_OFFSET && !kept.Lasts)
-        if (const int status = keep_frequency_offset(pAd, &kept))
-            return status;
-    kept.Changed = TRUE;
-    return 0;
+    if (!ate_running(pAd) || row == std::end(kFunctions))
+        return;
+    const u8 band = row->band_at == OF_CARD ? u8(0) : param[row->band_at];
+    if (band < HDEV_BAND_NUM)
+        pAd->ATECtrl.Band[band].Functions |= u16(1 << (row - kFunctions));
 }
 
 int ate_restore_functions(VSMP_ADAPTER *pAd)
 {
     int status = 0;
-    for (u32 i = 0; i < std::size(kFunctions); i++)
-        for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-            ATE_BK_FUNCTION &kept = pAd->ATECtrl.BkFunction[i][band];
-            if (!kept.Changed)
-                continue;
-            const int failed = insist([&] { return restore_function(pAd, kFunctions[i], band, kept); });
-            kept.Changed = failed != 0; // the next test's end tries again
-            status |= failed;
-        }
+    for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
+        u16 &changed = pAd->ATECtrl.Band[band].Functions;
+        for (u32 i = 0; i < std::size(kFunctions); i++)
+            if (changed >> i & 1)
+                status |= insist([=] { return tell_normal_state(pAd, kFunctions[i], band); });
+        changed = 0;
+    }
     return status;
 }

@@ -15,12 +15,7 @@ constexpr int ATE_BK_NOT_SAVED = 2;
 
 constexpr u32 ATE_REG_GOLDEN_DEVICE = 0x82070280; // the other end of a beamforming test writes it
 
-// --- bands of the networks ------------------------------------------------------------------------------------------
-void ate_bk_networks(VSMP_ADAPTER *); // before the first one moves
-void ate_restore_networks(VSMP_ADAPTER *);
-
 // --- functions of the firmware's test command -----------------------------------------------------------------------
-// Each is noted before it is told. 0: it can be undone, or needs it not.
-[[nodiscard]] int ate_bk_function(VSMP_ADAPTER *, u8 function, std::span<const u8> param);
+void ate_note_function(VSMP_ADAPTER *, u8 function, std::span<const u8> param); // during a test, before it is told
 constexpr u8 ATE_BK_CLOCKS = 0xFF;                       // the switching of clocks, a command of its own
-[[nodiscard]] int ate_restore_functions(VSMP_ADAPTER *); // as they were told last outside a test, else as they are made
+[[nodiscard]] int ate_restore_functions(VSMP_ADAPTER *); // tells the normal state of each that was noted

@@ -7,7 +7,6 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
-#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -22,14 +21,15 @@
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
-#include "ql_wifi/mac/tmr.h"
 #include "ql_wifi/mcu/cmd_bss_info.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/cmd_tx_power.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/time.h"
@@ -42,7 +42,6 @@
 #include "ql_wifi/test_mode/loopback.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
 
-#include <span>
 #include <utility>
 
 namespace {
@@ -144,8 +143,7 @@ void forget_second_band(VSMP_ADAPTER *pAd)
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
     end_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
-    band.Header = band.OwnHeader;
-    os_move_mem(band.OwnHeader, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
+    os_move_mem(band.Header, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
     band.FixedPayload = 1;
     band.TxCount = 1000;
     for (u8 *addr : {band.Addr1, band.Addr2, band.Addr3})
@@ -247,40 +245,18 @@ int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
     return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
-// Its networks may be wide, and a channel for them reaches further.
-void tune_narrow(VSMP_ADAPTER *pAd, u8 channel)
-{
-    if (IsHcRadioCurStatOffByChannel(pAd, channel))
-        return;
-    CHANNEL_SWITCH_CFG radio = pAd->LastSwitch[detector_of_band(pAd)]; // both count bands
-    radio.ControlChannel = radio.CentralChannel = channel;
-    radio.ControlChannel2 = 0;
-    radio.Bw = BW_20;
-    radio.bScan = FALSE;
-    pAd->archOps.archSwitchChannel(pAd, radio);
-}
-
-// The firmware has kept back what was to leave meanwhile. It goes where nobody has to listen first. Some regions have
-// no such channel: there it finds no radio.
-bool leave_silent_channel(VSMP_ADAPTER *pAd)
-{
-    for (const CHANNEL_ENTRY &entry : std::span(pAd->ChannelList).first(pAd->ChannelListNum))
-        if (is_5g_channel(entry.Channel) && !RadarChannelCheck(pAd, entry.Channel))
-            return tune_narrow(pAd, entry.Channel), true;
-    return false;
-}
-
-// Else the firmware holds the band back for good. The access point's start begins another check.
+// Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
+// frames that the firmware kept back would leave on the unchecked channel. The access point's start begins a new check.
 int end_radar_check(VSMP_ADAPTER *pAd)
 {
     const u8 band = detector_of_band(pAd);
-    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE, stays = is_silent && !leave_silent_channel(pAd);
-    if (stays)
+    const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    if (is_silent)
         may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
     pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
-    if (!stays)
+    if (!is_silent)
         return 0;
     constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others
     msleep(farewells_ms);
@@ -294,8 +270,9 @@ int prepare(VSMP_ADAPTER *pAd)
     forget_second_band(pAd);
     if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
+    if (const int status = insist([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
+        return status;
     ate.ManualFreqSet = FALSE;
-    ate.BkTmrRole = tmr_role(pAd);
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
     set_registers(pAd);
     ate.en_log = 0;
@@ -360,20 +337,10 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// A client link stays open during a test, and gets its own-MAC back.
-int close_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac)
-{
-    static constexpr u8 none[ADDR_LEN] = {};
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->DevInfo.Active && wdev->DevInfo.OwnMacIdx == omac)
-            return AsicDevInfoUpdate(pAd, omac, wdev->DevInfo.OwnMacAddr, wdev->DevInfo.BandIdx, TRUE,
-                                     DEVINFO_ACTIVE_FEATURE);
-    return AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
-}
-
 // The firmware refuses to close what others stand on: stations first, own-MACs last.
 int close_opened(VSMP_ADAPTER *pAd)
 {
+    static constexpr u8 none[ADDR_LEN] = {};
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
@@ -389,19 +356,21 @@ int close_opened(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= close_own_mac(pAd, band, omac);
+                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;
 }
 
-// The firmware still has the test's powers. What a tool has written into the image stays there: it may yet be stored.
-int tell_eeprom(VSMP_ADAPTER *pAd)
+// Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
+// during the test holds from now on, and the test's own powers end.
+int read_eeprom_again(VSMP_ADAPTER *pAd)
 {
-    take_eeprom_again(pAd);
-    const int status = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
+    const int status = NICReadEEPROMParameters(pAd, module_param_mac);
+    const int told = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
-    return status;
+    return status ? status : told;
 }
 
 void let_data_flow(VSMP_ADAPTER *pAd)
@@ -413,7 +382,7 @@ void let_data_flow(VSMP_ADAPTER *pAd)
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = tell_eeprom(pAd);
+    int status = read_eeprom_again(pAd);
     status |= insist([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
         return patiently(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
@@ -427,7 +396,6 @@ int start_access_point(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
     if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
         status = STATUS_FAIL;
-    pAd->ATECtrl.EndRefused = status != 0;
     return status;
 }
 
@@ -473,12 +441,9 @@ int end_test(VSMP_ADAPTER *pAd)
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
         status |= restore_registers(pAd);
         status |= ate_restore_functions(pAd);
-        if (tmr_role(pAd) != pAd->ATECtrl.BkTmrRole)
-            status |= insist([=] { return TmrCtrl(pAd, pAd->ATECtrl.BkTmrRole); });
         status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
         status |= close_opened(pAd);
     }
-    e2p_end_trials(pAd);
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
@@ -527,9 +492,6 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
 
 int QL_ATEStop(VSMP_ADAPTER *pAd)
 {
-    if (!ate_running(pAd) && pAd->ATECtrl.EndRefused) // a whole test says all of it again
-        if (const int status = QL_ATEStart(pAd))
-            return status;
     if (!ate_running(pAd)) {
         LOG(LOG_BF, LOG_TRACE, "%s ATE has already stopped ret:%d\n", __func__, 0);
         leave_test_mode(pAd);
@@ -547,7 +509,6 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     }
     status = end_test(pAd);
     leave_test_mode(pAd);
-    ate_restore_networks(pAd);
     resume_recovery(pAd);
     const int started = start_access_point(pAd);
     if (status || started)

@@ -1,6 +1,7 @@
 // What a factory calibrates is in the card's file afterwards, beside what was there, and serves each channel.
 #include "tests/test_mode/factory.h"
 
+#include "board/iwpriv.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_cal.h"
@@ -116,20 +117,22 @@ TEST_F(FactoryStore, HoldsResultsAndTheirMarksAloneFromTheNextOpenOn)
     EXPECT_LT(0u, restored);
 }
 
-// Some tools store the image when the test is over. It has what they wrote, and not what they tried.
-TEST_F(FactoryStore, TakesTheImageAlsoBehindTheTest)
+// The factory compares the card's address with the label on its box, right behind the test.
+TEST_F(FactoryStore, HoldsAgainWhenTheTestEnds)
 {
-    constexpr u32 first = 0x58, second = 0x5E; // powers of two antennas
+    constexpr u32 first = 0x58, second = 0x5E,
+                  table = 0x34; // powers of two antennas, and where the firmware's part begins
     const u8 before = pAd->e2p_buffer[second];
-    EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}) | QL_ATESetTxPower1(pAd, {.Power = 0x21}));
-    EXPECT_EQ(0, pAd->chipOps.eewrite(pAd, first, 0x2222));
-    EXPECT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G)); // makes the file
-    ASSERT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0, QL_ATESetTxPower0(pAd, {.Power = 0x21}));
+    EXPECT_EQ(0, iwpriv(kernel, "vn0", "e2p", "4=5100,6=004C,8=7766").result);
     EXPECT_EQ(0, set("vn0", "bufferWriteBack=4"));
-    std::ifstream file(root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary);
-    const Bytes stored{std::istreambuf_iterator<char>(file), {}};
-    ASSERT_EQ(EEPROM_SIZE, stored.size());
-    EXPECT_EQ(std::pair(0x22, +before), std::pair(+stored[first], +stored[second]));
+    EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0x21}));
+    EXPECT_EQ(0, iwpriv(kernel, "vn0", "e2p", "8=9988").result);
+    ASSERT_EQ(0, QL_ATEStop(pAd));
+    const Bytes &told = qchip.firmware->asked.tables;
+    EXPECT_EQ(std::pair(0x21, +before), std::pair(+told.at(first - table), +told.at(second - table)));
+    EXPECT_EQ((air::Address{0x00, 0x51, 0x4C, 0x00, 0x66, 0x77}), stack("vn0").address());
+    EXPECT_TRUE(station("phone").join("ci"));
 }
 
 TEST(FactoryEfuse, TakesNoCalibration)

@@ -363,29 +363,6 @@ TEST(FactoryTest, GoesOnWhileACarrierStays)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-// The first command said that it failed, and the second one that all is well: nobody was heard. With its card the test
-// is over, too.
-TEST(FactoryTest, EndsOnceTheFirmwareTakesIt)
-{
-    for (const bool card_closes : {false, true}) {
-        Factory house;
-        const auto treat_all = [&](const chip::Manner &manner) {
-            for (u32 ext = 0; ext <= 0xFF; ext++)
-                house.qchip.firmware->treat(u8(ext), manner);
-        };
-        ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-        treat_all({.status = 1});
-        EXPECT_NE(0, house.set("vn0", "ATE=ATESTOP"));
-        treat_all({});
-        if (card_closes)
-            house.close("vn0");
-        EXPECT_EQ(0, card_closes ? QL_ATEStop(house.pAd) : house.set("vn0", "ATE=ATESTOP")) << card_closes;
-        EXPECT_EQ(0, card_closes ? house.open("vn0") : 0);
-        EXPECT_TRUE(house.station("phone").join("ci"));
-        house.qchip.firmware->refusals.clear(); // what came without what was refused
-    }
-}
-
 TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
 {
     Factory house;

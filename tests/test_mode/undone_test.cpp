@@ -70,7 +70,7 @@ struct Radio : ProductionLine {
     // What the firmware does by itself. Others are the access point's start to tell, or have no normal state.
     void hear(u8 function, chip::View told)
     {
-        constexpr u8 of_band[] = {2, 4, 5, 6, 7, 8, 20}, of_card[] = {10, 18, 21, CLOCKS};
+        constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
         const auto is = [function](u8 each) { return each == function; };
         if (std::any_of(std::begin(of_band), std::end(of_band), is))
             functions[name("function", function, "of band", told[1])] = {told[0]};
@@ -189,9 +189,7 @@ const Request kAsked[] = {
     {0x1200, {}},
     {0x130E, {0, 0, BAND}},
     {0x130E, {1, 0, BAND}},
-    {0x130E, {2, 0, BAND}},
     {0x130E, {3, 0, BAND}},
-    {0x130E, {4, 0, BAND}},
     {0x130E, {5, 0, BAND}},
     {0x1310, {BAND, 1, 0, 0, 0, 0, 0, BAND, 1, 1}},
     {0x1311, {BAND, 1, 1, 1, 0, 6, 7, 6, 3}},
@@ -200,7 +198,6 @@ const Request kAsked[] = {
     {0x1504, {0, BAND}},
     {0x1505, {0, BAND}},
     {0x1509, {3, 0}},
-    {0x150F, {1, 100}},
     {0x1521, {50, 50}},
     {0x152E, {BAND, 0}},
     {0x1532, {BAND, 5, 0x02121314, 0x15160000}},
@@ -261,15 +258,16 @@ TEST(AteMode, AnErrorOfTheChipIsMendedBehindTheTest)
 TEST(AteMode, NothingOfATestStaysInTheRadio)
 {
     Radio radio;
-    for (const u8 band : {0, 1}) { // what was told without a test lasts
+    EXPECT_EQ(0, radio.tool.ask(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
+    ASSERT_TRUE(radio.type(0, "ATE=ATESTART"));
+    for (const u8 band : {0, 1}) {
         EXPECT_TRUE(radio.type(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
-        for (const u32 type : {0, 1, 2, 3, 4, 5})
+        for (const u32 type : {0, 1, 3, 5})
             EXPECT_EQ(0, radio.tool.ask(0x130E, {type, 1, band}).status);
     }
-    EXPECT_EQ(0, radio.tool.ask(0x1107, {33}).status);
     EXPECT_EQ(0, radio.tool.ask(0x1014, {0}).status);
     EXPECT_EQ(0, radio.tool.ask(0x1015, {0, 1, 2, 3}).status);
-    ASSERT_TRUE(radio.type(0, "ATE=ATESTART,ATE=ATESTOP"));
+    ASSERT_TRUE(radio.type(0, "ATE=ATESTOP"));
     radio.wait(1000); // the clock's work has begun to count airtime
     const Account before = radio.account();
     const auto test = [&](const std::string &what, const auto &on_band) {

@@ -233,11 +233,10 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    const bool was_held = vow_begin_station(pAd, entry->Addr, entry->wcid);
+    if (!pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
+        return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    if (!was_held && !pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
-        return;                              // it is told when shares are switched on
     may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
 }
 

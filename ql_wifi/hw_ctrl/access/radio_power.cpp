@@ -40,18 +40,6 @@ int switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
     return status;
 }
 
-// But those that were silent before.
-int wake_radios(VSMP_ADAPTER *pAd)
-{
-    if (!pAd->SilentBands)
-        return switch_all_radios(pAd, RADIO_CTRL_ON);
-    int status = HWCTRL_STATUS_OK;
-    for (u8 band = 0; band < pAd->pHdevCfg->BandNum; band++)
-        if (!(pAd->SilentBands >> band & 1))
-            status |= VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON);
-    return status;
-}
-
 void own_chip(VSMP_ADAPTER *pAd)
 {
     DriverOwn(pAd);
@@ -81,7 +69,6 @@ int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     pAd->LowPower = TRUE;
-    pAd->SilentBands = HcGetSilentBands(pAd);
     for_each_device<queue_stop>(pAd);
     APStopByRf(pAd, ALL_RF);
     HcSetAllSupportedBandsRadioOff(pAd);
@@ -103,14 +90,11 @@ int QLMlmeLpExit(VSMP_ADAPTER *pAd)
         pAd->chipOps.MCUCtrlInit(pAd);
     if (pAd->bDrvOwn)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    const int status = pAd->bDrvOwn ? wake_radios(pAd) : int(HWCTRL_STATUS_FAIL);
+    const int status = pAd->bDrvOwn ? switch_all_radios(pAd, RADIO_CTRL_ON) : int(HWCTRL_STATUS_FAIL);
     if (status != HWCTRL_STATUS_OK)
         return status;
     pAd->LowPower = FALSE;
     HcSetAllSupportedBandsRadioOn(pAd);
-    for (u8 band = 0; band < pAd->pHdevCfg->BandNum; band++)
-        if (pAd->SilentBands >> band & 1)
-            pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat = RADIO_STAT_OFF;
     for_each_device<queue_wake>(pAd);
     return HWCTRL_STATUS_OK;
 }

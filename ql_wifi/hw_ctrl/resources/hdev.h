@@ -53,7 +53,6 @@ int HcIsBandOff(VSMP_ADAPTER *, const WDEV *); // that serves the interface, als
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);
-u8 HcGetSilentBands(const VSMP_ADAPTER *); // a bit for each that is off
 int IsHcRadioCurStatOffByWdev(const WDEV *);
 int IsHcRadioCurStatOffByChannel(VSMP_ADAPTER *, u8 channel);
 int IsHcAllSupportedBandsRadioOff(VSMP_ADAPTER *);

@@ -170,14 +170,6 @@ static void set_all_states(VSMP_ADAPTER *pAd, u8 state)
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_OFF); }
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_ON); }
 
-u8 HcGetSilentBands(const VSMP_ADAPTER *pAd)
-{
-    u32 bands = 0;
-    for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
-        bands |= u32(pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat == RADIO_STAT_OFF) << band;
-    return u8(bands);
-}
-
 int IsHcRadioCurStatOffByWdev(const WDEV *wdev)
 {
     if (const HDEV *band = band_of(wdev))

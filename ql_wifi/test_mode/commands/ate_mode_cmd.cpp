@@ -112,7 +112,7 @@ int beamform(VSMP_ADAPTER *pAd, u8, const char *)
 }
 
 // --- "ATE" ----------------------------------------------------------------------------------------------------------
-enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_ENDED, NOT_JUST_STARTED, NO_TEST };
+enum CONDITION : u8 { ALWAYS, IN_TEST, NOT_JUST_STARTED, NO_TEST };
 
 struct MODE_ROW {
     const char *keyword;
@@ -135,7 +135,7 @@ int of_band(VSMP_ADAPTER *pAd, u8 band, const char *)
 constexpr u32 TX_AND_RX = 3, STREAMS = 3, RX_PATH = 1;
 constexpr MODE_ROW kModes[] = {
     {"ATESTART", NOT_JUST_STARTED, of_card<QL_ATEStart>},
-    {"ATESTOP", NOT_ENDED, of_card<QL_ATEStop>},
+    {"ATESTOP", IN_TEST, of_card<QL_ATEStop>},
     {"TRXENABLE", IN_TEST,
      [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetMacTxRx(pAd, TX_AND_RX, TRUE, band); }},
     {"TRXDISABLE", IN_TEST,
@@ -144,7 +144,7 @@ constexpr MODE_ROW kModes[] = {
      [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetTxStream(pAd, STREAMS, band); }},
     {"RXSTREAM", IN_TEST, [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetRxPath(pAd, RX_PATH, band); }},
     {"APSTOP", NO_TEST, of_card<QL_ATEStart>},
-    {"APSTART", NOT_ENDED, of_card<QL_ATEStop>},
+    {"APSTART", IN_TEST, of_card<QL_ATEStop>},
     {"TXFRAME", IN_TEST, of_band<QL_ATEStartTx>},
     {"TXFRAMESKB", IN_TEST, of_band<QL_ATEStartTxSKB>},
     {"RXFRAME", IN_TEST, of_band<QL_ATEStartRx>},
@@ -198,8 +198,6 @@ bool holds(const VSMP_ADAPTER *pAd, CONDITION condition, u32 mode)
     switch (condition) {
     case IN_TEST:
         return mode & ATE_MODE_BIT_START;
-    case NOT_ENDED:
-        return mode & ATE_MODE_BIT_START || pAd->ATECtrl.EndRefused;
     case NOT_JUST_STARTED:
         return !just_started(pAd);
     case NO_TEST:

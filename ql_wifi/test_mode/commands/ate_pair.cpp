@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_backup.h"
+#include "ql_wifi/test_mode/ate_frame.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/commands/ate_args.h"
 #include "ql_wifi/test_mode/commands/ate_cmds.h"
@@ -213,10 +214,9 @@ int set_up_beam(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 strea
                                     "TriggerSounding=00:01:00:01:00:00:00,ATETXEBF=1");
 }
 
-void set_header(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
+void set_header(ATE_BAND_INFO *band)
 {
-    if (band->Header != pAd->TestHeader)
-        os_move_mem(band->Header, pAd->TestHeader, ATE_HEADER_LEN);
+    os_move_mem(band->Header, TemplateFrame, ATE_HEADER_LEN);
     u8 *addr = band->Header + 4;
     for (const u8 *from : {GOLDEN, TESTED, TESTED}) {
         os_move_mem(addr, from, ADDR_LEN);
@@ -249,7 +249,7 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == 0;
     done &= set_air(pAd, u8(band), bss, GOLDEN, TESTED);
-    set_header(pAd, &info);
+    set_header(&info);
     done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", tx_mode, u8(item[MCS]), bw);
     if (tx_mode == MODE_VHT)
         info.Nss = u8(item[VHT_NSS]);

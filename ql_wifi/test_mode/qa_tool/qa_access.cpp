@@ -1,7 +1,6 @@
 // Set 1300: registers, the EEPROM image, and tones and carriers of either band.
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
-#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_register.h"
@@ -210,10 +209,8 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_FAIL;
 
     copy_words(image->bytes(0), qa.rest().data(), length);
-    if (length == block) {
+    if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
-        e2p_keep(pAd, offset, block);
-    }
     if (end == EEPROM_SIZE)
         may_fail(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
     const int status = length == block ? 0 : write_words(pAd, offset, {image->bytes(0), length});

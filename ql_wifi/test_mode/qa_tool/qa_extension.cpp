@@ -6,7 +6,6 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/test_mode/ate.h"
-#include "ql_wifi/test_mode/ate_backup.h"
 #include "ql_wifi/test_mode/ate_log.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 #include "ql_wifi/test_mode/ate_tx.h"
@@ -222,7 +221,6 @@ int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_OK;
     if (type != on_2g && type != on_5g)
         return PQT_STATUS_REFUSED;
-    ate_bk_networks(pAd);
     return ate_commands(pAd, "WirelessMode=%d", type == on_5g ? 14 : 9) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 

@@ -31,8 +31,7 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
-    const u32 frames = qa.word();
-    band.TxCount = frames ? frames : ATE_TX_WITHOUT_END;
+    band.TxCount = qa.word();
     band.TxLength = qa.half();
     ate.ToolTxStart = 1;
     const int status = QL_ATEStartTx(pAd, qa.band);

@@ -8,7 +8,6 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
@@ -368,22 +367,9 @@ void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
     set_bit(0x214E0, 21);
     set_bit(0x8370, 26);
 
+    vow_restore_quanta(pAd);
     for (u32 id = 0; id < VOW_WATF_LEVEL_NUM; id++)
         start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + id);
-}
-
-void vow_tell_all(VSMP_ADAPTER *pAd)
-{
-    Start start{pAd};
-    vow_init_sta(pAd, start);
-    vow_init_group(pAd, start);
-    vow_init_rx(pAd, start);
-    vow_init_misc(pAd, start);
-}
-
-u8 to_be_told(const VSMP_ADAPTER *pAd)
-{
-    return u8((is_active(pAd) ? VOW_TOLD_SHARES : 0) | (pAd->vow_cfg.en_airtime_fairness ? VOW_TOLD_WAIT : 0));
 }
 
 } // namespace
@@ -402,39 +388,13 @@ void vow_init(VSMP_ADAPTER *pAd)
         VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_GROUP_OF_LINKS];
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
     }
-    pAd->vow_new_sta = pAd->vow_sta_cfg[0];
-    pAd->vow_own_wait = pAd->vow_cfg.en_airtime_fairness ? u8(0) : pAd->vow_cfg.sta_max_wait_time;
-    pAd->vow_own_rx_en = is_active(pAd) ? u8(0) : pAd->vow_rx_time_cfg.rx_airtime_en;
-    if (is_active(pAd))
-        vow_restore_quanta(pAd);
-    vow_tell_all(pAd);
-    pAd->vow_told = to_be_told(pAd);
-    Start{pAd}.tell(vow_set_feature_all);
+    Start start{pAd};
+    vow_init_sta(pAd, start);
+    vow_init_group(pAd, start);
+    vow_init_rx(pAd, start);
+    vow_init_misc(pAd, start);
+    start.tell(vow_set_feature_all);
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
-}
-
-int vow_set_switches(VSMP_ADAPTER *pAd)
-{
-    const u8 missing = to_be_told(pAd) & u8(~pAd->vow_told);
-    if (missing & VOW_TOLD_WAIT && pAd->vow_own_wait)
-        pAd->vow_cfg.sta_max_wait_time = std::exchange(pAd->vow_own_wait, u8(0));
-    if (missing & VOW_TOLD_SHARES) {
-        if (pAd->vow_own_rx_en)
-            pAd->vow_rx_time_cfg.rx_airtime_en = std::exchange(pAd->vow_own_rx_en, u8(0));
-        for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-            if (entry.EntryType != ENTRY_TYPE_FREE)
-                pAd->vow_sta_cfg[entry.wcid].group = vow_group_of(&entry);
-        vow_tell_all(pAd);
-        for (WDEV *wdev : pAd->wdev_list)
-            if (wdev && wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready)
-                vow_mbss_init(pAd, wdev);
-    } else if (missing && vow_set_sta_DWRR_max_time(pAd) != STATUS_OK) {
-        return STATUS_FAIL;
-    }
-    const int status = vow_set_feature_all(pAd);
-    if (status == STATUS_OK)
-        pAd->vow_told = to_be_told(pAd); // who joins while nothing is shared is told of later
-    return status;
 }
 
 // --- BSSs and stations that come ------------------------------------------------------------------------------------
@@ -447,42 +407,6 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 u8 vow_group_of(const MAC_TABLE_ENTRY *entry)
 {
     return over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
-}
-
-static bool is_held(const VOW_STA_CFG &sta) { return sta.paused || sta.ac_change_rule; }
-
-// In his last place, or aside if that is another's by now. Null: he is new here.
-static VOW_STA_CFG *last_settings_of(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    const auto are_his = [addr](const VOW_STA_CFG &sta) { return os_equal_mem(sta.addr, addr, ADDR_LEN); };
-    for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (are_his(pAd->vow_sta_cfg[wcid]) && (entry.EntryType == ENTRY_TYPE_FREE || entry.Leaving))
-            return &pAd->vow_sta_cfg[wcid];
-    }
-    const auto aside = std::ranges::find_if(pAd->vow_absent, are_his);
-    return aside == std::end(pAd->vow_absent) ? nullptr : &*aside;
-}
-
-bool vow_begin_station(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
-{
-    constexpr u8 nobody[ADDR_LEN] = {};
-    VOW_STA_CFG &sta = pAd->vow_sta_cfg[wcid];
-    if (os_equal_mem(sta.addr, addr, ADDR_LEN))
-        return false;
-    const bool is_next = !os_equal_mem(sta.addr, nobody, ADDR_LEN), was_held = is_next && is_held(sta);
-    const VOW_STA_CFG before = sta;
-    if (is_next)
-        sta = pAd->vow_new_sta;
-    if (VOW_STA_CFG *last = last_settings_of(pAd, addr)) { // whoever is held stays so, wherever he comes back
-        sta.paused = last->paused;
-        sta.ac_change_rule = last->ac_change_rule;
-        os_fill_mem(last->addr, ADDR_LEN, 0xFF);
-    }
-    os_move_mem(sta.addr, addr, ADDR_LEN);
-    if (was_held && !(before.addr[0] & 1))
-        pAd->vow_absent[pAd->vow_absent_num++ % std::size(pAd->vow_absent)] = before;
-    return was_held || is_held(sta);
 }
 
 int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)

@@ -86,10 +86,7 @@ void vow_reset(VSMP_ADAPTER *); // the access point stops
 void vow_group_band_map(VSMP_ADAPTER *, u8 band, u8 group);
 [[nodiscard]] int vow_set_client(VSMP_ADAPTER *, u8 group, u8 wcid);
 u8 vow_group_of(const MAC_TABLE_ENTRY *);
-// A station gets a WCID. True: it is held, or whoever had the WCID before was, and the firmware has to know.
-bool vow_begin_station(VSMP_ADAPTER *, const u8 *addr, u8 wcid);
-[[nodiscard]] int vow_set_switches(VSMP_ADAPTER *); // with all that a start without shares left out
-void vow_restore_quanta(VSMP_ADAPTER *);            // of the four levels, or the usual ones
+void vow_restore_quanta(VSMP_ADAPTER *); // of the four levels, or the usual ones
 void vow_update_om_wmm(VSMP_ADAPTER *, WDEV *, const EDCA_SET *);
 void vow_display_info_periodic(VSMP_ADAPTER *); // once a second
 

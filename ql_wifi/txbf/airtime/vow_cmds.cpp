@@ -3,10 +3,8 @@
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 #include "ql_wifi/txbf/airtime/vow_cfg.h"
 #include "ql_wifi/txbf/airtime/vow_watf.h"
@@ -88,32 +86,11 @@ void bss_enable(VSMP_ADAPTER *pAd, Numbers n)
     u16 &groups = pAd->vow_cfg.bss_enable;
     groups = u16((groups & ~(1u << n[0])) | u32(n[1] != 0) << n[0]);
 }
-void weighted(VSMP_ADAPTER *pAd, Numbers n) // the first four quanta are those of the levels, or the usual ones
-{
-    const bool changes = !pAd->vow_cfg.vow_watf_en != !n[0];
-    feature<&VOW_FEATURE_CFG::vow_watf_en>(pAd, n);
-    if (changes)
-        vow_restore_quanta(pAd);
-    for (u8 wcid = 1; changes && wcid < HcGetMaxStaNum(pAd); wcid++) { // levels end with it, or begin
-        os_move_mem(pAd->vow_sta_cfg[wcid].dwrr_quantum, pAd->vow_new_sta.dwrr_quantum, WMM_QUE_NUM);
-        if (const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid]; entry.EntryType != ENTRY_TYPE_FREE)
-            set_vow_watf_sta_dwrr(pAd, entry.Addr, wcid);
-    }
-}
 void quantum(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]] = u8(n[1]); }
 void quantum_id(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]] = u8(n[2]); }
 void wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]] = u16(n[2]); }
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
-int features(VSMP_ADAPTER *pAd, Numbers) { return vow_set_switches(pAd); }
-int weights(VSMP_ADAPTER *pAd, Numbers)
-{
-    int status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
-    for (u8 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
-        if (pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = vow_set_sta(pAd, wcid, ENUM_VOW_DRR_STA_ALL_CFG_ITEM);
-    return vow_set_switches(pAd) | status;
-}
 template <u32 ITEM>
 int group_item(VSMP_ADAPTER *pAd, Numbers n)
 {
@@ -151,6 +128,7 @@ int plain(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd);
 }
+constexpr Send features = plain<vow_set_feature_all>;
 template <u16 CMD, u16 SUBCMD>
 int rx_airtime(VSMP_ADAPTER *pAd, Numbers)
 {
@@ -302,7 +280,7 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_show_sta", {127}, feature<&F::vow_show_sta>, nullptr, "<num>", "%s: show station up to %d.\n"},
     {"set_vow_show_mbss", {17}, feature<&F::vow_show_mbss>, nullptr, "<num>", "%s: show MBSS up to %d.\n"},
 
-    {"set_vow_watf_en", {ANY}, weighted, weights, "<0/1> 0:disable, 1:enable",
+    {"set_vow_watf_en", {ANY}, feature<&F::vow_watf_en>, features, "<0/1> 0:disable, 1:enable",
      "%s: vow_watf_en is set to %u.\n"},
 };
 // clang-format on

@@ -63,21 +63,6 @@ TEST(LowPowerOfTwo, EndsThoughOneWasClosedInIt)
     }
 }
 
-TEST(LowPowerOfTwo, SwitchesNoRadioOnThatIsToBeSilent)
-{
-    for (const bool silenced_before : {true, false}) {
-        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=two\nSSID2=five\nChannel=6;36\n");
-        ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
-        for (const char *text :
-             {silenced_before ? "RadioOn=0" : "Lp=1", silenced_before ? "Lp=1" : "RadioOn=0", "Lp=0"})
-            ASSERT_EQ(0, house.set("vn1", text)) << text;
-        EXPECT_TRUE(house.station("phone").join("two"));
-        EXPECT_FALSE(house.station("laptop").join("five"));
-        EXPECT_EQ(0, house.set("vn1", "RadioOn=1"));
-        EXPECT_TRUE(house.station("laptop").join("five"));
-    }
-}
-
 TEST(LowPowerOfTwo, HasNotEndedWhereTheFirmwareRefused)
 {
     House house;

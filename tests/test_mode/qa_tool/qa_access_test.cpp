@@ -103,22 +103,6 @@ TEST(QaAccess, TellsWhatTheCardIsAndChangesItsModes)
     EXPECT_EQ(1, tool.send(0x1306, {4, 0, 1, 2}).status) << "behind the image";
 }
 
-// The radio's other band is tested, too. Phones look for their network where it was.
-TEST(QaAccess, ATestMovesNetworksForItselfAlone)
-{
-    for (const bool two_bands : {false, true}) {
-        Factory house(two_bands ? TWO_BANDS : "SSID=low\nWirelessMode=9\nChannel=6\nCountryRegionABand=7\n");
-        QaTool tool(house.kernel);
-        ASSERT_EQ(0, tool.ask(0x1000).status);
-        for (const u32 band : {2, 1, 2})
-            EXPECT_EQ(0, tool.ask(0x152C, {1, band}).status);
-        EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
-        Station &phone = house.station("phone");
-        EXPECT_TRUE(phone.join("low"));
-        EXPECT_EQ(6, phone.channel()) << two_bands;
-    }
-}
-
 TEST(QaAccess, ALoopBackLeavesTestFramesAlone)
 {
     Factory card;

@@ -33,11 +33,6 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
     EXPECT_EQ(1500u, line.sent[0].bytes.size());
     EXPECT_EQ(0, tool.ask(0x1007).status);
 
-    EXPECT_EQ(0, tool.ask(0x1002, {0, 100 << 16}).status) << "until they are stopped";
-    line.wait(5);
-    EXPECT_LT(17u, line.sent.size());
-    EXPECT_EQ(0, tool.ask(0x1007).status);
-
     EXPECT_EQ(0, line.second.ask(0x1002, {3, 200 << 16}).status) << "the other interface's band";
     line.wait(50);
     EXPECT_EQ(std::pair(3u, 1), std::pair(tool.ask(0x1313).word(1), int(line.sent.back().how.band)));

@@ -58,27 +58,6 @@ TEST(VowStart, IsShortWithoutFairness)
     EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
 }
 
-// A page switches on what the profile has off: all that a start leaves out then is told.
-TEST(VowStart, IsMadeUpForWhenSharesAreSwitchedOn)
-{
-    SharedAir house("VOW_Airtime_Fairness_En=0\nVOW_Group_Max_Rate=3000\n");
-    Station &phone = house.station("phone");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_TRUE(phone.join("ci"));
-    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=1"));
-    EXPECT_EQ(64u, house.told(STATIONS, 0x10).word(12));
-    EXPECT_EQ(320u | 30464u << 16, house.told(GROUPS, 0x10).word(16));
-    EXPECT_EQ(1, house.told(RECEIVED, 1 | 1 << 16).byte(24));
-    EXPECT_TRUE(house.qchip.peek(0x21000) >> 23 & 1);
-
-    // Nor does anybody stay without a group who joins between two of these.
-    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=0"));
-    ASSERT_TRUE(house.station("tablet").join("ci"));
-    house.qchip.firmware->asked.airtime.clear();
-    ASSERT_EQ(0, house.set("vn0", "vow_airtime_fairness_en=1"));
-    EXPECT_NE(0u, house.told(STATIONS, 1).size());
-}
-
 TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
 {
     SharedAir house;
@@ -111,48 +90,6 @@ TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
     EXPECT_EQ(2u, house.shows("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
     EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
-
-    ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_en=0"));
-    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10, house.told(STATIONS, 0).word(12)) << "all share alike again";
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_en=1"));
-    EXPECT_EQ(0x1540u, house.told(STATIONS, 0).word(12)) << "whoever is there has his level";
-}
-
-// A number of the chip's table is lent: who is paused there is a station, not whoever has the place after it.
-TEST(VowStations, KeepNothingOfWhoWasThereBefore)
-{
-    SharedAir house;
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_TRUE(phone.join("ci"));
-    for (const char *text : {"vow_sta_pause=1-1", "vow_sta_ac_priority=1-2"})
-        ASSERT_EQ(0, house.set("vn0", text));
-    phone.leave();
-    house.wait(100);
-    ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(1u, house.told(STATIONS, 0x30).word(12)) << "coming back ends no pause";
-
-    phone.leave();
-    house.wait(100);
-    ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(1, house.told(STATIONS, 0x30).byte(4)) << "the same place";
-    EXPECT_EQ(0u, house.told(STATIONS, 0x30).word(12));
-    EXPECT_EQ(0u, house.told(STATIONS, 0).word(12) & 0x30) << "nor its priority";
-
-    const auto pause = [&] {
-        const chip::View told = house.told(STATIONS, 0x30);
-        return std::pair{+told.byte(4), told.word(12)};
-    };
-    ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ((std::pair{2, 1u}), pause()) << "it stays paused in another place";
-    EXPECT_EQ(2u << 4, house.told(STATIONS, 0).word(12) & 0x30);
-    tablet.leave(), phone.leave();
-    house.wait(100);
-    ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ((std::pair{1, 1u}), pause()) << "or back in its first one";
-    ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ((std::pair{2, 0u}), pause());
 }
 
 TEST(VowCommands, ReachTheFirmwareOrFail)

@@ -262,9 +262,7 @@ int switch_radio_of(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartTurn turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
-    pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE; // the end of a test leaves it as it is told here
-    if (pAd->LowPower && !wanted)
-        pAd->SilentBands |= u8(1u << HcGetBandByWdev(wdev));           // nor does the end of low power switch it on
+    pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;      // the end of a test leaves it as it is told here
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) { // 2 is never equal: the steps run again
         LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) equal to current state, ignore!!! (wdev_idx %d)\n", who,
             wanted ? "ON" : "OFF", wdev->wdev_idx);

@@ -313,20 +313,16 @@ static void take_radio(VSMP_ADAPTER *pAd)
     vsmp_read_txpwr_from_eeprom(pAd);
 }
 
-void take_eeprom_again(VSMP_ADAPTER *pAd)
-{
-    take_calibration(pAd);
-    take_radio(pAd);
-}
-
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
-    pAd->e2p_is_stopgap = FALSE;
+    pAd->e2p_is_unread = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
     }
+    if (pAd->e2p_is_unread)
+        return STATUS_NO_RESOURCE;
     take_calibration(pAd);
 
     read_permanent_address(pAd);
@@ -338,5 +334,5 @@ int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
     take_radio(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
-    return pAd->e2p_is_stopgap ? STATUS_NO_RESOURCE : STATUS_OK;
+    return STATUS_OK;
 }

@@ -6,9 +6,9 @@
 struct VSMP_ADAPTER;
 
 int VsmpChipOpsEepromHook(VSMP_ADAPTER *, u32 inf_type, u32 forced_mode); // 0, or -1 when the card is gone
-// STATUS_NO_RESOURCE: another card's image stands in, whose address and power are not this one's.
+// Reads the image from the store and takes what it says. STATUS_NO_RESOURCE: memory is short, and image and address
+// stay.
 [[nodiscard]] int NICReadEEPROMParameters(VSMP_ADAPTER *, const char *mac);
-void take_eeprom_again(VSMP_ADAPTER *); // all but the address, of the image as it is now
 
 // The store holds a calibration from now on: raises its E2P_CAL_FLAGS in the image, for good. 0, or it was refused.
 int raise_calibration_flags(VSMP_ADAPTER *, u16 flags);

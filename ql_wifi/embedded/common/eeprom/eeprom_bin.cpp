@@ -92,6 +92,8 @@ static void load_without_file(VSMP_ADAPTER *pAd, bool create)
             vsmp_ee_write_to_bin(pAd);
             return;
         }
+        if (pAd->e2p_is_unread) // the image in memory stays
+            return;
     }
     if (use_default_image(pAd))
         LOG(LOG_HW, LOG_OFF, "Can't find bin file and Efuse is no good, Load EEPROM Buffer from default BIN.\n");
@@ -107,8 +109,10 @@ static int load_image(VSMP_ADAPTER *pAd)
 
     OS_FILE file;
     if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
-        pAd->e2p_is_stopgap |= error == -T_ENOMEM;
-        load_without_file(pAd, error == -T_ENOENT);
+        if (error == -T_ENOMEM)
+            pAd->e2p_is_unread = TRUE;
+        else
+            load_without_file(pAd, error == -T_ENOENT);
         return error;
     }
     const s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
@@ -131,19 +135,20 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
     return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
-// A file without the word gets a whole image. The one in memory may be that of a test, whose power is nobody's for
-// good: it stands aside with its trials while the file's is made.
+// Makes the card's file from the eFuse or the chip's default image, with the bits raised. FALSE: it is not written.
+// The image in memory is put aside meanwhile: a factory test may have changed powers in it, which end with the test.
 static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
     if (!in_use)
         return FALSE;
     os_move_mem(in_use, store, sizeof *store);
+    store->e2p_is_unread = FALSE;
     const int error = load_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
-    const int written =
-        (error == 0 || error == -T_ENOENT) && e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
+    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_is_unread &&
+                        e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
     os_move_mem(store, in_use, sizeof *store);
     os_free_mem(in_use);
     return written;

@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
-#include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/os/linux/log.h"
@@ -46,10 +45,7 @@ int Set_EepromBufferWriteBack_Proc(VSMP_ADAPTER *pAd, char *store)
         return FALSE;
     }
     LOG(LOG_HW, LOG_OFF, stores[mode].text);
-    const int written = stores[mode].write(pAd);
-    if (written)
-        e2p_keep(pAd, 0, EEPROM_SIZE);
-    return written;
+    return stores[mode].write(pAd);
 }
 
 static int Set_bufferMode_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -233,7 +233,7 @@ bool efuse_copy_image(VSMP_ADAPTER *pAd)
 {
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK) {
-        pAd->e2p_is_stopgap = TRUE;
+        pAd->e2p_is_unread = TRUE;
         return false;
     }
     const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
@@ -325,6 +325,10 @@ int eFuse_init(VSMP_ADAPTER *pAd)
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
         return 0;
+    if (pAd->e2p_is_unread) { // the image in memory stays
+        VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
+        return 1;
+    }
 
     LOG(LOG_HW, LOG_OFF, "NVM is efuse and the information is too less to bring up the interface\n");
     LOG(LOG_HW, LOG_OFF, "Load EEPROM buffer from BIN, and force to use BIN buffer mode\n");

@@ -20,7 +20,7 @@ u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
     u8 *image = nullptr;
     u32 size = 0;
     if (const int error = os_load_code_from_bin(pAd, &image, files[part], &size)) {
-        pAd->e2p_is_stopgap |= error == -T_ENOMEM;
+        pAd->e2p_is_unread |= error == -T_ENOMEM;
         return 0;
     }
     const u32 got = at < size ? std::min(length, size - at) : 0;
@@ -74,7 +74,6 @@ int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, co
     if (!is_loaded(pAd) || !e2p_holds(offset, length))
         return 1;
     os_move_mem(pAd->e2p_buffer + offset, from, length);
-    e2p_keep(pAd, offset, length);
     announce_change(pAd);
     return 0;
 }
@@ -155,9 +154,11 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "--> vsmp_nv_init\n");
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
-    load_calibration(pAd, __func__, read_calibration);
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
-    e2p_came_from(pAd, E2P_SRC_FLASH, nullptr);
     pAd->chipCap.flash_image_loaded = TRUE;
+    if (pAd->e2p_is_unread) // the image in memory stays
+        return 1;
+    load_calibration(pAd, __func__, read_calibration);
+    e2p_came_from(pAd, E2P_SRC_FLASH, nullptr);
     return whole && is_valid(pAd) ? 0 : replace_image(pAd);
 }

@@ -21,26 +21,7 @@ int e2p_set_word(EepromState *store, u16 offset, u16 value)
         return 1;
     store->e2p_buffer[offset] = u8(value);
     store->e2p_buffer[offset + 1] = u8(value >> 8);
-    e2p_keep(store, offset, 2);
     return 0;
-}
-
-void e2p_try(EepromState *store, u32 offset, u8 value)
-{
-    u16 &before = store->e2p_before[offset];
-    if (!before)
-        before = u16(0x100 | store->e2p_buffer[offset]);
-    store->e2p_buffer[offset] = value;
-}
-
-void e2p_keep(EepromState *store, u32 offset, u32 length) { std::fill_n(store->e2p_before + offset, length, u16(0)); }
-
-void e2p_end_trials(EepromState *store)
-{
-    for (u32 i = 0; i < EEPROM_SIZE; i++)
-        if (store->e2p_before[i])
-            store->e2p_buffer[i] = u8(store->e2p_before[i]);
-    e2p_keep(store, 0, EEPROM_SIZE);
 }
 
 bool e2p_is_lost(const u8 *image, s32 len)
@@ -52,7 +33,6 @@ void e2p_came_from(EepromState *store, u8 source, const char *name)
 {
     store->e2p_source = source;
     store->e2p_source_name = name;
-    e2p_keep(store, 0, EEPROM_SIZE);
 }
 
 bool use_default_image(VSMP_ADAPTER *pAd)

@@ -1,7 +1,6 @@
 // A client link and its radio's channel: what holds for the networks of a band holds for the link, too.
 #include "tests/embedded/ap/client/next_door.h"
 #include "tests/fixtures/bytes.h"
-#include "tests/fixtures/qa_tool.h"
 #include "tests/fixtures/radar_house.h"
 
 #include "platform/chip/firmware.h"
@@ -30,7 +29,6 @@ TEST(LinkAlone, StartsItsRadio)
         ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli1")}));
         EXPECT_TRUE(joins(house, "apcli1", up)) << more;
         ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-        EXPECT_EQ(0, QaTool(house.kernel).ask(0x1532, {1, 1, 0x02030405, 0x06070000}).status) << "the link's own-MAC";
         ASSERT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
         house.wait(1000);
         EXPECT_TRUE(joins(house, "apcli1", up)) << more;

@@ -183,6 +183,30 @@ TEST(EepromStore, ACardWithoutMemoryForItsImageDoesNotOpenWithAnother)
     }
 }
 
+// A factory test ends with the image from the store, or leaves the card as it is.
+TEST(EepromStore, ACardWithoutMemoryForItsImageKeepsTheOneThatItHas)
+{
+    for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
+        StoreCard card(mode);
+        card.store(BIN, image_of(0x90)); // as the eFuse
+        card.store(FLASH_1, image_of(0x90));
+        ASSERT_EQ(0, card.open("vn0"));
+        const Bytes stored = card.image();
+        u32 failed = 0;
+        for (u64 n = 0; n <= 4; n++) {
+            card.whenReading = [&] { card.kernel.faults.allocation = n; };
+            ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+            card.pAd->e2p_buffer[8] = card.pAd->e2p_buffer[0x58] = 0x21;
+            const Bytes tried = card.image();
+            const bool ended = card.set("vn0", "ATE=ATESTOP") == 0;
+            EXPECT_TRUE(card.image() == stored || (!ended && card.image() == tried)) << mode << ", allocation " << n;
+            EXPECT_EQ(0x90, card.pAd->CurrentAddress[4]) << mode << ", allocation " << n;
+            failed += !ended;
+        }
+        EXPECT_LT(0u, failed) << mode;
+    }
+}
+
 // Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.
 TEST(EepromStore, AChipThatItsMakerCalibratedHasAnAddressAndThat)
 {
