@@ -216,8 +216,10 @@ static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
 static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    if (!wdev || !is_5g_channel(wdev->channel))
+    if (!wdev)
         return FALSE;
+    if (!is_5g_channel(wdev->channel))
+        return TRUE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
