@@ -245,7 +245,8 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// What the networks of 2.4 GHz gave up for another BSS's sake.
+// Gives the networks of 2.4 GHz the 40 MHz back that they gave up for another BSS. The radio widens before their
+// beacons say so.
 int take_40_mhz_back(VSMP_ADAPTER *pAd)
 {
     int taken = TRUE;
@@ -254,7 +255,7 @@ int take_40_mhz_back(VSMP_ADAPTER *pAd)
     pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // a beacon that is settled anew would heed it
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || is_5g_channel(wdev->channel) ||
-            wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+            wlan_config_get_ht_bw(wdev) != HT_BW_40M || wlan_operate_get_ht_bw(wdev) == HT_BW_40M)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
