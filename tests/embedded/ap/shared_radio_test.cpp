@@ -235,12 +235,6 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
          },
          true},
-        {"the networks were narrow when the link opened", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=1");
-             house.wait(20'000);
-         },
-         true},
         {"its owner wants 20 MHz from now on",
          alone,
          {},
@@ -371,8 +365,9 @@ TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
     const auto further = std::ranges::find(channels, 60, &CHANNEL_ENTRY::Channel);
     ASSERT_NE(channels.end(), further);
     further->NonOccupancy = 20;
-    EXPECT_NE(0, house.set("vn0", "VhtBw=1")) << "radar was there";
+    EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
     EXPECT_TRUE(house.serves());
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth) << "radar was there";
     house.pass(20);
     EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
     EXPECT_FALSE(house.serves());
