@@ -84,10 +84,11 @@ static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-// Restarts a band with a dead network, three times at most: a lost answer is mended by that, a lasting refusal is not.
+// Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
+// restarts in vain the watch only reports.
 static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u8 patience = 4, attempts = 3;
+    constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
     if (is_on_its_way(pAd)) {
         watch.DeadSeconds = 0;
@@ -98,7 +99,7 @@ static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
         watch.DeadSeconds = watch.Restarts = 0;
         return;
     }
-    if (watch.Restarts == attempts || ++watch.DeadSeconds < patience)
+    if (watch.Restarts == restarts_max || ++watch.DeadSeconds < dead_s_max)
         return;
     watch.DeadSeconds = 0;
     LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",

@@ -124,11 +124,12 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 } // namespace
 
-// A firmware that refuses is told again every 10 ms, for 200 ms at most: the networks are deaf meanwhile. The band's
-// data are held back until then.
+// Sends a radio back to the channel and the width that it served with before it visited others. If the firmware
+// refuses, the order is repeated every 10 ms, for 200 ms at most. The band's data wait meanwhile: they would leave
+// elsewhere.
 void tune_back(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u32 patience = 20; // ticks
+    constexpr u32 retry_ticks = 20;
     CHANNEL_SWITCH_CFG radio = pAd->Operating[band];
     const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
     LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", radio.CentralChannel, radio.Bw);
@@ -136,7 +137,7 @@ void tune_back(VSMP_ADAPTER *pAd, u8 band)
     radio.bDnlCal = DfsSwitchCheck(pAd, radio.ControlChannel);
     HcSuspendMSDUTxByChannel(pAd, radio.ControlChannel);
     pAd->archOps.archSwitchChannel(pAd, radio);
-    while (pAd->LastSwitch[band].bScan && VSMP_GetCurrentSystemTick(nullptr) - begin < patience) {
+    while (pAd->LastSwitch[band].bScan && VSMP_GetCurrentSystemTick(nullptr) - begin < retry_ticks) {
         msleep(10);
         pAd->archOps.archSwitchChannel(pAd, radio);
     }
