@@ -41,8 +41,6 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
-#include <utility>
-
 u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     u8 apidx = 0;
@@ -326,11 +324,8 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         return APStartUpByRf(pAd, RF_CAP_2G);
     }
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
-    if (rf & RF_CAP_5G) {
-        if (const u8 centre2 = std::exchange(pAd->AutoChCtrl.NextCentre2, 0))
-            pAd->CommonCfg.vht_cent_ch2 = centre2;
+    if (rf & RF_CAP_5G)
         judge_start(pAd);
-    }
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {

@@ -235,12 +235,6 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
          },
          true},
-        {"the networks were narrow when the link opened", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=1");
-             house.wait(20'000);
-         },
-         true},
         {"its owner wants 20 MHz from now on",
          alone,
          {},
@@ -250,14 +244,6 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(5000);
          },
          false},
-        {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=0");
-             house.wait(1000);
-             house.root.become({.ssid = "next door", .bandwidth = 1});
-             house.wait(20'000);
-         },
-         true},
         {"nobody listened for radar beside a narrow channel",
          alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
          [](NextDoor &house) { house.wait(65'000); },
@@ -371,8 +357,9 @@ TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
     const auto further = std::ranges::find(channels, 60, &CHANNEL_ENTRY::Channel);
     ASSERT_NE(channels.end(), further);
     further->NonOccupancy = 20;
-    EXPECT_NE(0, house.set("vn0", "VhtBw=1")) << "radar was there";
+    EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
     EXPECT_TRUE(house.serves());
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth) << "radar was there";
     house.pass(20);
     EXPECT_EQ(0, house.set("vn0", "VhtBw=1"));
     EXPECT_FALSE(house.serves());

@@ -26,7 +26,6 @@
 #include "ql_wifi/os/linux/timer.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
@@ -374,23 +373,22 @@ static void give_up(VSMP_ADAPTER *pAd)
     scan_ch_restore(pAd, OPMODE_AP, asking_wdev(pAd));
 }
 
+// Brings the radio back first: a choice may change the second 80 MHz, where it has not listened.
 static void finish(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     WDEV *wdev = asking_wdev(pAd);
-    if (!wdev) { // it was closed meanwhile
-        give_up(pAd);
+    give_up(pAd);
+    if (!wdev) // it was closed meanwhile
         return;
-    }
     u8 &centre2 = pAd->CommonCfg.vht_cent_ch2;
     const u8 before = centre2, channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
-    const u8 chosen = std::exchange(centre2, before); // the radio returns to what it had: nobody has listened elsewhere
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
-    give_up(pAd);
     const bool moves = channel != wdev->channel && !has_connected_link(pAd, HcGetBandByWdev(wdev));
+    if (!moves)
+        centre2 = before;
     ctrl.NextChannel = moves ? channel : u8(0);
-    ctrl.NextCentre2 = moves ? chosen : u8(0);
     move_to_choice(pAd);
 }
 
@@ -479,7 +477,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.NextCentre2 = ctrl.Interrupted = 0;
+    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.Interrupted = 0;
 }
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)

@@ -19,21 +19,22 @@
 
 #include <utility>
 
-// A link's channel is that of its band's networks.
-static WDEV *who_chooses(VSMP_ADAPTER *pAd)
+static int choose_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const APCLI_ENTRY *link = link_of_request(pAd);
-    return link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
+    end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
+    return AutoChSelScanStart(pAd, wdev);
 }
 
-static int start_choice(VSMP_ADAPTER *pAd, WDEV *wdev, u32 algorithm)
+// Starts a choice by the algorithm. A link's channel is that of its band's networks: 1 and 2 choose for these, and 3
+// starts nothing.
+static int start_choice(VSMP_ADAPTER *pAd, u32 algorithm)
 {
-    if (algorithm == CHOOSE_BY_BUSY_TIME) {
-        if (!wdev)
-            return TRUE;
-        end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
-        return AutoChSelScanStart(pAd, wdev);
-    }
+    const APCLI_ENTRY *link = link_of_request(pAd);
+    WDEV *wdev = link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
+    if (algorithm == CHOOSE_BY_BUSY_TIME)
+        return link || !wdev || choose_by_busy_time(pAd, wdev);
+    if (link && !wdev)
+        return FALSE;
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}}; // it asks for a network of that name
     return ApSiteSurvey_by_wdev(pAd, &ssid, SCAN_ACTIVE, TRUE, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
 }
@@ -44,12 +45,9 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_ERROR, "Set_AutoChannelSel_Proc Alg isn't defined\n");
         return FALSE;
     }
-    WDEV *wdev = who_chooses(pAd);
-    if (!wdev && link_of_request(pAd))
-        return FALSE;
     const u32 algorithm = u32(value[0] - '0'), before = std::exchange(pAd->ApCfg.AutoChannelAlg, algorithm);
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
-    if (start_choice(pAd, wdev, algorithm))
+    if (start_choice(pAd, algorithm))
         return TRUE;
     pAd->ApCfg.AutoChannelAlg = before; // of the one that runs
     return FALSE;

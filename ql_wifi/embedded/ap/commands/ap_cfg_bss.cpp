@@ -2,13 +2,13 @@
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_mbss.h"
-#include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
@@ -50,7 +50,7 @@ void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     ApEndSurvey(pAd, wdev);
     if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
         return;
-    ap_phy_rrm_init_byRf(pAd, wmode_2_rfic(wdev->PhyMode));
+    tune_back(pAd, HcGetBandByWdev(wdev));
     msleep(time_to_send_ms);
 }
 

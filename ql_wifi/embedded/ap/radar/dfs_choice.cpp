@@ -193,7 +193,6 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
-    pAd->AutoChCtrl.NextCentre2 = 0; // chosen before
 }
 
 // --- centres --------------------------------------------------------------------------------------------------------

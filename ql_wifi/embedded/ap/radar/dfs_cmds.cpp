@@ -120,17 +120,8 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
         restart_detectors(pAd); // as they were before
         return FALSE;
     }
-    pAd->DfsParameter.DetRateMode = mode == 3 && !second ? u8(1) : mode; // what was never tested needs no end
+    pAd->DfsParameter.DetRateMode = mode;
     return TRUE;
-}
-
-// Real radar counts again as soon as no detector is tested any more, also for who ends a test twice.
-static void end_test_of(VSMP_ADAPTER *pAd, u8 detectors)
-{
-    u8 &tested = pAd->DfsParameter.DetRateMode;
-    tested &= u8(~detectors);
-    if (!tested)
-        restart_detectors(pAd);
 }
 
 static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -147,7 +138,8 @@ static int Set_RadarDetectStop_Proc(VSMP_ADAPTER *pAd, char *value)
     } else if (which == 2) {
         LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStop_Proc: Bandwidth not 80+80 or 160\n");
     }
-    end_test_of(pAd, u8(which + 1)); // detector 0, detector 1, both
+    pAd->DfsParameter.DetRateMode = 0; // real radar counts again
+    restart_detectors(pAd);
     return TRUE;
 }
 

@@ -59,13 +59,6 @@ bool is_block_closed(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
     });
 }
 
-bool reaches_closed_channel(VSMP_ADAPTER *pAd)
-{
-    const DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
-    return is_block_closed(pAd, dfs.Band0Ch, dfs.Bw) ||
-           (dfs.Bw == BW_8080 && is_block_closed(pAd, dfs.Band1Ch, dfs.Bw));
-}
-
 // --- radar ----------------------------------------------------------------------------------------------------------
 void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
 {

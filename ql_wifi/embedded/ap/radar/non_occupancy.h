@@ -10,7 +10,6 @@ int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
 // Whoever serves "primary" that wide (BW_*) also sends on "channel". Of 80+80 MHz this is one segment.
 bool reaches(u8 primary, u8 bw, u8 channel);
 bool is_block_closed(const VSMP_ADAPTER *, u8 channel, u8 bw); // any part of what it would use with this width (BW_*)
-bool reaches_closed_channel(VSMP_ADAPTER *);                   // the 5 GHz band, as wide as its BSSs are set to
 u16 CheckLargestNOP(const VSMP_ADAPTER *);                     // seconds of the one that was closed last
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, where a detector has reported

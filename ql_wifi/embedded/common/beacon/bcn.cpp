@@ -321,16 +321,6 @@ static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-// A radio that was tuned meanwhile hears no more than narrow BSSs need, or another side.
-static bool outgrows_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || !HcIsRadioAcq(wdev) || is_5g_channel(wdev->channel) ||
-        wlan_config_get_ht_bw(wdev) != HT_BW_40M)
-        return false;
-    const u8 side = find_ext_cha(pAd, wdev->channel, wlan_config_get_ext_cha(wdev));
-    return side != EXT_CHA_NONE && side != HcGetTunedSide(pAd, wdev->channel);
-}
-
 void widen_on_2g(VSMP_ADAPTER *pAd)
 {
     if (ate_running(pAd) || must_be_narrow(pAd, false))
@@ -339,12 +329,12 @@ void widen_on_2g(VSMP_ADAPTER *pAd)
     pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
 }
 
+// Narrows the networks, or gives them their width back. On 2.4 GHz the command thread widens: the radio first, then the
+// beacons.
 static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
 {
     const bool narrow = must_be_narrow(pAd, is_busy);
-    const bool tunes =
-        !narrow && std::ranges::any_of(pAd->wdev_list, [pAd](const WDEV *wdev) { return outgrows_radio(pAd, wdev); });
-    if (tunes && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_WIDEN, nullptr, 0) != STATUS_OK))
+    if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_WIDEN, nullptr, 0) != STATUS_OK))
         return; // the next DTIM tries again
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
@@ -355,8 +345,8 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
-        if (!is_5g_channel(wdev->channel) && !tunes)
-            settle_width(pAd, wdev, narrow);
+        if (!is_5g_channel(wdev->channel) && narrow)
+            settle_width(pAd, wdev, true);
         else if (is_5g_channel(wdev->channel) && !is_asked_for && !is_busy && HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
             settle_width(pAd, wdev, false);
     }

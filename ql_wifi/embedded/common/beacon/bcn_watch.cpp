@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 
-#include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
@@ -65,11 +64,9 @@ static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }
 
-// A link has nobody else to look after a radio that it has for itself.
+// True for a network that is up and that the firmware does not serve.
 static bool is_dead(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (wdev->wdev_type == WDEV_TYPE_APCLI)
-        return HcIsRadioAcq(wdev) && !HcIsTuned(pAd, wdev) && !waits_for_band(pAd, *wdev);
     return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_alive(pAd, wdev);
 }
 
@@ -87,36 +84,29 @@ static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-// One that is refused again and again may be one too many: its neighbours keep their stations.
-static int start_anew(VSMP_ADAPTER *pAd, const WDEV *wdev, bool alone)
-{
-    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, %s starts again\n", "BcnCheck",
-        VsmpOsGetNetDevName(wdev->if_dev), alone ? "it" : "its band");
-    if (alone)
-        return VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &wdev->func_idx, sizeof(u8));
-    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
-    return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
-}
-
+// Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
+// restarts in vain the watch only reports.
 static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
 {
-    constexpr u8 patience = 4, attempts = 3, seldom = 60;
+    constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
     if (is_on_its_way(pAd)) {
         watch.DeadSeconds = 0;
         return;
     }
     const WDEV *wdev = find_dead(pAd, band);
-    watch.DeadSeconds = wdev ? u8(watch.DeadSeconds + 1) : u8(0);
-    if (!wdev)
-        watch.Restarts = 0;
-    const bool is_refused = watch.Restarts == attempts;
-    if (watch.DeadSeconds < (is_refused ? seldom : patience))
+    if (!wdev) {
+        watch.DeadSeconds = watch.Restarts = 0;
         return;
-    const bool alone = is_refused && wdev->wdev_type == WDEV_TYPE_AP && HcIsTuned(pAd, wdev);
-    if (start_anew(pAd, wdev, alone) == STATUS_OK && !is_refused)
-        watch.Restarts++;
+    }
+    if (watch.Restarts == restarts_max || ++watch.DeadSeconds < dead_s_max)
+        return;
     watch.DeadSeconds = 0;
+    LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",
+        VsmpOsGetNetDevName(wdev->if_dev));
+    const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;
+    if (VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK)
+        watch.Restarts++;
 }
 
 // --- all of it ------------------------------------------------------------------------------------------------------

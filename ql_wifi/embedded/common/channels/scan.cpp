@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -26,6 +27,8 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -103,65 +106,6 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
-// The way back was refused or lost, and the BSS would be deaf. A visit may have had the same centre.
-bool is_away(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre)
-{
-    const u8 band = HcGetBandByWdev(wdev);
-    return pAd->TunedChannel[band] != centre || pAd->LastSwitch[band].bScan;
-}
-
-// The answer may be lost, or memory short for a moment: what waits for the band must not wait for its restart.
-template <class Go>
-void go_back(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 centre, Go go)
-{
-    constexpr u32 patience = 20; // ticks
-    const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
-    go();
-    if (is_away(pAd, wdev, centre))
-        go();
-    while (is_away(pAd, wdev, centre) && VSMP_GetCurrentSystemTick(nullptr) - begin < patience) {
-        msleep(10);
-        go();
-    }
-}
-
-// Beacons announce that the band moves: its stations hear them where it was. And a link may want more width than its
-// radio had: what that reaches is judged when it joins. Or who needed the width has closed: it goes with the next
-// start.
-bool returns_as_it_was(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    const u8 rf = wmode_2_rfic(wdev->PhyMode), old_channel = channel_in_use(pAd, wdev->channel);
-    const bool moves = is_announcing(pAd) && old_channel != wdev->channel;
-    const bool has_another_width = is_5g_channel(wdev->channel) && HcIsTuned(pAd, wdev) &&
-                                   decide_phy_bw_by_channel(pAd, wdev->channel) != HcGetBwByRf(pAd, rf);
-    if (!moves && !has_another_width)
-        return false;
-    const CHANNELINFO old{
-        .PrimChannel = old_channel, .CenChannel = HcGetCentralChByRf(pAd, rf), .BW = u8(HcGetBwByRf(pAd, rf))};
-    go_back(pAd, wdev, old.CenChannel, [&] { AutoChSelSwitchChannel(pAd, old, FALSE); });
-    return true;
-}
-
-void tune_back(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    if (returns_as_it_was(pAd, wdev))
-        return;
-    const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
-    const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    const u8 ch = bw > BW_20 ? HcGetCentralChByRf(pAd, rf) : HcGetChannelByRf(pAd, rf);
-    HcBbpSetBwByChannel(pAd, bw, wdev->channel);
-    LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", ch, bw);
-    ASSERT(ch != 0);
-    go_back(pAd, wdev, ch, [&] { AsicSwitchChannel(pAd, ch, FALSE); });
-    AsicLockChannel(pAd, ch);
-    LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
-        bw == BW_40   ? 40
-        : bw == BW_80 ? 80
-        : bw > BW_80  ? 160
-                      : 20,
-        ch, pAd->ScanTab.BssNr);
-}
-
 // A survey measured the channels: the access point moves to the best one, unless it is a repeater. False: nobody will
 // restart it.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -179,6 +123,28 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 } // namespace
+
+// Sends a radio back to the channel and the width that it served with before it visited others. If the firmware
+// refuses, the order is repeated every 10 ms, for 200 ms at most. The band's data wait meanwhile: they would leave
+// elsewhere.
+void tune_back(VSMP_ADAPTER *pAd, u8 band)
+{
+    constexpr u32 retry_ticks = 20;
+    CHANNEL_SWITCH_CFG radio = pAd->Operating[band];
+    const u32 begin = VSMP_GetCurrentSystemTick(nullptr);
+    LOG(LOG_SEC, LOG_TRACE, "%s,central ch=%d,bw=%d\n\r", "scan_ch_restore", radio.CentralChannel, radio.Bw);
+    ASSERT(radio.CentralChannel != 0);
+    radio.bDnlCal = DfsSwitchCheck(pAd, radio.ControlChannel);
+    HcSuspendMSDUTxByChannel(pAd, radio.ControlChannel);
+    pAd->archOps.archSwitchChannel(pAd, radio);
+    while (pAd->LastSwitch[band].bScan && VSMP_GetCurrentSystemTick(nullptr) - begin < retry_ticks) {
+        msleep(10);
+        pAd->archOps.archSwitchChannel(pAd, radio);
+    }
+    HcUpdateMSDUTxAllowByChannel(pAd, radio.ControlChannel);
+    LOG(LOG_SEC, LOG_TRACE, "SYNC - End of SCAN, restore to %dMHz channel %d, Total BSS[%02d]\n",
+        20 << std::min<u8>(radio.Bw, BW_160), radio.CentralChannel, pAd->ScanTab.BssNr);
+}
 
 void PartialScanInit(VSMP_ADAPTER *pAd)
 {
@@ -302,7 +268,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 {
     if (!wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
-    tune_back(pAd, wdev);
+    tune_back(pAd, HcGetBandByWdev(wdev));
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
     pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
     if (op_mode != OPMODE_AP)

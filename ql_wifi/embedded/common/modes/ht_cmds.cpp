@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -17,7 +16,6 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <cstring>
-#include <utility>
 
 // --- fields of words that all interfaces share ----------------------------------------------------------------------
 template <u32 MASK>
@@ -57,66 +55,55 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 }
 
 // --- width ----------------------------------------------------------------------------------------------------------
-// What a radio that gets wider has not listened to yet.
-enum class RadarRule : u8 { None, Check, Closed };
-static RadarRule rule_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 tuned)
+static bool runs(const WDEV *wdev) { return wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE; }
+
+// True if the band would send where its detectors have not listened while the radio was tuned as it is. 160 MHz are not
+// part of two segments, though their number is the smaller one.
+static bool outgrows_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 tuned)
 {
     const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool obeys = is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && dfs.DfsEnable;
-    const bool listens = dfs.RddStarted || dfs.RddTpState == 1; // who needed the width may have closed
+    const bool listens = dfs.RddStarted || dfs.RddTpState == 1;
     const bool heard = listens && bw <= tuned && !(bw == BW_160 && tuned == BW_8080);
-    if (!obeys || heard || IsHcRadioCurStatOffByWdev(wdev) || !DfsRadarChannelCheck(pAd))
-        return RadarRule::None;
-    return reaches_closed_channel(pAd) ? RadarRule::Closed : RadarRule::Check;
+    return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && !heard && !IsHcRadioCurStatOffByWdev(wdev) &&
+           DfsRadarChannelCheck(pAd);
 }
 
-// What the radio does not take, its beacons don't promise, and the records don't say.
+// Stores a width or a side for an interface, and tunes the radio at once if the interface runs. A radio that gets wider
+// on a radar channel listens there first, with a start of its band. What radar has closed waits for the next start.
 template <auto Get, auto Set>
 static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     end_announced_move(pAd, wdev); // its beacons still speak of the old channel and width
-    COMMON_CONFIG &cfg = pAd->CommonCfg;
-    const u8 before = Get(wdev), bw = HcGetBw(pAd, wdev), centre = wdev->CentralChannel;
-    const u8 ht_centre = cfg.CentralChannel, vht_centre = cfg.vht_cent_ch;
-    const u8 ht_bw = wlan_operate_get_ht_bw(wdev), vht_bw = wlan_operate_get_vht_bw(wdev);
+    const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
+    const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
+    const bool settles = is_5g_channel(wdev->channel) && runs(wdev);
     Set(wdev, wanted);
     SetCommonHtVht(pAd, wdev);
-    RadarRule rule = rule_for_width(pAd, wdev, bw);
-    if (rule == RadarRule::None && is_5g_channel(wdev->channel) &&
-        wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE) {
-        settle_widths_on_5g(pAd); // the radio also takes up what radar had closed until now
-        rule = rule_for_width(pAd, wdev, bw);
-    }
-    if (rule == RadarRule::Check) {
-        wlan_operate_set_ht_bw(wdev, ht_bw); // until then: a survey that ends first brings the beacons back
-        wlan_operate_set_vht_bw(wdev, vht_bw);
+    if (settles)
+        settle_widths_on_5g(pAd);
+    if (settles && outgrows_detectors(pAd, wdev, tuned))
         return restart_band_of(pAd, wdev);
-    }
-    if (rule != RadarRule::Closed && follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
+    if (follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
         if (is_5g_channel(wdev->channel))
             restart_detectors(pAd);
         return TRUE;
     }
     Set(wdev, before);
-    wlan_operate_set_ht_bw(wdev, ht_bw); // its channel may allow less than its owner wants
-    wlan_operate_set_vht_bw(wdev, vht_bw);
+    wlan_operate_set_ht_bw(wdev, ht_bw); // it may be narrow for a neighbour
     follow_up(pAd, wdev, THEN_HT_VHT);
-    HcUpdateRadio(pAd, bw, centre, cfg.vht_cent_ch2);
-    cfg.CentralChannel = ht_centre;
-    cfg.vht_cent_ch = vht_centre;
+    if (settles)
+        settle_widths_on_5g(pAd);
+    HcUpdateRadio(pAd, tuned, centre, pAd->CommonCfg.vht_cent_ch2);
+    pAd->CommonCfg.CentralChannel = ht_centre;
     return FALSE;
 }
 
-// A link told its access point how wide it hears, and tells it anew. One that opened while the networks of its radio
-// were narrow takes their width, and joins anew if it gains by that.
-static void tell_links(VSMP_ADAPTER *pAd, const WDEV *wdev)
+// A link tells its access point how wide it hears when it joins: with another width it joins anew.
+static void tell_access_point(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
-        return leave_root(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(wdev))
-            wlan_config_widen(&link.wdev, wdev);
+        leave_root(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
 }
 
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -127,23 +114,9 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const int taken = take_up<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
-        tell_links(pAd, wdev);
+        tell_access_point(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
-}
-
-// A narrow or closed interface has no side: on 2.4 GHz a wide one of its radio takes it up.
-static WDEV *who_has_a_side(VSMP_ADAPTER *pAd, WDEV *wdev)
-{
-    const auto has_one = [](const WDEV *other) {
-        return other && HcIsRadioAcq(other) && wlan_operate_get_ht_bw(other) == HT_BW_40M;
-    };
-    if (is_5g_channel(wdev->channel) || has_one(wdev))
-        return wdev;
-    for (WDEV *other : pAd->wdev_list)
-        if (has_one(other) && other->wdev_type == WDEV_TYPE_AP && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
-            return other;
-    return wdev;
 }
 
 static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -153,11 +126,10 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || above < 0 || above > 1)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    WDEV *first = who_has_a_side(pAd, wdev);
-    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, first, side);
-    if (taken) // whoever starts next brings it along
+    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    if (taken) // one radio has one side: the next interface that starts brings it along
         for (WDEV *other : pAd->wdev_list)
-            if (other && other != first && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
+            if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
                 wlan_config_note_ext_cha(other, side);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
     return taken;
@@ -172,70 +144,28 @@ static void log_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
         wdev->CentralChannel);
 }
 
-// A radio does either 160 or twice 80 MHz, and what it does is what its beacons promise.
-static void replace_width(VSMP_ADAPTER *pAd, const WDEV *but, u8 from, u8 to)
-{
-    for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev != but && is_5g_channel(wdev->channel) && wlan_config_get_vht_bw(wdev) == from)
-            wlan_config_set_vht_bw(wdev, to);
-}
-
-// The settings of a closed interface, or of a link that has not joined, change the radio only by those that have to
-// follow: the first of them takes it up.
-static WDEV *who_tunes(VSMP_ADAPTER *pAd, WDEV *wdev, u8 replaced)
-{
-    const bool tunes = HcIsRadioAcq(wdev) && wdev->wdev_type == WDEV_TYPE_AP;
-    for (WDEV *other : pAd->wdev_list)
-        if (!tunes && other && other != wdev && is_5g_channel(other->channel) && HcIsRadioAcq(other) &&
-            wlan_config_get_vht_bw(other) == replaced)
-            return other;
-    return wdev;
-}
-
-static int take_up_vht_bw(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bw)
-{
-    constexpr auto take_up_width = take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>;
-    if (bw != VHT_BW_160M && bw != VHT_BW_80P80M)
-        return take_up_width(pAd, wdev, bw);
-    const u8 other = bw == VHT_BW_160M ? VHT_BW_80P80M : VHT_BW_160M, before = wlan_config_get_vht_bw(wdev);
-    WDEV *first = who_tunes(pAd, wdev, other);
-    replace_width(pAd, first, other, bw);
-    if (first != wdev)
-        wlan_config_set_vht_bw(wdev, bw);
-    if (take_up_width(pAd, first, bw))
-        return TRUE;
-    if (wlan_config_get_vht_bw(first) == bw) // the band has started with it, and one of its networks was refused
-        return FALSE;
-    replace_width(pAd, first, bw, other);
-    if (first != wdev)
-        wlan_config_set_vht_bw(wdev, before);
-    settle_widths_on_5g(pAd); // their channel may allow less
-    return FALSE;
-}
-
 static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    if (!wdev || !is_5g_channel(wdev->channel))
+    if (!wdev)
         return FALSE;
+    if (!is_5g_channel(wdev->channel))
+        return TRUE;
     const s32 wanted = number(value);
     const u8 bw = wanted >= 0 && wanted <= VHT_BW_80P80M ? u8(wanted) : u8(VHT_BW_20_40M);
     const bool has_half_a_chip = pAd->CommonCfg.dbdc_mode; // as have the profile's widths
     if ((bw == VHT_BW_80P80M && !pAd->CommonCfg.vht_cent_ch2) || (bw > VHT_BW_80M && has_half_a_chip))
         return FALSE;
     u8 &common = pAd->CommonCfg.vht_bw;
-    const u8 before = std::exchange(common, bw);
+    common = bw;
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
-    } else if (!take_up_vht_bw(pAd, wdev, bw)) {
-        if (wlan_config_get_vht_bw(wdev) != bw) {
-            common = before;
-            follow_up(pAd, wdev, THEN_HT_VHT);
-        }
+    } else if (!take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
+        common = wlan_config_get_vht_bw(wdev); // the new one if the band has started with it
         return FALSE;
     } else {
-        tell_links(pAd, wdev);
+        tell_access_point(pAd);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;
@@ -243,7 +173,8 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// What the networks of 2.4 GHz gave up for another BSS's sake.
+// Gives the networks of 2.4 GHz the 40 MHz back that they gave up for another BSS. The radio widens before their
+// beacons say so.
 int take_40_mhz_back(VSMP_ADAPTER *pAd)
 {
     int taken = TRUE;
@@ -252,7 +183,7 @@ int take_40_mhz_back(VSMP_ADAPTER *pAd)
     pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST); // a beacon that is settled anew would heed it
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP || is_5g_channel(wdev->channel) ||
-            wlan_config_get_ht_bw(wdev) != HT_BW_40M)
+            wlan_config_get_ht_bw(wdev) != HT_BW_40M || wlan_operate_get_ht_bw(wdev) == HT_BW_40M)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));

@@ -174,9 +174,13 @@ TEST(AutoChannel, ARepeaterWhoseAccessPointIsGoneMovesAgain)
     house.root.silent = true;
     house.air.busy[36] = 90;
     house.wait(11 * 60'000);
+    const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
+    EXPECT_EQ(0, house.set("apcli0", "AutoChannelSel=3"));
+    house.wait(15'000);
+    EXPECT_EQ(36, channel) << "a link only stores it";
     EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
     house.wait(15'000);
-    EXPECT_NE(36, house.pAd->ApCfg.MBSSID[0].wdev.channel);
+    EXPECT_NE(36, channel);
 }
 
 TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)

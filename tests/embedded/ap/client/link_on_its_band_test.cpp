@@ -614,31 +614,6 @@ TEST(LinkOnItsBand, HoldsNoLinkToTheGuestsLimit)
     EXPECT_NE(1, groups[house.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
 }
 
-// Its access point moves, and the firmware refuses the new channel, or is slow. No network is open there that would
-// notice.
-TEST(LinkOnItsBand, LooksAfterARadioThatItHasForItself)
-{
-    const struct {
-        u8 command;
-        chip::Manner manner;
-    } cases[] = {
-        {EXT_CMD_ID_CHANNEL_SWITCH, {.times = 5, .status = 1}},
-        {EXT_CMD_ID_WTBL_UPDATE, {.times = 3, .mute = true}},
-    };
-    for (const auto &c : cases) {
-        House house(kTwoRadios + "IEEE80211H=1\n");
-        RootAp up(house.air, OTHER, 36, {.ssid = "up"});
-        openAll(house, {"vn0", "apcli1"});
-        ASSERT_TRUE(joins(house, "apcli1", up));
-        house.wait(3000);
-        house.qchip.firmware->treat(c.command, c.manner);
-        up.move(44);
-        house.wait(30'000);
-        house.stack("apcli1").send(OTHER, "here I am");
-        EXPECT_EQ(Texts{"here I am"}, up.heard()) << u32(c.command);
-    }
-}
-
 TEST(LinkOnItsBand, LeavesASilentRadioForTheOtherOne)
 {
     House house(kTwoRadios);

@@ -115,7 +115,8 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
     ASSERT_EQ(0, house.open("vn1")); // 80 MHz would reach channel 60
     house.pass(75);
     EXPECT_TRUE(house.serves());
-    EXPECT_NE(0, house.set("vn1", "VhtBw=1"));
+    EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
+    EXPECT_TRUE(house.serves());
     house.pass(1); // its beacons don't promise them either, or the house complains
     EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
 
@@ -193,19 +194,6 @@ TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
         EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth) << region;
         EXPECT_EQ("", house.wrong);
     }
-}
-
-// Radar was in the second segment that somebody asks for. The other network promised 160 MHz, and its channel has 80.
-TEST(Radar, RefusesAWidthAndLeavesTheOthersTheirs)
-{
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nVHT_Sec80_Channel=42\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(75);
-    house.radar();
-    house.pass(75);
-    EXPECT_NE(0, house.set("vn0", "VhtBw=3"));
-    house.type("DtimPeriod=2"); // beacons are watched
-    house.pass(1);
 }
 
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
@@ -641,16 +629,17 @@ TEST(Detectors, ListenAsWideAsTheRadio)
     }
 }
 
-// A link that still searches does not tune the radio. The networks promised two segments, and nobody listened to the
-// 160 MHz that they had.
-TEST(Detectors, OutlastAWidthOfALinkThatSearches)
+// The radio hears 36 to 48 and 100 to 112. 160 MHz reach 52 to 64, though they are no wider.
+TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nVHT_Sec80_Channel=122\nChannel=48\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("apcli0"));
+    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
     house.pass(75);
-    ASSERT_EQ(0, house.set("apcli0", "VhtBw=3"));
-    house.pass(1);
-    EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth); // this region has no channel 122
+    ASSERT_TRUE(house.serves());
+    house.type("VhtBw=2");
+    EXPECT_FALSE(house.serves());
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(50, house.qchip.state.bands[0].central_channel);
 }
 
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.

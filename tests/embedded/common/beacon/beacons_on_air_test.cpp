@@ -203,27 +203,3 @@ TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
     EXPECT_EQ(3u, templates);
     house.qchip.firmware->watcher = nullptr;
 }
-
-// The firmware refuses one network for minutes. It comes back all the same, and who is in the other one stays there.
-TEST(BeaconsOnAir, ANetworkThatIsRefusedForLongComesBackAlone)
-{
-    Beacons house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    const u8 &is_known = house.pAd->ApCfg.MBSSID[1].wdev.DevInfo.Acked;
-    chip::Firmware &firmware = *house.qchip.firmware;
-    const chip::Manner takes{.times = 0}, refuses{.times = 1, .status = 1};
-    firmware.watcher = [&](const chip::Command &command) {
-        if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE)
-            firmware.treat(EXT_CMD_ID_DEVINFO_UPDATE, command.byte(0) ? refuses : takes);
-    };
-    EXPECT_NE(0, house.set("vn1", "SSID=b"));
-    house.wait(30'000);
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("a"));
-    house.wait(70'000);
-    EXPECT_FALSE(is_known);
-    firmware.watcher = nullptr;
-    house.wait(70'000);
-    EXPECT_TRUE(is_known);
-    EXPECT_TRUE(phone.joined());
-}

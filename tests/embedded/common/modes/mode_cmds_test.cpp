@@ -40,7 +40,8 @@ TEST(ModeCommands, RadioAndBeaconTakeUpANewWidthAtOnce)
     EXPECT_EQ("6/8/1 5", card.radio());
     EXPECT_EQ(0, card.set("vn0", "HtExtcha=0"));
     EXPECT_EQ("6/4/1 7", card.radio());
-    EXPECT_NE(0, card.set("vn0", "VhtBw=1"));
+    EXPECT_EQ(0, card.set("vn0", "VhtBw=1"));
+    EXPECT_EQ("6/4/1 7", card.radio()) << "2.4 GHz has no such width";
 
     // 40 MHz given up for a neighbour come back when nobody cares for neighbours any more.
     card.pAd->CoexFallbackTo20 = TRUE;

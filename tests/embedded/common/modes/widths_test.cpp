@@ -99,20 +99,6 @@ TEST(Widths, AnAccessPointNextDoorGetsWhatItStillHears)
     }
 }
 
-// Both said 20 MHz when the link joined. It is up for months, and does not wait for the next time.
-TEST(Widths, ALinkJoinsAnewWhenItsAccessPointHasWidened)
-{
-    for (const u8 channel : {u8{36}, u8{6}}) {
-        const u8 wide = channel > 14 ? 2 : 1;
-        NextDoor house({.ssid = "next door"}, channel, kWide);
-        ASSERT_TRUE(house.join());
-        EXPECT_EQ(Widths{0}, widths(house, house.up, NextDoor::ROOT));
-        house.root.become({.ssid = "next door", .bandwidth = wide});
-        house.wait(30'000);
-        EXPECT_EQ(Widths{wide}, widths(house, house.up, NextDoor::ROOT)) << +channel;
-    }
-}
-
 // A narrow one was heard first, or refused the link a moment ago.
 TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
 {
@@ -139,25 +125,15 @@ TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
 // The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
 TEST(Widths, ALinkComesToTheSideOfTheNetworks)
 {
-    const struct {
-        std::vector<std::pair<const char *, const char *>> life; // no command: it opens anew
-        u8 centre;
-    } cases[] = {
-        {{{"vn0", "HtExtcha=0"}, {"apcli0", "HtBw=0"}, {"apcli0", "HtBw=1"}}, 4},
-        {{{"vn0", "WirelessMode=0"}, {"vn0", "HtExtcha=0"}, {"apcli0", nullptr}}, 4},
-    };
-    for (const auto &c : cases) {
-        NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
-        ASSERT_TRUE(house.join());
-        ASSERT_EQ(0, house.open("vn1"));
-        for (const auto &[device, command] : c.life) {
-            if (!command)
-                house.close(device);
-            EXPECT_EQ(0, command ? house.set(device, command) : house.open(device)) << device;
-            house.wait(3000); // its beacons are watched
-        }
-        EXPECT_EQ(c.centre, house.qchip.state.bands[0].central_channel);
+    NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
+    ASSERT_TRUE(house.join());
+    ASSERT_EQ(0, house.open("vn1"));
+    for (const auto &[device, command] :
+         {std::pair{"vn0", "HtExtcha=0"}, std::pair{"apcli0", "HtBw=0"}, std::pair{"apcli0", "HtBw=1"}}) {
+        EXPECT_EQ(0, house.set(device, command)) << device;
+        house.wait(3000); // its beacons are watched
     }
+    EXPECT_EQ(4, house.qchip.state.bands[0].central_channel);
 }
 
 // Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
