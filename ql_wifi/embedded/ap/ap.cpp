@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -162,8 +163,10 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g && is_announcing(pAd)) // radar was heard meanwhile. The end of the move judges the new channel first
         return;
-    if (is_5g) // one that opens may have taken the others to a channel with more room, and all of it is judged
-        settle_widths_on_5g(pAd);
+    if (is_5g) {
+        leave_closed_channel(pAd);
+        settle_widths_on_5g(pAd); // before the radar check: it is for all that the networks will use
+    }
     if (!is_5g || !listens_already(pAd, wdev)) {
         if (is_5g)
             end_narrow_listening(pAd);

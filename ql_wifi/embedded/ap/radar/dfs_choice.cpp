@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -194,6 +195,17 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
     pAd->AutoChCtrl.NextCentre2 = 0; // chosen before
+}
+
+void leave_closed_channel(VSMP_ADAPTER *pAd)
+{
+    const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
+    if (!obeys || !is_block_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
+        return;
+    const u8 other = get_channel_by_reference(pAd, 1);
+    HcUpdateChannel(pAd, other);
+    remember_channel(pAd, other);
+    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
 }
 
 // --- centres --------------------------------------------------------------------------------------------------------
