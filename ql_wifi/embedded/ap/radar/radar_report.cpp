@@ -1,5 +1,6 @@
 // A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -41,38 +42,6 @@ static void end_check_aside(VSMP_ADAPTER *pAd)
         HcGetChannelByRf(pAd, RF_CAP_5G), dfs.RadarDetected[0], dfs.RadarDetected[1]);
     MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0);
     MlmeWakeUp(pAd);
-}
-
-// --- a check beside the traffic for the new channel -----------------------------------------------------------------
-static void end_zero_wait(DFS_PARAMETERS &dfs, BGND_SCAN_CTRL &scan, bool for_good)
-{
-    if (for_good)
-        dfs.DfsZeroWaitSupport = FALSE;
-    dfs.ZeroWaitState = DFS_ZW_IDLE;
-    scan.ZeroWaitCh = 0;
-}
-
-// The channel to serve on until the new one is checked; 0: the BSSs go to the new one at once.
-static u8 meanwhile(VSMP_ADAPTER *pAd)
-{
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (!dfs.DfsZeroWaitSupport || !scan.BgndScanSupport)
-        return 0;
-    if (!RadarChannelCheck(pAd, dfs.Band0Ch)) {
-        scan.ZeroWaitCh = 0;
-        return 0;
-    }
-    const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
-    if (other == 0) {
-        end_zero_wait(dfs, scan, true);
-        return 0;
-    }
-    scan.ZeroWaitCh = dfs.Band0Ch;
-    LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, scan.ZeroWaitCh, dfs.Band0Ch);
-    LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
-    dfs.ZeroWaitState = CAC;
-    return other;
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
@@ -135,8 +104,8 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;
-    const u8 other = meanwhile(pAd), target = other ? other : dfs.PrimCh;
-    N_ChannelCheck(pAd, phy_mode, dfs.PrimCh);
+    const u8 chosen = dfs.PrimCh, other = serve_meanwhile(pAd, chosen), target = other ? other : chosen;
+    N_ChannelCheck(pAd, phy_mode, chosen);
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
     if (mode == RD_SWITCHING_MODE)
         return;
