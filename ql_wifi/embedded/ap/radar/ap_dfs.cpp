@@ -27,7 +27,8 @@ static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel, u8 centre2)
+// "checked": the channel that the second receive path listens on, or 0.
+static void take_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
         const u8 other = u8(centre2 - 2);
@@ -38,8 +39,8 @@ static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel, u8
         return;
     }
     dfs.PrimBand = dfs.Band1Ch = 0;
-    if (judges_checked_channel(dfs))
-        dfs.Band0Ch = pAd->BgndScanCtrl.ZeroWaitCh;
+    if (checked)
+        dfs.Band0Ch = checked;
     else
         dfs.PrimCh = dfs.Band0Ch = channel;
 }
@@ -49,7 +50,8 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     dfs.Bw = decide_phy_bw_by_channel(pAd, channel);
-    take_channels(pAd, dfs, channel, pAd->CommonCfg.vht_cent_ch2);
+    take_channels(dfs, channel, pAd->CommonCfg.vht_cent_ch2,
+                  judges_checked_channel(dfs) ? pAd->BgndScanCtrl.ZeroWaitCh : u8(0));
     dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.IEEE80211H = pAd->CommonCfg.IEEE80211H;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
@@ -75,7 +77,7 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
     const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
     const bool aside = scan.PathAway && judges_checked_channel(*dfs);
     dfs->Bw = aside ? scan.ScanBW : tuned_width(radio);
-    take_channels(pAd, *dfs, HcGetChannelByRf(pAd, RF_CAP_5G), radio.ControlChannel2);
+    take_channels(*dfs, radio.ControlChannel, radio.ControlChannel2, aside ? scan.ZeroWaitCh : u8(0));
     return dfs;
 }
 

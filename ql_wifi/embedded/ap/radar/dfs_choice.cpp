@@ -135,8 +135,11 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return candidates[RandomByte(pAd) % num];
     if (no_radar)
         return 0;
-    dfs->DfsStopWifi = TRUE;
-    return opens_first ? opens_first->Channel : 0;
+    if (!opens_first)
+        return 0;
+    if (opens_first->NonOccupancy) // else it is open, and only narrower
+        dfs->DfsStopWifi = TRUE;
+    return opens_first->Channel;
 }
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)

@@ -80,8 +80,6 @@ void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 {
-    if (dfs->RDMode == RD_SWITCHING_MODE)
-        return;
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
     const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
     const bool is_split = dfs->Bw == BW_8080; // one segment for each report

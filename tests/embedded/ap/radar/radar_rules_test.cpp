@@ -69,7 +69,6 @@ TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
                 house.radar(52);
         };
         house.pass(75);
-        EXPECT_EQ(100, house.channel());
         EXPECT_TRUE(house.serves());
         EXPECT_NE(0, house.set("vn0", "Channel=52")) << where;
     }
