@@ -311,8 +311,6 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
         if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
-        if (!IsChannelInList(pAd, link.wdev.channel)) // a new region lacks it, and knows nothing of radar there
-            VSMPSetPhyMode(pAd, &link.wdev, link.wdev.PhyMode);
         note_return(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;

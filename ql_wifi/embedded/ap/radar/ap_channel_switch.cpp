@@ -19,8 +19,7 @@ int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
     const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need it
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
-    return entry && entry->DfsReq ? TRUE : FALSE;
+    return radar_possible(channel);
 }
 
 u8 get_channel_by_reference(const VSMP_ADAPTER *pAd, u8 mode)

@@ -212,15 +212,10 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    const bool had_radar = dfs.DfsChBand[0] || dfs.DfsChBand[1];
-    const auto may_have_radar = [&](u8 channel) {
-        const bool stays = had_radar && !IsChannelInList(pAd, channel); // though its region has changed
-        const bool reaches = dfs.Bw == BW_160 && channel <= 48;         // also when who needed the width has closed
-        return u8(stays || reaches || RadarChannelCheck(pAd, channel));
-    };
-    dfs.DfsChBand[0] = may_have_radar(dfs.Band0Ch);
+    // The radio may still be 160 MHz wide when the network that needed it has closed.
+    dfs.DfsChBand[0] = dfs.Bw == BW_160 || RadarChannelCheck(pAd, dfs.Band0Ch);
     if (dfs.Bw == BW_8080)
-        dfs.DfsChBand[1] = may_have_radar(dfs.Band1Ch);
+        dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
     else if (dfs.Bw == BW_160)
         dfs.DfsChBand[1] = dfs.DfsChBand[0];
     DfsRadarDetectStart(pAd, dfs);
@@ -402,9 +397,6 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    for (u16 &seconds : pAd->ClosedFor)
-        if (seconds)
-            seconds--;
     // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_closed(pAd, dfs.PrimCh, BW_20))
         return;
