@@ -79,6 +79,7 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
 
     // Asked for again each second until it is done.
+    u8 CheckRefused;    // the firmware has not heard whether the band is checked for radar, or serves
     u8 CacEndRefused;   // the firmware still holds the band silent
     u8 CacStartRefused; // it does not know that it has to
     u8 TxStartRefused;  // 1 + the band that it still keeps from sending data after radar

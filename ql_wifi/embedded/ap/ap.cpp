@@ -167,17 +167,13 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
         leave_closed_channel(pAd);
         settle_widths_on_5g(pAd); // before the radar check: it is for all that the networks will use
     }
-    if (!is_5g || !listens_already(pAd, wdev)) {
-        if (is_5g)
-            end_narrow_listening(pAd);
+    if (!is_5g || !listens_already(pAd, wdev))
         RadarStateCheck(pAd, wdev);
-    }
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g)
         DfsCacNormalStart(pAd);
     limit_power(pAd, HcGetBandByWdev(wdev));
-    const s8 width = HcGetBwByRf(pAd, RF_CAP_5G);
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
-    if (HcGetBwByRf(pAd, RF_CAP_5G) != width) // each has its own detectors
+    if (is_5g)
         restart_detectors(pAd);
     look_for_radar(pAd, wdev->channel);
 }
