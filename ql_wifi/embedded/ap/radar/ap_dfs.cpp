@@ -388,7 +388,8 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
         post(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         ask_for_restart(pAd);
-    watch_move(pAd);
+    if (is_announcing(pAd)) // while channels are measured, no beacon leaves that would count
+        ChannelSwitchingCountDownProc(pAd);
 }
 
 static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
@@ -450,7 +451,6 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
     dfs.ZeroWaitCacSecond = dfs.RestartWanted = 0;
     dfs.CheckRefused = dfs.TxStartRefused = 0;
-    dfs.MovesSeen = dfs.MovesEnded = dfs.SinceMove = 0;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;
 

@@ -19,7 +19,7 @@ void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 bool heed_radar(VSMP_ADAPTER *, u8 channel); // that a station heard. False: we don't send there
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
-void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);

@@ -66,7 +66,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     take_along(pAd, channel);
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
-        pAd->DfsParameter.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+        pAd->Dot11_H.Announces = FALSE;
     APStopByRf(pAd, rf);
     may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
     channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
