@@ -79,19 +79,13 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
 
     // Asked for again each second until it is done.
-    u8 CacEndRefused;   // the firmware still holds the band silent
-    u8 CacStartRefused; // it does not know that it has to
-    u8 TxStartRefused;  // 1 + the band that it still keeps from sending data after radar
-    u8 DetectorRefused; // a bit for each that does not listen yet
-    u8 RestartWanted;   // of the 5 GHz BSSs
-    u32 MovesSeen;      // announcements (CsaAnnounceNum) at the last second,
-    u32 MovesEnded;     // and at the end of the last move
-    u16 SinceMove;      // seconds since the newest one
+    u8 CheckRefused;   // the firmware has not heard whether the band is checked for radar, or serves
+    u8 TxStartRefused; // 1 + the band that it still keeps from sending data after radar
+    u8 RestartWanted;  // of the 5 GHz BSSs
 };
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
-    u16 ClosedFor[256]; // seconds, by channel: those that the card's list lacks. Also while the card is closed
-    u32 CardClosedAt;   // ticks; 0: it is open
+    u16 ClosedFor[256]; // seconds left, by channel: of those that the card's list lacks
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -17,7 +17,7 @@ struct DOT11_H {
     u16 ChMovingTime;         // and how many there must be
     u16 ZeroWaitChMovingTime; // while radar is checked beside the traffic
     u8 OrgCh, NewCh;
-    u32 CsaAnnounceNum; // announcements counted, over all BSSs
+    u8 Announces; // beacons were told of a move that has not ended
 };
 
 constexpr u32 SPECTRUM_REQ_NUM = 32;

@@ -255,7 +255,7 @@ int end_radar_check(VSMP_ADAPTER *pAd)
         may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
-    pAd->DfsParameter.CacStartRefused = pAd->DfsParameter.CacEndRefused = FALSE;
+    pAd->DfsParameter.CheckRefused = FALSE;
     if (!is_silent)
         return 0;
     constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others

@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -160,19 +161,17 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g && is_announcing(pAd)) // radar was heard meanwhile. The end of the move judges the new channel first
         return;
-    if (is_5g) // one that opens may have taken the others to a channel with more room, and all of it is judged
-        settle_widths_on_5g(pAd);
-    if (!is_5g || !listens_already(pAd, wdev)) {
-        if (is_5g)
-            end_narrow_listening(pAd);
-        RadarStateCheck(pAd, wdev);
+    if (is_5g) {
+        leave_closed_channel(pAd);
+        settle_widths_on_5g(pAd); // before the radar check: it is for all that the networks will use
     }
+    if (!is_5g || !listens_already(pAd, wdev))
+        RadarStateCheck(pAd, wdev);
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g)
         DfsCacNormalStart(pAd);
     limit_power(pAd, HcGetBandByWdev(wdev));
-    const s8 width = HcGetBwByRf(pAd, RF_CAP_5G);
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
-    if (HcGetBwByRf(pAd, RF_CAP_5G) != width) // each has its own detectors
+    if (is_5g)
         restart_detectors(pAd);
     look_for_radar(pAd, wdev->channel);
 }
@@ -306,8 +305,6 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
         if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
-        if (!IsChannelInList(pAd, link.wdev.channel)) // a new region lacks it, and knows nothing of radar there
-            VSMPSetPhyMode(pAd, &link.wdev, link.wdev.PhyMode);
         note_return(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;

@@ -5,11 +5,10 @@
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -22,8 +21,6 @@
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/mura.h"
-
-#include <algorithm>
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
 static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such a one
@@ -130,19 +127,6 @@ static void prepare_zero_wait(VSMP_ADAPTER *pAd)
         wait_elsewhere(pAd, channel);
     else if (supported)
         scan.ZeroWaitCh = pAd->DfsParameter.ZeroWaitState = 0;
-}
-
-// The profile names it again, also for networks that open later: their radio has no channel yet.
-static void leave_closed_channel(VSMP_ADAPTER *pAd)
-{
-    const bool is_closed = std::any_of(bss_list(pAd).begin(), bss_list(pAd).end(), [pAd](const MBSS_ENTRY &mbss) {
-        return is_5g_channel(mbss.wdev.channel) && !CheckNonOccupancyChannel(pAd, mbss.wdev.channel);
-    });
-    const u8 other = is_closed ? get_channel_by_reference(pAd, 1) : u8(0);
-    if (!other) // a card without 5 GHz channels stays where it is
-        return;
-    HcUpdateChannel(pAd, other);
-    remember_channel(pAd, other);
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------

@@ -311,7 +311,6 @@ static constexpr StateRow kRows[] = {
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_WAIT, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_SWITCH_CHANNEL, BackgroundSwitchChannelAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction},
-    {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitNeverBegan},
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_TIMEOUT, BackgroundScanTimeoutAction},
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_WAIT_RUNNING, BackgroundScanWaitAction},

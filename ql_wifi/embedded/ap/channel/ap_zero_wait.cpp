@@ -72,16 +72,6 @@ static void move_to_checked(VSMP_ADAPTER *pAd)
     queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
 
-// The band listens by itself on a channel that its owner wants. If radar drove it away, the present one will do.
-static void do_without_path(VSMP_ADAPTER *pAd)
-{
-    if (is_block_closed(pAd, pAd->Dot11_H.OrgCh, BW_20))
-        return forget_checked_channel(pAd);
-    pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
-    pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
-    move_to_checked(pAd);
-}
-
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     constexpr PATH_LINES lines{
@@ -100,7 +90,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BuildBgndScanChList(pAd);
     const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines) == 0; };
     if (!leave() && !leave()) // an answer may have been lost
-        return do_without_path(pAd);
+        return forget_checked_channel(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     DfsCacNormalStart(pAd);
@@ -132,48 +122,6 @@ static void leave_after_radar(VSMP_ADAPTER *pAd)
         dfs.DfsZeroWaitSupport = FALSE;
 }
 
-static void announce_other(VSMP_ADAPTER *pAd, u8 channel)
-{
-    constexpr const char *name = "DfsZeroWaitStopAction";
-    DOT11_H &move = pAd->Dot11_H;
-    LOG(LOG_SEC, LOG_TRACE, "[%s][CAC Period->Set DFS Ch]New nonDfsCh=%d, DfsCh=%d\n", name, channel,
-        pAd->BgndScanCtrl.ZeroWaitCh);
-    const BhOff alone;
-    move.OrgCh = HcGetChannelByRf(pAd, RF_CAP_5G);
-    if (HcUpdateChannel(pAd, channel) != 0)
-        LOG(LOG_SEC, LOG_ERROR, "[%s]Update Channel%d fail\n", name, channel);
-    move.CSCount = 0;
-    move.NewCh = channel;
-    move.RDMode = RD_SWITCHING_MODE;
-    if (HcUpdateCsaCntByChannel(pAd, channel) != 0)
-        LOG(LOG_SEC, LOG_ERROR, "[%s]Update CsaCnt by Channel%d fail\n", name, channel);
-}
-
-// Somebody wants another channel before the check was over: one without radar at once, another one is checked next.
-static void take_wanted_channel(VSMP_ADAPTER *pAd)
-{
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const u8 wanted = pAd->BgndScanCtrl.ZeroWaitCh;
-    const bool needs_check = RadarChannelCheck(pAd, wanted) && !pAd->ApCfg.RepeaterEnable && !serves_link(pAd);
-    const u8 meanwhile = needs_check ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
-    if (meanwhile) {
-        announce_other(pAd, meanwhile);
-        return;
-    }
-    LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:DFS_CAC, Switch to CH%d! \n", "DfsZeroWaitStopAction", wanted);
-    dfs.ZeroWaitState = DFS_ZW_IDLE;
-    if (pAd->ApCfg.RepeaterEnable || needs_check)
-        dfs.DfsZeroWaitSupport = FALSE;
-    move_to_checked(pAd);
-}
-
-// Who asked for the stop has silenced the band for a move that nobody announces yet.
-static void let_band_talk(VSMP_ADAPTER *pAd)
-{
-    if (pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && !is_announcing(pAd))
-        pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
-}
-
 void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -184,7 +132,6 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     LOG(LOG_SEC, LOG_TRACE, "[%s]RadarDetected=%d, state=%d\n", __func__, scan.RadarDetected, dfs.ZeroWaitState);
     if (dfs.ZeroWaitState == DFS_ZW_MBSS_STOP)
         return;
-    let_band_talk(pAd);
     const bool passed = dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT;
     if (scan.RadarDetected == 1 || (passed && pAd->ApCfg.RepeaterEnable)) {
         leave_after_radar(pAd);
@@ -194,44 +141,34 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     if (passed) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:CAC_TIMEOUT, Switch to CH%d! \n", __func__, scan.ZeroWaitCh);
         move_to_checked(pAd);
-    } else if (dfs.ZeroWaitState == CAC) {
-        take_wanted_channel(pAd);
     }
-}
-
-// The one who asked waits for a move all the same, unless one is on its way that ends in a check.
-void DfsZeroWaitNeverBegan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
-{
-    if (pAd->DfsParameter.ZeroWaitState == CAC && !is_announcing(pAd))
-        DfsZeroWaitStopAction(pAd, elem);
 }
 
 // --- the band starts ------------------------------------------------------------------------------------------------
-static void serve_elsewhere(VSMP_ADAPTER *pAd, u8 channel, u8 width)
+// The second receive path hears 80 MHz at most.
+static bool can_check_aside(VSMP_ADAPTER *pAd, u8 channel)
 {
-    DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
-    dfs->Bw = width; // its BSSs are closed at this moment
-    const u8 other = DfsRandomSelectChannel(pAd, dfs, TRUE);
-    if (!other) {
-        dfs->DfsZeroWaitSupport = FALSE;
-        return;
-    }
-    HcUpdateChannel(pAd, other);
-    remember_channel(pAd, other);
-    LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
-    if (is_block_closed(pAd, channel, width))
-        return;
-    pAd->BgndScanCtrl.ZeroWaitCh = channel;
-    dfs->ZeroWaitState = CAC;
+    const u8 width = widest_on_5g(pAd);
+    return pAd->DfsParameter.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && pAd->CommonCfg.IEEE80211H &&
+           width <= BW_80 && RadarChannelCheck(pAd, channel) && !is_block_closed(pAd, channel, width);
 }
 
-// The second path is too narrow for this band, which has to listen by itself: on the channel that its owner waits for.
-static void check_in_silence(VSMP_ADAPTER *pAd, u8 state)
+u8 serve_meanwhile(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    const u8 wanted = pAd->BgndScanCtrl.ZeroWaitCh;
-    if (wanted && (state == INIT_CAC || state == CAC) && HcUpdateChannel(pAd, wanted) == 0)
-        remember_channel(pAd, wanted);
+    DFS_PARAMETERS &dfs = pAd->DfsParameter;
     forget_checked_channel(pAd);
+    if (!can_check_aside(pAd, wanted) || serves_link(pAd))
+        return 0;
+    DfsGetSysParameters(pAd)->Bw = widest_on_5g(pAd);
+    const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
+    if (!other) {
+        dfs.DfsZeroWaitSupport = FALSE;
+        return 0;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "Get a new Channel %d for DFS zero wait (temporary) using!\n", other);
+    pAd->BgndScanCtrl.ZeroWaitCh = wanted;
+    dfs.ZeroWaitState = CAC;
+    return other;
 }
 
 void judge_start(VSMP_ADAPTER *pAd)
@@ -240,27 +177,22 @@ void judge_start(VSMP_ADAPTER *pAd)
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     if (dfs.DfsZeroWaitSupport != 1 || is_announcing(pAd))
         return;
-    if (pAd->CommonCfg.IEEE80211H != 1) {
-        if (dfs.ZeroWaitState != INIT_CAC && dfs.ZeroWaitState != CAC) // else its owner still waits for that channel
-            forget_checked_channel(pAd);
-        return;
-    }
     stop_listening_aside(pAd);
-    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), width = widest_on_5g(pAd), state = dfs.ZeroWaitState;
-    if (width > BW_80) {
-        check_in_silence(pAd, state);
-        return;
-    }
-    if (is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && scan.ZeroWaitCh && state >= INIT_CAC &&
-        state <= DFS_OFF_CHNL_CAC_TIMEOUT) {
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), state = dfs.ZeroWaitState;
+    const bool serves_meanwhile = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
+                                  state <= DFS_OFF_CHNL_CAC_TIMEOUT;
+    if (serves_meanwhile && can_check_aside(pAd, scan.ZeroWaitCh)) {
         dfs.ZeroWaitState = CAC; // the check begins anew
         return;
     }
-    if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && width <= scan.ScanBW)
+    if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && widest_on_5g(pAd) <= scan.ScanBW)
         return; // it has passed for this start
-    forget_checked_channel(pAd);
-    if (RadarChannelCheck(pAd, channel) && !serves_link(pAd))
-        serve_elsewhere(pAd, channel, width);
+    const u8 other = serve_meanwhile(pAd, channel);
+    if (!other)
+        return;
+    HcUpdateChannel(pAd, other);
+    remember_channel(pAd, other);
+    LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
 }
 
 // The channel may be checked again whenever the band starts: what was heard until now no longer counts.

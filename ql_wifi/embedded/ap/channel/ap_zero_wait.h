@@ -9,10 +9,11 @@ struct MLME_QUEUE_ELEM;
 
 void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // posted; FALSE: nothing
 
-// May the 5 GHz band send where it starts? Else it serves elsewhere, and this channel is checked meanwhile. For whoever
-// starts it, before its radio is tuned.
+// The 5 GHz band starts, and its radio is not tuned yet: if the channel has to be checked for radar, the band takes one
+// to serve on meanwhile.
 void judge_start(VSMP_ADAPTER *);
-bool serves_link(VSMP_ADAPTER *);            // elsewhere it would lose its access point, so the band waits in silence
+// The channel to serve on while the second receive path checks "wanted" for radar. 0: there is no such check.
+u8 serve_meanwhile(VSMP_ADAPTER *, u8 wanted);
 void stop_listening_aside(VSMP_ADAPTER *);   // a check or a scan: the band stops, and needs its antennas. May sleep
 void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
 
@@ -24,4 +25,3 @@ void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 void DfsZeroWaitTimeout(void *, void *context, void *, void *timer);
 void DfsZeroWaitStartAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void DfsZeroWaitStopAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
-void DfsZeroWaitNeverBegan(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // a stop that finds no check

@@ -19,8 +19,7 @@ int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
     const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need it
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
-    const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
-    return entry && entry->DfsReq ? TRUE : FALSE;
+    return radar_possible(channel);
 }
 
 u8 get_channel_by_reference(const VSMP_ADAPTER *pAd, u8 mode)
@@ -70,7 +69,7 @@ static void each_on_5g(VSMP_ADAPTER *pAd, Deed deed)
 
 void take_back_move(VSMP_ADAPTER *pAd)
 {
-    pAd->DfsParameter.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+    pAd->Dot11_H.Announces = FALSE;
     each_on_5g(pAd, [pAd](WDEV *wdev) {
         wdev->csa_count = 0;
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
@@ -79,10 +78,8 @@ void take_back_move(VSMP_ADAPTER *pAd)
 
 bool is_announcing(const VSMP_ADAPTER *pAd)
 {
-    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.CsaAnnounceNum != pAd->DfsParameter.MovesEnded;
+    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.Announces;
 }
-
-static void end_move(VSMP_ADAPTER *pAd) { VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0); }
 
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
 {
@@ -91,22 +88,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
     if (move.CSCount < move.CSPeriod && ++move.CSCount < move.CSPeriod)
         return;
     if (!DfsDetRateModeCheck(pAd, RD_NORMAL_MODE))
-        end_move(pAd);
-}
-
-// The firmware reports the last beacon of each BSS once. Without a report the band would stay mute. And whoever has
-// heard radar has ten seconds: rare beacons take longer, and one that is composed anew counts from its start.
-void watch_move(VSMP_ADAPTER *pAd)
-{
-    constexpr u32 time_units = 1000, grace = 2, behind_radar = 8;
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const u32 announced = pAd->Dot11_H.CsaAnnounceNum;
-    dfs.SinceMove = dfs.MovesSeen == announced ? u16(dfs.SinceMove + 1) : u16(0);
-    dfs.MovesSeen = announced;
-    const u32 beacons_take = pAd->Dot11_H.CSPeriod * pAd->CommonCfg.BeaconPeriod / time_units + 1;
-    const u32 most = dfs.TxStartRefused ? std::min(beacons_take + grace, behind_radar) : beacons_take + grace;
-    if (is_announcing(pAd) && dfs.SinceMove >= most)
-        end_move(pAd);
+        VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0);
 }
 
 // --- and ends -------------------------------------------------------------------------------------------------------
@@ -156,7 +138,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
         return;
-    dfs.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+    pAd->Dot11_H.Announces = FALSE;
     each_on_5g(pAd, [](WDEV *wdev) { wdev->csa_count = 0; });
 
     const bool zero_wait = dfs.DfsZeroWaitSupport == 1;

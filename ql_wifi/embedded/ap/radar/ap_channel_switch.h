@@ -12,5 +12,4 @@ void RadarStateCheck(VSMP_ADAPTER *, const WDEV *); // a BSS starts: in silence,
 u8 get_channel_by_reference(const VSMP_ADAPTER *, u8 mode);
 
 bool is_announcing(const VSMP_ADAPTER *); // a move, whose end has not come yet
-void watch_move(VSMP_ADAPTER *);          // once a second: ends one whose end was lost
 void take_back_move(VSMP_ADAPTER *);      // beacons of the 5 GHz BSSs announce nothing any more

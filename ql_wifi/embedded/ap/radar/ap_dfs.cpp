@@ -27,7 +27,8 @@ static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
            (state == INIT_CAC || state == CAC || state == DFS_ZW_RDD_RESTART || state == DFS_ZW_NEW_CHANNEL);
 }
 
-static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel, u8 centre2)
+// "checked": the channel that the second receive path listens on, or 0.
+static void take_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
         const u8 other = u8(centre2 - 2);
@@ -38,8 +39,8 @@ static void take_channels(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs, u8 channel, u8
         return;
     }
     dfs.PrimBand = dfs.Band1Ch = 0;
-    if (judges_checked_channel(dfs))
-        dfs.Band0Ch = pAd->BgndScanCtrl.ZeroWaitCh;
+    if (checked)
+        dfs.Band0Ch = checked;
     else
         dfs.PrimCh = dfs.Band0Ch = channel;
 }
@@ -49,7 +50,8 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     dfs.Bw = decide_phy_bw_by_channel(pAd, channel);
-    take_channels(pAd, dfs, channel, pAd->CommonCfg.vht_cent_ch2);
+    take_channels(dfs, channel, pAd->CommonCfg.vht_cent_ch2,
+                  judges_checked_channel(dfs) ? pAd->BgndScanCtrl.ZeroWaitCh : u8(0));
     dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.IEEE80211H = pAd->CommonCfg.IEEE80211H;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
@@ -75,7 +77,7 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
     const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
     const bool aside = scan.PathAway && judges_checked_channel(*dfs);
     dfs->Bw = aside ? scan.ScanBW : tuned_width(radio);
-    take_channels(pAd, *dfs, HcGetChannelByRf(pAd, RF_CAP_5G), radio.ControlChannel2);
+    take_channels(*dfs, radio.ControlChannel, radio.ControlChannel2, aside ? scan.ZeroWaitCh : u8(0));
     return dfs;
 }
 
@@ -150,32 +152,24 @@ void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
-static void start_detector(VSMP_ADAPTER *pAd, u8 detector)
+// False: the firmware has refused one.
+static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
-    const bool listens = qlRddControl(pAd, RDD_CTRL_START, detector, 0) == STATUS_OK;
-    u8 &refused = pAd->DfsParameter.DetectorRefused;
-    refused = u8((refused & ~(1u << detector)) | u32(!listens) << detector);
-}
-
-static void start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
-{
-    const auto start = [pAd](u8 detector) { start_detector(pAd, detector); };
+    const auto start = [pAd](u8 detector) { return qlRddControl(pAd, RDD_CTRL_START, detector, 0) == STATUS_OK; };
     const bool aside = dfs.DfsZeroWaitSupport == 1 && (dfs.ZeroWaitState == INIT_CAC || dfs.ZeroWaitState == CAC);
-    if (dfs.dbdc_mode || aside) {
-        start(1);
-    } else if (dfs.Bw == BW_160) {
-        if (dfs.Band0Ch < 36 || dfs.Band0Ch > 64) // there only the upper half has radar
-            start(0);
-        start(1);
-    } else if (dfs.Bw == BW_8080) {
-        for (u8 segment = 0; segment < 2; segment++)
-            if (dfs.DfsChBand[segment])
-                start(segment);
-    } else {
-        start(0);
-        if (dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT)
-            dfs.ZeroWaitState = DFS_ZW_RDD_RESTART;
+    if (dfs.dbdc_mode || aside)
+        return start(1);
+    if (dfs.Bw == BW_160) {
+        const bool only_upper_half = dfs.Band0Ch >= 36 && dfs.Band0Ch <= 64; // the lower one has no radar
+        return (only_upper_half || start(0)) && start(1);
     }
+    if (dfs.Bw == BW_8080)
+        return (!dfs.DfsChBand[0] || start(0)) && (!dfs.DfsChBand[1] || start(1));
+    if (!start(0))
+        return false;
+    if (dfs.DfsZeroWaitSupport == 1 && dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT)
+        dfs.ZeroWaitState = DFS_ZW_RDD_RESTART;
+    return true;
 }
 
 static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
@@ -198,7 +192,10 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         dfs.RddTpState = 2;
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE; // a report that came while a move was announced
     dfs.RddStarted = TRUE;
-    start_detectors(pAd, dfs);
+    if (start_detectors(pAd, dfs))
+        return;
+    dfs.RddStarted = FALSE;
+    dfs.RddTpState = 1; // as if it rested: the throughput guard starts it
 }
 
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
@@ -210,15 +207,10 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
     LOG_PIECE(LOG_SEC, LOG_TRACE, "Bandwidth: %d, RDMode: %d\n", dfs.Bw, dfs.RDMode);
-    const bool had_radar = dfs.DfsChBand[0] || dfs.DfsChBand[1];
-    const auto may_have_radar = [&](u8 channel) {
-        const bool stays = had_radar && !IsChannelInList(pAd, channel); // though its region has changed
-        const bool reaches = dfs.Bw == BW_160 && channel <= 48;         // also when who needed the width has closed
-        return u8(stays || reaches || RadarChannelCheck(pAd, channel));
-    };
-    dfs.DfsChBand[0] = may_have_radar(dfs.Band0Ch);
+    // The radio may still be 160 MHz wide when the network that needed it has closed.
+    dfs.DfsChBand[0] = dfs.Bw == BW_160 || RadarChannelCheck(pAd, dfs.Band0Ch);
     if (dfs.Bw == BW_8080)
-        dfs.DfsChBand[1] = may_have_radar(dfs.Band1Ch);
+        dfs.DfsChBand[1] = u8(RadarChannelCheck(pAd, dfs.Band1Ch));
     else if (dfs.Bw == BW_160)
         dfs.DfsChBand[1] = dfs.DfsChBand[0];
     DfsRadarDetectStart(pAd, dfs);
@@ -227,7 +219,6 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RddStarted = FALSE;
-    pAd->DfsParameter.DetectorRefused = 0;
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
@@ -245,17 +236,10 @@ bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
            (width == tuned || width < std::min<u8>(tuned, BW_160));
 }
 
-void end_narrow_listening(VSMP_ADAPTER *pAd)
-{
-    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode)
-        WrapDfsRadarDetectStop(pAd);
-}
-
 void restart_detectors(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (!dfs.RddStarted)
+    if (!dfs.RddStarted || dfs.DetRateMode || dfs.PulseDbgMode)
         return;
     WrapDfsRadarDetectStop(pAd);
     dfs.RddTpState = 1; // as after a pause
@@ -307,28 +291,22 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "[%s]RDMode=%d/ZeroWaitState=%d\n", __func__, dfs.RDMode, dfs.ZeroWaitState);
     if (dfs.RDMode == RD_SILENCE_MODE) {
         LOG(LOG_SEC, LOG_TRACE, "[APStartUp][QL_DFS]CAC time start !!!!!\n\n\n\n");
-        dfs.CacEndRefused = FALSE; // the end of an earlier check
-        dfs.CacStartRefused = control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
+        dfs.CheckRefused = control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
     } else if (dfs.RDMode == RD_NORMAL_MODE) {
         LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
-        dfs.CacStartRefused = FALSE;
-        dfs.CacEndRefused = control_band(pAd, RDD_CTRL_NORMAL_START) != STATUS_OK; // both let the band talk
+        dfs.CheckRefused = control_band(pAd, RDD_CTRL_NORMAL_START) != STATUS_OK;
     }
 }
 
 void DfsCacEndHandle(VSMP_ADAPTER *, u8) { LOG(LOG_SEC, LOG_TRACE, "DfsCacEndHandle]:\n"); } // the clock ends it
 
-// An error recovery refuses the command, and the band would stay silent for good.
 static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    dfs.CacEndRefused = FALSE;
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE) // the next check has begun
         return;
     if (control_band(pAd, RDD_CTRL_CAC_END) != STATUS_OK)
-        dfs.CacEndRefused = TRUE;
-    else
-        pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
+        pAd->DfsParameter.CheckRefused = TRUE;
+    pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
 }
 
 void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
@@ -342,13 +320,10 @@ static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     const bool is_off = IsHcRadioCurStatOffByChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
     if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !is_off)
         DfsLetSend(pAd, dfs.TxStartRefused - 1);
-    for (u8 detector = 0; detector < 2; detector++)
-        if (dfs.DetectorRefused >> detector & 1)
-            start_detector(pAd, detector);
-    if (!dfs.CacStartRefused)
+    if (!dfs.CheckRefused)
         return;
-    dfs.CacStartRefused = pAd->Dot11_H.RDMode == RD_SILENCE_MODE && control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
-    if (!dfs.CacStartRefused) // beacons waited for it
+    DfsCacNormalStart(pAd);
+    if (!dfs.CheckRefused) // beacons waited for it
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
@@ -400,9 +375,6 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
-    for (u16 &seconds : pAd->ClosedFor)
-        if (seconds)
-            seconds--;
     // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
     if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_closed(pAd, dfs.PrimCh, BW_20))
         return;
@@ -412,13 +384,12 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
 
 void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
 {
-    if (pAd->DfsParameter.CacEndRefused)
-        post(pAd, DFS_MSG_CAC_END_UPDATE);
-    if (pAd->DfsParameter.CacStartRefused || pAd->DfsParameter.DetectorRefused || pAd->DfsParameter.TxStartRefused)
+    if (pAd->DfsParameter.CheckRefused || pAd->DfsParameter.TxStartRefused)
         post(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         ask_for_restart(pAd);
-    watch_move(pAd);
+    if (is_announcing(pAd)) // while channels are measured, no beacon leaves that would count
+        ChannelSwitchingCountDownProc(pAd);
 }
 
 static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
@@ -463,7 +434,6 @@ static constexpr StateRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
-    {DFS_ST_IN_SERVICE, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate}, // of a check that was cut short
     {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsStartAgain},
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
@@ -479,9 +449,8 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.PrimBand = dfs.RddStarted = dfs.RddTpState = 0;
     dfs.PulseDbgMode = dfs.DetRateMode = 0;
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
-    dfs.ZeroWaitCacSecond = dfs.CacEndRefused = dfs.RestartWanted = 0;
-    dfs.CacStartRefused = dfs.DetectorRefused = dfs.TxStartRefused = 0;
-    dfs.MovesSeen = dfs.MovesEnded = dfs.SinceMove = 0;
+    dfs.ZeroWaitCacSecond = dfs.RestartWanted = 0;
+    dfs.CheckRefused = dfs.TxStartRefused = 0;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;
 

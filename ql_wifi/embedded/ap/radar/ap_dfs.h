@@ -19,7 +19,7 @@ void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
 bool heed_radar(VSMP_ADAPTER *, u8 channel); // that a station heard. False: we don't send there
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
-void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // ends the count-down when it is through
+void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
@@ -34,8 +34,9 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // Others serve on its channel, or wait for it, and as wide as they will with this one: their check is its own.
 bool listens_already(VSMP_ADAPTER *, const WDEV *);
-void end_narrow_listening(VSMP_ADAPTER *); // before the radio starts wider: detectors that run are not started again
-void restart_detectors(VSMP_ADAPTER *);    // as the band needs them: its width has changed, or somebody else had them
+// Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
+// alone.
+void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
 int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: radar, and strays are told nothing until the BSSs are back
 

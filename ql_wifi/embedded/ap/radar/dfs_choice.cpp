@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -134,8 +135,11 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return candidates[RandomByte(pAd) % num];
     if (no_radar)
         return 0;
-    dfs->DfsStopWifi = TRUE;
-    return opens_first ? opens_first->Channel : 0;
+    if (!opens_first)
+        return 0;
+    if (opens_first->NonOccupancy) // else it is open, and only narrower
+        dfs->DfsStopWifi = TRUE;
+    return opens_first->Channel;
 }
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)
@@ -193,6 +197,17 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
+}
+
+void leave_closed_channel(VSMP_ADAPTER *pAd)
+{
+    const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
+    if (!obeys || !is_block_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
+        return;
+    const u8 other = get_channel_by_reference(pAd, 1);
+    HcUpdateChannel(pAd, other);
+    remember_channel(pAd, other);
+    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
 }
 
 // --- centres --------------------------------------------------------------------------------------------------------

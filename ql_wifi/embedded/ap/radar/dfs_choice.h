@@ -9,8 +9,10 @@ struct DFS_PARAMETERS;
 // Of the new Band0Ch, Band1Ch and PrimCh; DfsStopWifi when every channel is closed.
 void WrapDfsSelectChannel(VSMP_ADAPTER *);
 void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
-// One outside the 80 MHz block with this centre (0: anywhere). When all are closed, the one that opens first, and
-// DfsStopWifi. Without radar there may be none: 0.
+// With "IEEE80211H=1" the band's channel, if radar has closed it, gives way to the one that is open or opens first.
+void leave_closed_channel(VSMP_ADAPTER *);
+// One outside the 80 MHz block with this centre (0: anywhere). If no channel carries the width, the one that opens
+// first, and DfsStopWifi while radar closes that one, too. Without radar there may be none: 0.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 spared_block = 0);
 u8 widest_on_5g(VSMP_ADAPTER *);                       // BW_*: as its open interfaces are set
 u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);    // BW_20 to BW_80; 0: it can't be that wide

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
@@ -66,15 +65,10 @@ void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
     for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
         if (is_5g_channel(entry.Channel) && reaches(primary, bw, entry.Channel))
             entry.NonOccupancy = half_an_hour;
-    for (u32 i = LAST_2G_CHANNEL + 1; i < std::size(pAd->ClosedFor); i++) // the region has changed, and may change back
-        if (const u8 channel = u8(i); reaches(primary, bw, channel) && !IsChannelInList(pAd, channel))
-            pAd->ClosedFor[channel] = half_an_hour;
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 {
-    if (dfs->RDMode == RD_SWITCHING_MODE)
-        return;
     LOG(LOG_PROTO, LOG_TRACE, "\n[DfsSetNonOccupancy]: pDfsParam->Bw is %d\n", dfs->Bw);
     const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
     const bool is_split = dfs->Bw == BW_8080; // one segment for each report
@@ -85,23 +79,6 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
 }
 
 void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetHeardParameters(pAd)); }
-
-// --- a card that is closed for a while ------------------------------------------------------------------------------
-void note_close(VSMP_ADAPTER *pAd)
-{
-    if (!pAd->CardClosedAt) // an open may have failed since
-        pAd->CardClosedAt = VSMP_GetCurrentSystemTick(nullptr);
-}
-
-void count_closed_time(VSMP_ADAPTER *pAd)
-{
-    const u32 closed_at = std::exchange(pAd->CardClosedAt, 0);
-    const u32 seconds = closed_at ? (VSMP_GetCurrentSystemTick(nullptr) - closed_at) / OS_HZ : 0;
-    const auto pass = [seconds](u16 &left) { left = u16(left - std::min<u32>(left, seconds)); };
-    for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
-        pass(entry.NonOccupancy);
-    std::ranges::for_each(pAd->ClosedFor, pass);
-}
 
 // --- another list ---------------------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)

@@ -16,10 +16,7 @@ void WrapDfsSetNonOccupancy(VSMP_ADAPTER *); // closes the operating block, wher
 void DfsSetNonOccupancy(VSMP_ADAPTER *, const DFS_PARAMETERS *);
 void close_channels(VSMP_ADAPTER *, u8 primary, u8 bw); // all that this width reaches
 
-// Nobody counts while the card is closed: its next open does.
-void note_close(VSMP_ADAPTER *);
-void count_closed_time(VSMP_ADAPTER *);
-
-// Around a change of the channel list: what is left of the time stays with the channel, in the list or not.
+// Around a change of the channel list: each channel keeps the time that is left. It stands still while the list lacks
+// the channel, or the card is closed.
 void DfsSaveNonOccupancy(VSMP_ADAPTER *);
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *);

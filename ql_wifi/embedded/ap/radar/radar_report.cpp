@@ -1,5 +1,6 @@
 // A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -23,7 +24,7 @@ static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
     if (detector > 1 || dfs->RadarDetected[detector])
         return FALSE;
     const bool serves_5g = dfs->dbdc_mode && detector == 1 && dfs->DfsChBand[0];
-    if (dfs->RDMode != RD_SWITCHING_MODE && (dfs->DfsChBand[detector] || serves_5g))
+    if (dfs->DfsChBand[detector] || serves_5g)
         return dfs->RadarDetected[detector] = TRUE;
     // The second receive path hears another channel than the BSSs serve on.
     if (!dfs->DfsZeroWaitSupport || detector != 1 || !dfs->DfsChBand[0] || dfs->ZeroWaitState == DFS_ZW_NEW_CHANNEL)
@@ -41,38 +42,6 @@ static void end_check_aside(VSMP_ADAPTER *pAd)
         HcGetChannelByRf(pAd, RF_CAP_5G), dfs.RadarDetected[0], dfs.RadarDetected[1]);
     MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0);
     MlmeWakeUp(pAd);
-}
-
-// --- a check beside the traffic for the new channel -----------------------------------------------------------------
-static void end_zero_wait(DFS_PARAMETERS &dfs, BGND_SCAN_CTRL &scan, bool for_good)
-{
-    if (for_good)
-        dfs.DfsZeroWaitSupport = FALSE;
-    dfs.ZeroWaitState = DFS_ZW_IDLE;
-    scan.ZeroWaitCh = 0;
-}
-
-// The channel to serve on until the new one is checked; 0: the BSSs go to the new one at once.
-static u8 meanwhile(VSMP_ADAPTER *pAd)
-{
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (!dfs.DfsZeroWaitSupport || !scan.BgndScanSupport)
-        return 0;
-    if (!RadarChannelCheck(pAd, dfs.Band0Ch)) {
-        scan.ZeroWaitCh = 0;
-        return 0;
-    }
-    const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
-    if (other == 0) {
-        end_zero_wait(dfs, scan, true);
-        return 0;
-    }
-    scan.ZeroWaitCh = dfs.Band0Ch;
-    LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, scan.ZeroWaitCh, dfs.Band0Ch);
-    LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
-    dfs.ZeroWaitState = CAC;
-    return other;
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
@@ -135,12 +104,9 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;
-    const u8 other = meanwhile(pAd), target = other ? other : dfs.PrimCh;
-    N_ChannelCheck(pAd, phy_mode, dfs.PrimCh);
+    const u8 chosen = dfs.PrimCh, other = serve_meanwhile(pAd, chosen), target = other ? other : chosen;
+    N_ChannelCheck(pAd, phy_mode, chosen);
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
-    if (mode == RD_SWITCHING_MODE)
-        return;
-
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;
     pAd->Dot11_H.OrgCh = old_channel;
     part_for_radar(pAd, old_channel, target);
@@ -153,65 +119,6 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     check_elsewhere(pAd, target);
 }
 
-// --- what a detector hears ------------------------------------------------------------------------------------------
-struct HEARD {
-    u8 Channel, Bw; // 0: nothing that may have radar
-};
-
-// All that the radio covers, or one of its two segments.
-static HEARD heard_by(VSMP_ADAPTER *pAd, u8 detector)
-{
-    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
-    HEARD heard{radio.ControlChannel, radio.Bw};
-    if (radio.ControlChannel2) {
-        const auto [lower, upper] = std::minmax(radio.CentralChannel, radio.ControlChannel2);
-        heard = {u8((detector ? upper : lower) - 2), BW_80};
-    } else if (radio.Bw != BW_160 && detector != detector_of_band(pAd)) { // the second path hears another channel
-        return {};
-    }
-    // Each 160 MHz channel may have some, wherever its first half lies; so may one that a new region lacks.
-    const bool may_be_radar =
-        heard.Bw == BW_160 || RadarChannelCheck(pAd, heard.Channel) || !IsChannelInList(pAd, heard.Channel);
-    return detector < 2 && is_5g_channel(heard.Channel) && may_be_radar ? heard : HEARD{};
-}
-
-// --- a band that leaves already -------------------------------------------------------------------------------------
-// Its move is announced, or it restarts for its new channel, and the radio is still on the old one.
-static bool is_leaving(VSMP_ADAPTER *pAd)
-{
-    return !pAd->DfsParameter.DetRateMode &&
-           (is_announcing(pAd) || radio_of_5g(pAd).ControlChannel != HcGetChannelByRf(pAd, RF_CAP_5G));
-}
-
-// Null: nobody is checked meanwhile.
-static u8 *checked_channel(VSMP_ADAPTER *pAd)
-{
-    const bool checks = pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC;
-    return checks && pAd->BgndScanCtrl.ZeroWaitCh ? &pAd->BgndScanCtrl.ZeroWaitCh : nullptr;
-}
-
-// It may not go to what radar closes.
-static void leave_for_another(VSMP_ADAPTER *pAd, const HEARD &heard)
-{
-    close_channels(pAd, heard.Channel, heard.Bw);
-    const u8 target = HcGetChannelByRf(pAd, RF_CAP_5G), bw = DfsGetSysParameters(pAd)->Bw;
-    u8 *checked = checked_channel(pAd);
-    if (checked && is_block_closed(pAd, *checked, bw))
-        *checked = WrapDfsRandomSelectChannel(pAd, FALSE);
-    if (!is_block_closed(pAd, target, bw))
-        return;
-    u8 other = checked ? WrapDfsRandomSelectChannel(pAd, TRUE) : u8(0);
-    if (!other) // it listens there first
-        other = WrapDfsRandomSelectChannel(pAd, FALSE);
-    if (!other || other == target) // all are closed
-        return;
-    N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
-    if (is_announcing(pAd))
-        announce_move(pAd, other);
-    else
-        take_channel(pAd, other); // the restart goes there instead
-}
-
 // --- a report -------------------------------------------------------------------------------------------------------
 void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 {
@@ -222,10 +129,6 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // the firmware holds data back, whatever comes of this
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
-    if (const HEARD heard = heard_by(pAd, detector); heard.Channel && is_leaving(pAd)) {
-        leave_for_another(pAd, heard);
-        return;
-    }
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
     for (u32 i = 0; i < 2; i++)
@@ -234,7 +137,10 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
               : "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[0] is %d\n",
             dfs.RadarDetected[i]);
     dfs.Class2DeauthDisable = TRUE;
-    WrapDfsSetNonOccupancy(pAd);
+    if (!dfs.ZeroWaitCacSecond) // else the first report has closed the checked channel
+        WrapDfsSetNonOccupancy(pAd);
+    if (mode == RD_SWITCHING_MODE) // the band leaves already, and starts on no closed channel
+        return;
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC && !dfs.ZeroWaitCacSecond) {
         end_check_aside(pAd);
         return;
@@ -245,11 +151,14 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
 
 bool heed_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
-    for (u8 detector = 0; detector < 2; detector++) {
-        const HEARD heard = heard_by(pAd, detector);
-        if (!heard.Channel || !reaches(heard.Channel, heard.Bw, channel))
-            continue;
-        WrapDfsRddReportHandle(pAd, detector); // it should have heard it, too
+    const DFS_PARAMETERS &dfs = *DfsGetHeardParameters(pAd);
+    const bool is_split = dfs.Bw == BW_8080;
+    if (dfs.DfsChBand[0] && reaches(dfs.Band0Ch, dfs.Bw, channel)) {
+        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_band(pAd)); // it should have heard it, too
+        return true;
+    }
+    if (is_split && dfs.DfsChBand[1] && reaches(dfs.Band1Ch, dfs.Bw, channel)) {
+        WrapDfsRddReportHandle(pAd, 1);
         return true;
     }
     return false;

@@ -217,7 +217,7 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
 // The firmware has not been told yet to keep silent while the channel is checked for radar.
 static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacStartRefused;
+    return is_5g_channel(wdev->channel) && pAd->DfsParameter.CheckRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.

@@ -136,10 +136,7 @@ struct NewList {
     u8 num;
 };
 
-static bool radar_possible(u8 channel)
-{
-    return (channel >= 52 && channel <= 64) || (channel >= 100 && channel <= 144);
-}
+bool radar_possible(u8 channel) { return (channel >= 52 && channel <= 64) || (channel >= 100 && channel <= 144); }
 
 static void add_channel(VSMP_ADAPTER *pAd, NewList &list, u8 channel, u32 flags)
 {

@@ -10,6 +10,7 @@ void BuildChannelList(VSMP_ADAPTER *); // from the regions, for the bands that r
 
 const CHANNEL_ENTRY *find_channel(const VSMP_ADAPTER *, u8 channel); // null: it may not be used
 int IsChannelInList(const VSMP_ADAPTER *, u8 channel);
+bool radar_possible(u8 channel);                                                   // whatever the region
 u8 FirstChannel(const VSMP_ADAPTER *);                                             // 0: the list is empty
 u8 NextChannel(const VSMP_ADAPTER *, u8 channel);                                  // 0: there is none
 u8 GetFirstChByPhyMode(const VSMP_ADAPTER *, u8 phy_mode);                         // of its band

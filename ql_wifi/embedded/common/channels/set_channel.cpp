@@ -66,7 +66,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     take_along(pAd, channel);
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
-        pAd->DfsParameter.MovesEnded = pAd->Dot11_H.CsaAnnounceNum;
+        pAd->Dot11_H.Announces = FALSE;
     APStopByRf(pAd, rf);
     may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
     channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
@@ -113,62 +113,18 @@ static int move_5g(VSMP_ADAPTER *pAd, u8 channel)
     return sends_beacons(pAd, RF_CAP_5G) ? announce(pAd, channel) : move_now(pAd, channel, true);
 }
 
-// --- while another channel is listened to for radar -----------------------------------------------------------------
-static bool can_wait_elsewhere(const VSMP_ADAPTER *pAd, u8 channel)
+// --- while the second receive path checks the channel for radar -----------------------------------------------------
+static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
         dfs.DfsZeroWaitSupport);
-    const bool passed = dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh;
-    return dfs.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && !passed;
-}
-
-// The background scan ends its check, and moves there itself.
-static int hand_over(VSMP_ADAPTER *pAd, u8 channel)
-{
-    u8 &mode = pAd->Dot11_H.RDMode;
-    const u8 before = mode;
-    pAd->BgndScanCtrl.ZeroWaitCh = channel;
-    mode = RD_SWITCHING_MODE;
-    if (!MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0)) {
-        mode = before;
-        return FALSE;
-    }
-    MlmeWakeUp(pAd);
-    LOG(LOG_CFG, LOG_TRACE, "%s:Enqueue ZeroWaitStop Cmd\n", "vsmp_set_channel");
-    return TRUE;
-}
-
-// The channel to serve on until the wanted one is checked; 0: there is none without radar.
-static u8 meanwhile(VSMP_ADAPTER *pAd, u8 channel)
-{
-    LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",
-        channel);
-    const u8 other = WrapDfsRandomSelectChannel(pAd, TRUE);
-    if (other)
-        LOG(LOG_CFG, LOG_TRACE, "Get a new Channel %d for DFS zero wait (temporary) using!\n", other);
-    return other;
-}
-
-static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
-{
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
+    if (dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh)
+        return move_5g(pAd, channel); // it has just passed
     if (dfs.ZeroWaitState == CAC)
-        return hand_over(pAd, channel);
-
-    const bool links_repeat = pAd->ApCfg.RepeaterEnable;
-    const bool needs_check = !links_repeat && !serves_link(pAd) && RadarChannelCheck(pAd, channel);
-    const u8 other = needs_check ? meanwhile(pAd, channel) : 0;
-    if (links_repeat || (needs_check && !other))
-        dfs.DfsZeroWaitSupport = FALSE;
-    scan.ZeroWaitCh = other ? channel : 0;
-    dfs.ZeroWaitState = other ? +CAC : 0;
-    if (!other)
-        return move_5g(pAd, channel);
-    LOG(LOG_CFG, LOG_TRACE, "[%s]Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", "vsmp_set_channel",
-        dfs.DfsZeroWaitSupport, scan.ZeroWaitCh);
-    return move_5g(pAd, other);
+        stop_listening_aside(pAd);
+    const u8 other = serve_meanwhile(pAd, channel);
+    return move_5g(pAd, other ? other : channel);
 }
 
 // The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link
@@ -204,11 +160,7 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApEndSurvey(pAd, wdev);
     pAd->AutoChCtrl.Interrupted = FALSE; // its owner has chosen
-    int moves;
-    if (!radar_rules)
-        moves = move_now(pAd, channel, false);
-    else
-        moves = can_wait_elsewhere(pAd, channel) ? move_without_wait(pAd, channel) : move_5g(pAd, channel);
+    const int moves = radar_rules ? move_without_wait(pAd, channel) : move_now(pAd, channel, false);
     if (moves)
         LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
     return moves;

@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
@@ -15,7 +14,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 
 void SetCommonHtVht(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
@@ -43,24 +41,11 @@ static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-// Who joins others takes them nowhere, and is as wide as their channel lets it be. So is who would go where radar was.
-static bool may_stay(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel, u8 other)
+// An interface that joins others takes them nowhere, and is as wide as their channel lets it be.
+static bool may_stay(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    const bool is_other_closed =
-        pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, other, BW_20) && !is_block_closed(pAd, channel, BW_20);
-    return IsChannelInList(pAd, channel) && (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) ||
-                                             is_other_closed || !WrapDfsByPassChannel(pAd, wdev, channel));
-}
-
-// There the band would be mute, for half an hour. When radar has closed them all, the first one.
-static u8 first_open_channel(const VSMP_ADAPTER *pAd, u8 first)
-{
-    const std::span<const CHANNEL_ENTRY> list(pAd->ChannelList, pAd->ChannelListNum);
-    if (!is_5g_channel(first) || !pAd->CommonCfg.IEEE80211H)
-        return first;
-    const auto open = std::ranges::find_if(
-        list, [](const CHANNEL_ENTRY &entry) { return is_5g_channel(entry.Channel) && !entry.NonOccupancy; });
-    return open == list.end() ? first : open->Channel;
+    return IsChannelInList(pAd, channel) &&
+           (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
@@ -71,9 +56,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    const u8 first = GetFirstChByPhyMode(pAd, phy_mode);
-    if (channel != 0 && !may_stay(pAd, wdev, channel, first)) { // 0: still to be chosen
-        channel = first_open_channel(pAd, first);
+    if (channel != 0 && !may_stay(pAd, wdev, channel)) { // 0: still to be chosen
+        channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
             remember_channel(pAd, channel); // the others of the band come along

@@ -8,7 +8,6 @@
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
-#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/channels/spectrum.h"
@@ -276,7 +275,6 @@ static void announce_end(VSMP_ADAPTER *pAd)
     if (pAd->HifType != HIF_QL)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     pAd->CommonCfg.CountryCodeSet = FALSE; // the next profile may say another country
-    note_close(pAd);
 }
 
 static void stop_coexistence_fallback(VSMP_ADAPTER *pAd)

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
-#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
@@ -173,7 +172,6 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
 static void radar_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 by_channel = 255;
-    count_closed_time(pAd);
     pAd->Dot11_H = {.RDMode = RD_SILENCE_MODE, .CSPeriod = 10, .ChMovingTime = 65};
     os_zero_mem(&pAd->DfsParameter, sizeof pAd->DfsParameter);
     pAd->DfsParameter.DfsZeroWaitCacTime = by_channel;

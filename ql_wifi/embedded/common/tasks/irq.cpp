@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/tasks/irq.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/rings/ring_monitor.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
@@ -158,6 +160,8 @@ static int beacon_sent(VSMP_ADAPTER *pAd)
     if (pAd->OpMode != OPMODE_AP)
         return FALSE;
     QBSS_LoadUpdate(pAd, 0);
+    if (is_announcing(pAd))
+        ChannelSwitchingCountDownProc(pAd);
     if (pAd->ApCfg.DtimCount != 0 || pAd->MacTab.fAnyStationInPsm != 1)
         return FALSE;
     for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)

@@ -377,7 +377,6 @@ TEST(Radar, WhatGotLostIsDoneAgain)
     house.kernel.run(100 * MS);
     for (auto &beacon : house.qchip.firmware->asked.beacons)
         beacon.csa_count = 0;
-    house.pass(2);
     EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
     house.qchip.firmware->treat(mac_switch, {.status = 1});
     house.pass(10);

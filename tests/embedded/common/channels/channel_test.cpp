@@ -103,7 +103,7 @@ TEST_F(ChannelTest, RadarKeepsItsOwnChannelClosedWhateverElseIsInTheList)
         DfsNonOccupancyCountDown(pAd);
     pAd->CommonCfg.CountryRegionABand = region;
     BuildChannelList(pAd);
-    EXPECT_EQ(1700, find_channel(pAd, 60)->NonOccupancy);
+    EXPECT_EQ(1800, find_channel(pAd, 60)->NonOccupancy);
 }
 
 TEST_F(ChannelTest, FortyMegahertzNeedASecondChannelOnEitherSide)

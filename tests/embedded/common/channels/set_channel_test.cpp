@@ -102,16 +102,6 @@ TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
     EXPECT_TRUE(refused(40));
     HcSetAllSupportedBandsRadioOn(pAd);
     EXPECT_FALSE(vsmp_set_channel(pAd, nullptr, 40));
-
-    // While another channel is being checked for radar, its task has to end that first.
-    pAd->DfsParameter.DfsZeroWaitSupport = pAd->BgndScanCtrl.BgndScanSupport = TRUE;
-    pAd->DfsParameter.ZeroWaitState = CAC;
-    EXPECT_TRUE(vsmp_set_channel(pAd, wdev, 40));
-    EXPECT_EQ(36, wdev->channel);
-    EXPECT_EQ(40, pAd->BgndScanCtrl.ZeroWaitCh);
-    EXPECT_FALSE(pAd->ChannelSetBusy);
-    pAd->DfsParameter.ZeroWaitState = 0;
-    pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
 TEST(SetChannel, OneThatIsTooNarrowIsRefused)
