@@ -33,7 +33,6 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
     link.SearchAgain = FALSE;
-    os_zero_mem(link.BehindUs, sizeof link.BehindUs); // the owner may have changed that
     ApCliIfDown(pAd);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }

@@ -460,8 +460,6 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    if (!who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)
-        note_failure(*who.link); // it leads to nobody
     say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }

@@ -4,13 +4,11 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
-#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -283,160 +281,12 @@ static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
     return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
 }
 
-// --- whether a link hears itself ----------------------------------------------------------------------------------------
-// Another maker's repeater that has joined us tells no way, and a cable to the router neither. So each link asks for an
-// IP address that nobody has, made of its own address. Whoever passes the question on leaves that as it is.
-struct QUESTION {
-    u8 to[ADDR_LEN], from[ADDR_LEN];
-    be16 type, hardware, protocol;
-    u8 lengths[2];
-    be16 operation;
-    u8 sender[ADDR_LEN], sender_ip[4], target[ADDR_LEN], target_ip[4];
-};
-static_assert(sizeof(QUESTION) == 42);
-constexpr u8 NOBODYS = 240; // with those that follow it
-
-static QUESTION question_of(const WDEV *link)
-{
-    QUESTION q{.type = u16(ETHER_ARP), .hardware = 1, .protocol = u16(ETHER_IPV4), .lengths = {6, 4}, .operation = 1};
-    os_fill_mem(q.to, sizeof q.to, 0xFF);
-    os_move_mem(q.from, link->if_addr, ADDR_LEN);
-    os_move_mem(q.sender, link->if_addr, ADDR_LEN);
-    q.target_ip[0] = u8(NOBODYS + number_of(link));
-    os_move_mem(&q.target_ip[1], &link->if_addr[3], 3);
-    return q;
-}
-
-// A new link asks soon, and then more and more seldom: a question may get lost, or come before a repeater on its way
-// has a client for us.
-void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
-{
-    constexpr u32 soon = OS_HZ / 4, seldom = 10 * OS_HZ;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
-    if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
-        return;
-    if (up_for > seldom) // nothing came back
-        link.Circles = 0;
-    link.AskedAt = now;
-    const QUESTION q = question_of(&link.wdev);
-    const auto *frame = reinterpret_cast<const u8 *>(&q);
-    VSMPToWirelessSta(pAd, root, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, sizeof q - ETH_HEADER_LEN, FALSE);
-}
-
 static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
-
-// Null: it is none, or that link is down.
-static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
-{
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    APCLI_ENTRY *asks = nullptr;
-    if (frame.get_be16(12) != ETHER_ARP || frame.get_be32(28) || frame.byte(38) < NOBODYS || !frame.has(42))
-        return nullptr;
-    each_card([&](VSMP_ADAPTER *card) {
-        for (APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (link.bValid && os_equal_mem(question_of(&link.wdev).target_ip, &frame.left[38], 4))
-                asks = &link;
-    });
-    return asks;
-}
-
-// Of any card, and rather without a key. Null: nobody is called so. Whoever leaves still counts: what he sent may come
-// up only then.
-static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
-{
-    const MAC_TABLE_ENTRY *station = nullptr;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const MAC_TABLE_ENTRY &entry : card->MacTab.Content)
-            if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry.Addr, addr) &&
-                (!station || !has_key(entry.SecConfig)))
-                station = &entry;
-    });
-    return station;
-}
-
-// A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more.
-static bool is_still_behind(const BEHIND_US &found)
-{
-    constexpr u32 patience = 180 * OS_HZ;
-    constexpr u8 cable[ADDR_LEN] = {};
-    const bool is_there = same_address(found.Station, cable) || station_called(found.Station);
-    return found.At && is_there && this_moment() - found.At < patience;
-}
-
-static bool was_found_behind(const WDEV *link, const u8 *bssid)
-{
-    return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
-        return same_address(found.Bssid, bssid) && is_still_behind(found);
-    });
-}
-
-static bool is_only_way(const APCLI_ENTRY &link) // no other one is up but to those behind us
-{
-    bool is_other = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        is_other |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
-            return &other != &link && is_up(other) && !was_found_behind(&other.wdev, other.wdev.bssid);
-        });
-    });
-    return !is_other;
-}
-
-constexpr u8 FEW_CIRCLES = 5;
-
-// Its question has come back from our side. Without a key anybody may do as if he were a repeater. One of ours hears
-// itself, too, and leaves: so our only way stays.
-static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
-{
-    const MAC_TABLE_ENTRY *station = station_called(source);
-    const bool is_needed = is_only_way(link);
-    if (station && ((is_repeater(station->VendorCap.Way) && is_needed) ||
-                    has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
-        return;
-    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
-    const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
-        return same_address(one.Bssid, link.wdev.bssid); // its question may come back several times
-    });
-    std::rotate(link.BehindUs, its, its + 1);
-    BEHIND_US &found = link.BehindUs[0];
-    os_zero_mem(&found, sizeof found);
-    os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
-    // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
-    found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
-    leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
-    // Another maker's repeater joins us while its router is off, and would stay though that one is back. It may be our
-    // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
-    if (station && is_needed && (link.Circles++ < FEW_CIRCLES || link.Circles % FEW_CIRCLES == 0)) {
-        os_move_mem(link.SentAway, source, ADDR_LEN);
-        link.SentAwayAt = this_moment();
-        disconnect_station(station->pAd, source, REASON_LEAVING);
-    } else if (station) {
-        os_move_mem(found.Station, source, ADDR_LEN);
-    }
-}
-
-// It would also go to another repeater of ours, and come back once that one sends it away: at first both refuse it for
-// a while.
-bool looks_for_another(const u8 *addr)
-{
-    constexpr u32 at_first = 45 * OS_HZ, later = 10 * OS_HZ;
-    bool looks = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        looks |= std::ranges::any_of(card->ApCfg.ApCliTab, [addr](const APCLI_ENTRY &link) {
-            return same_address(link.SentAway, addr) &&
-                   this_moment() - link.SentAwayAt < (link.Circles > FEW_CIRCLES ? later : at_first);
-        });
-    });
-    return looks;
-}
 
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
     const bool to_group = pkt->data[0] & 1;
-    if (APCLI_ENTRY *asks = to_group ? link_that_asks(pkt) : nullptr) {
-        leave_if_behind(*asks, source);
-        return false;
-    }
     if (!takes(pAd, link, pkt))
         return false;
     if (const Speaker speaker = to_group && !lives_next_door(pAd, source) ? speaker_of(pkt) : Speaker{}; speaker[0])
@@ -446,17 +296,16 @@ bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 
 bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
 {
-    const APCLI_ENTRY *asks = link_that_asks(pkt);
     const HEARD_NEXT_DOOR *sent = are_two() && are_bridged(pAd) ? who_has_spoken(pAd, speaker_of(pkt).data()) : nullptr;
-    const WDEV *link = nullptr, *sender = asks ? &asks->wdev : nullptr;
+    const WDEV *link = nullptr, *sender = nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab) {
             link = entry.wdev.if_dev == pkt->dev ? &entry.wdev : link;
-            sender = !asks && sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
+            sender = sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
         }
     });
-    if (!link || !sender || sender == link || (!asks && has_gone_there(pAd, link, pkt->data + ADDR_LEN)))
-        return asks;
+    if (!link || !sender || sender == link || has_gone_there(pAd, link, pkt->data + ADDR_LEN))
+        return false;
     notice_that_links_meet(pAd, link, sender);
     return true;
 }
@@ -498,8 +347,7 @@ static bool has_joined_another_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bo
 bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
     const bool by_key = has_key(link->SecConfig);
-    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key) ||
-           was_found_behind(link, bssid);
+    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
 }
 
 // Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.

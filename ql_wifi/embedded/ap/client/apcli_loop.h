@@ -22,14 +22,10 @@ bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);                    // and 
 bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
 // False: another link takes it, or it has come from there.
 bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
-// Whether its access point is behind us. Called at each of its beacons, it asks often at first, then every ten seconds.
-void ask_for_itself(VSMP_ADAPTER *, APCLI_ENTRY &, MAC_TABLE_ENTRY *root);
-// A station led our link back to us, and was sent away a moment ago. It would come back at once if we are the nearest.
-bool looks_for_another(const u8 *addr);
 // A frame for all: it went out over another link, and comes from there under somebody else's address.
 bool comes_back(VSMP_ADAPTER *, const NDIS_PACKET *);
 
-// The access point's own link is a station of ours, or it was found behind us.
+// The access point's own link is a station of ours.
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // Both have joined each other at once, and it is this one that has to leave.
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

@@ -27,16 +27,6 @@ void openAll(House &house, std::initializer_list<const char *> devices)
         EXPECT_EQ(0, house.open(device)) << device;
 }
 
-// What leaves by an access point's wire, but a link's question whether it hears itself.
-std::function<void(std::span<const u8>)> butQuestions(std::function<void(std::span<const u8>)> take)
-{
-    return [take](std::span<const u8> frame) {
-        const bool is_question = frame.size() >= 42 && frame[12] == 8 && frame[13] == 6 && frame[38] >= 240;
-        if (!is_question)
-            take(frame);
-    };
-}
-
 bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
 {
     const Address own = house.stack(device).address();
@@ -136,12 +126,8 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         }
         ASSERT_TRUE(joins(house, devices[0], down) && joins(house, devices[1], up));
         std::vector<std::pair<RootAp *, Bytes>> wire;
-        down.wired = butQuestions([&](std::span<const u8> frame) {
-            wire.push_back({&up, {frame.begin(), frame.end()}});
-        });
-        up.wired = butQuestions([&](std::span<const u8> frame) {
-            wire.push_back({&down, {frame.begin(), frame.end()}});
-        });
+        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
         u32 copies = 0;
         const auto heard_from_us = [&] {
             u32 frames = copies = 0;
@@ -188,8 +174,7 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
 }
 
 // Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
-// ever: what is for all wasn't known as such. So a link left its router, too, when another maker's repeater had passed
-// its question on, or somebody there asked in its place.
+// ever: what is for all wasn't known as such.
 TEST(LinkOnItsBand, SendsNoCopiesInCircles)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -199,15 +184,14 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
         ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
         const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
-        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}),
-                                arp(1, {.address = neighbour}, {.ip = {240, own[3], own[4], own[5]}})};
+        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {})};
         u32 from_us = 0;
         for (RootAp *radio : {&down, &up}) {
             radio->manners.echoes = false;
-            radio->wired = butQuestions([&](std::span<const u8> frame) {
+            radio->wired = [&](std::span<const u8> frame) {
                 from_us++;
                 wire.emplace_back(frame.begin(), frame.end());
-            });
+            };
         }
         for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
             for (Bytes &frame : std::exchange(wire, {}))
@@ -247,10 +231,10 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
                 std::ranges::copy(as, passed.begin() + sender_at);
                 wire.push_back({&to, passed});
             };
-            down.wired = butQuestions([&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); });
-            up.wired = butQuestions([&](std::span<const u8> frame) {
+            down.wired = [&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); };
+            up.wired = [&](std::span<const u8> frame) {
                 is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
-            });
+            };
             for (u32 second = 0; second < 4; second++) {
                 u32 heard = 0;
                 for (const char *device : devices)
@@ -279,7 +263,7 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
     u32 reached = 0;
-    garden.wired = home.wired = butQuestions([&](std::span<const u8>) { reached++; });
+    garden.wired = home.wired = [&](std::span<const u8>) { reached++; };
     const auto says = [&](const Bytes &frame) {
         for (const char *device : {"apcli0", "apcli1"})
             house.kernel.send(device, frame);
@@ -351,8 +335,8 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
     u32 asked = 0;
-    down.wired = butQuestions([&](std::span<const u8> frame) { asked++, up.send(frame); });
-    up.wired = butQuestions([&](std::span<const u8> frame) { asked++, down.send(frame); });
+    down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
     Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
     for (u32 i = 0; i < 3; i++, house.wait(500)) {
         for (Stack &link : links)
@@ -381,9 +365,9 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
     u32 router = 0, cameras = 0;
-    down.wired = butQuestions([&](std::span<const u8> frame) { router++, up.send(frame); });
-    up.wired = butQuestions([&](std::span<const u8> frame) { router++, down.send(frame); });
-    barn.wired = butQuestions([&](std::span<const u8>) { cameras++; });
+    down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
+    barn.wired = [&](std::span<const u8>) { cameras++; };
     const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
     const auto ask = [&] {
         for (const char *device : {"apcli0", "apclii0", "apclie0"})
