@@ -1,10 +1,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -43,11 +40,6 @@ static bool are_two()
         links += std::ranges::count_if(card->ApCfg.ApCliTab, [](const APCLI_ENTRY &link) { return link.bValid; });
     });
     return links > 1;
-}
-
-static bool is_up(const APCLI_ENTRY &link)
-{
-    return link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
 static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
@@ -281,8 +273,6 @@ static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
     return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
 }
 
-static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
-
 bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
 {
     const u8 *source = pkt->data + ADDR_LEN;
@@ -358,113 +348,4 @@ bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENT
     return (!by_key && has_joined(pAd, root->Addr, true)) ||
            (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key)) ||
            has_joined_another_card(pAd, root->Addr, by_key);
-}
-
-// --- back to the router -------------------------------------------------------------------------------------------------
-static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router's is the highest
-
-// Of two to one end the shorter one counts: the other may lead round in a circle.
-static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Steps); }
-
-static bool looks_for_network(const APCLI_ENTRY &link)
-{
-    return link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link)) && wanted_network(link).ssid_len;
-}
-
-static WAY_UP a_step_further(const APCLI_ENTRY &link, const WAY_UP &way)
-{
-    const u8 step = is_5g_channel(link.wdev.channel) ? 1 : 2; // whoever has the router on the faster band is nearer
-    return {.Steps = u8(way.Steps + step), .Last = way.Last};
-}
-
-static WAY_UP way_over(const APCLI_ENTRY &link)
-{
-    if (is_up(link))
-        return a_step_further(link, link.MlmeAux.VendorCap.Way);
-    return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
-}
-
-// The same in each network: a bridge leads from all of them over any link, whatever they are called.
-void tell_way(VSMP_ADAPTER *pAd)
-{
-    WAY_UP best{};
-    s32 most = -1;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (const WAY_UP way = way_over(link); looks_for_network(link) && rank_of(way) > most)
-                best = way, most = rank_of(way);
-    });
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
-        if (os_equal_mem(&best, &bss.Way, sizeof best))
-            continue;
-        bss.Way = best;
-        if (bss.wdev.DevInfo.Active && !bss.wdev.csa_count) // a move that is announced would count anew
-            UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
-    }
-}
-
-// Whoever goes the same way further up is not behind us. Among equals on both bands three could join in a circle.
-static bool may_be_behind(const WAY_UP &way, const WAY_UP &own)
-{
-    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps;
-}
-
-static bool belong_together(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
-{
-    const WANTED_NETWORK one = wanted_network(link), two = wanted_network(other);
-    const bool same_name = one.ssid_len == two.ssid_len && os_equal_mem(one.ssid, two.ssid, one.ssid_len);
-    return same_name || are_bridged(link.pAd); // a bridge makes them one
-}
-
-// A repeater puts its own address into what it passes on: what went up over it would come back over the other link as
-// somebody else's, and if that one has a repeater, too, for ever. The shorter way stays.
-static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way)
-{
-    const auto place = [](const APCLI_ENTRY &of, const WAY_UP &up) {
-        constexpr s32 links = 8;
-        return rank_of(a_step_further(of, up)) * links + s32(number_of(&of.wdev));
-    };
-    bool goes = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        goes |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
-            const WAY_UP &its = other.MlmeAux.VendorCap.Way;
-            const bool over_two = &other != &link && is_up(other) && (is_repeater(way) || is_repeater(its)) &&
-                                  compare_cards(other.wdev.bssid, bssid);
-            return over_two && place(other, its) > place(link, way) && belong_together(link, other);
-        });
-    });
-    return goes;
-}
-
-// Whoever has joined us looks for a name of ours: under another one nobody is behind us.
-static bool is_called_like_us(const APCLI_ENTRY &link)
-{
-    const WANTED_NETWORK wanted = wanted_network(link);
-    return std::ranges::any_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return wanted.ssid_len == bss.SsidLen && os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
-    });
-}
-
-// Of two that look for the router the lower address joins at once. But who left it for radar will go back, and takes
-// the others along: it joins none of them.
-bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
-{
-    if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
-        return false;
-    if (goes_round(link, bssid, way))
-        return false;
-    const WAY_UP &own = link.pAd->ApCfg.MBSSID[0].Way;
-    return !is_called_like_us(link) || (!may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own)));
-}
-
-void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
-{
-    constexpr u8 circle = 30; // no house has so many repeaters in a row
-    link.MlmeAux.VendorCap.Way = way;
-    if (!way.Last)
-        link.MlmeAux.RouterHeard = link.Partings = 0;
-    tell_way(link.pAd);
-    // The other band may have found a shorter way.
-    if (way.Steps >= circle || !leads_up(link, link.wdev.bssid, way, true))
-        leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }

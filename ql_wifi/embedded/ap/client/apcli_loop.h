@@ -5,10 +5,8 @@
 
 #include "ql_wifi/os/linux/types.h"
 
-struct APCLI_ENTRY;
 struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
-struct WAY_UP;
 struct WDEV;
 
 void notice_that_links_meet(VSMP_ADAPTER *, const WDEV *one, const WDEV *other); // it has heard what the other sent
@@ -29,9 +27,3 @@ bool comes_back(VSMP_ADAPTER *, const NDIS_PACKET *);
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // Both have joined each other at once, and it is this one that has to leave.
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
-
-// Repeaters often have the name of their router. Each tells where its network leads, and all find back to the router.
-void tell_way(VSMP_ADAPTER *);                // by new beacons, once it is another one
-void hear_way(APCLI_ENTRY &, const WAY_UP &); // of its root access point
-// The link may join whoever tells this.
-bool leads_up(const APCLI_ENTRY &, const u8 *bssid, const WAY_UP &, bool is_late);

@@ -211,16 +211,13 @@ void log_suites(const char *who, const SUITES &s)
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
-// It leads to a router, and both speak something.
+// True: the link and the access point have a login and a cipher in common, or the link comes for its key.
 bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
     if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
         return true;
-    constexpr u16 last_window = 7;
-    if (!leads_up(link, bss.Bssid, bss.Way, link.ProbeReqCnt >= last_window))
-        return false;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
@@ -415,7 +412,8 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// Another security may have been typed since the access point was heard, or it has lost its router.
+// True: the access point that the link has chosen still suits it. The owner may have typed another login or cipher
+// since the link heard it.
 bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -447,7 +445,8 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
-// The better of two access points: who is first in turn, has its router, is louder. One on another channel is none.
+// True: the link prefers this access point to the one that it has chosen so far. Its turn comes first, or else it is
+// louder.
 bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -457,8 +456,7 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     }
     const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    const u32 turn = 2 * turn_of(link, list.Bssid) + (list.vendor_ie.Way.Last != 0),
-              best = 2 * turn_of(link, aux.Bssid) + (aux.VendorCap.Way.Last != 0);
+    const u32 turn = turn_of(link, list.Bssid), best = turn_of(link, aux.Bssid);
     const bool has_rival = aux.Rssi != NOTHING_HEARD;
     if (has_rival && (turn > best || (turn == best && level < aux.Rssi)))
         return false;
@@ -573,22 +571,6 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
     end_window(pAd, party_of(pAd, link.ifIndex));
-}
-
-// The root access point may find it, too, or only log in anew. And anybody can call himself a router: who has left for
-// one in vain waits twice as long the next time.
-bool has_router_again(APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
-                      std::span<const u8> elements)
-{
-    constexpr u32 beacons = 50;
-    JOIN_RECORD &root = link.MlmeAux;
-    const bool is_better = root.VendorCap.Way.Last && !list.vendor_ie.Way.Last && list.Channel == link.wdev.channel;
-    if (!is_better || !is_wanted(link, list) || ++root.RouterHeard >> link.Partings < beacons)
-        return false;
-    root.RouterHeard = 0;
-    SUITES both;
-    const BSS_ENTRY *entry = renew_scan_entry(link.pAd, Elem, list, elements);
-    return entry && fits(link, *entry, &both);
 }
 
 void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)
