@@ -207,7 +207,8 @@ static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
-    if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
+    const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
+    if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss))) // else this one carries its group frames
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
     return make_client(pAd, link, station.Addr);
@@ -255,10 +256,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_client_of_another_card(pAd, station))
+        has_client_of_another_card(pAd, station) || leaves_all_to_another(link))
         return REPT_TX_LINK;
-    if (links_have_just_met(pAd)) // over the link DHCP would give him an address that his client doesn't get
-        return REPT_TX_DROP;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
         return REPT_TX_DROP;

@@ -1,6 +1,8 @@
-// Two links, also of two cards, may lead to one network, say to the two radios of one router. A bridge over both would
-// send in circles, and tell those next door that their own neighbours live with us. Two repeaters that join each other
-// do so, too.
+// What keeps frames from going round in circles. A repeater often has two links to one router, and a bridge joins them:
+// a broadcast that went up over one link would come down over the other one, and go up again, for ever. So of all
+// bridged links that lead to one network, one carries the group frames (broadcast and multicast), up and down: the
+// first one that is up, in the order of cards and links. The others carry none. A link outside a bridge keeps its group
+// frames. Two repeaters that join each other would send in circles, too.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -9,19 +11,17 @@ struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
 struct WDEV;
 
-void notice_that_links_meet(VSMP_ADAPTER *, const WDEV *one, const WDEV *other); // it has heard what the other sent
-bool links_meet(VSMP_ADAPTER *, const WDEV *link);                               // this one and another
-void part_from_others(VSMP_ADAPTER *, const WDEV *link);                         // it joins another network
-bool links_have_just_met(VSMP_ADAPTER *); // who was heard before is forgotten: anybody may live next door
-void note_sent_to_all(VSMP_ADAPTER *);
-void hear_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source); // somebody's frame came over it
-bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);                    // and is on its way over another one
-// A frame for all: the other link has brought it, or soon will. A host that is asked twice answers under two addresses.
-bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
-// False: another link takes it, or it has come from there.
-bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
-// A frame for all: it went out over another link, and comes from there under somebody else's address.
-bool comes_back(VSMP_ADAPTER *, const NDIS_PACKET *);
+// True: another link carries the group frames of this one's network. It walks over all cards: ask first whether a frame
+// is for a group.
+bool leaves_all_to_another(const WDEV *link);
+// True: both have joined networks of one name, or one has heard what the other sent.
+bool lead_to_one(const WDEV *link, const WDEV *other);
+void notice_that_links_meet(const WDEV *link, const WDEV *other); // one has heard what the other sent
+
+// The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
+// would take its place at the router: whom a link has heard within the last second gets none.
+void hear_next_door(VSMP_ADAPTER *, const u8 *host);
+bool lives_next_door(VSMP_ADAPTER *, const u8 *host);
 
 // The access point's own link is a station of ours.
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);

@@ -27,6 +27,12 @@ void openAll(House &house, std::initializer_list<const char *> devices)
         EXPECT_EQ(0, house.open(device)) << device;
 }
 
+void bridge(House &house, std::span<const char *const> devices)
+{
+    for (const char *device : devices)
+        house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
+}
+
 bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
 {
     const Address own = house.stack(device).address();
@@ -120,6 +126,7 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
             up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
         openAll(house, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
+        bridge(house, devices);
         if (of_two_cards) {
             house.chip(1).listenTo(house.air);
             EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
@@ -157,19 +164,15 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         }
         ask(); // a client is on its way, and then the links learn of each other
         EXPECT_GT(10u, ask());
+        house.wait(1000);
+        ask(); // a new client is on its way
+        house.wait(1000);
         EXPECT_EQ(1u, ask());
         EXPECT_EQ(0u, neighbour_speaks());
         house.wait(120'000);
         EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
         EXPECT_EQ(1u, copies);
         EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
-        for (u32 scene = 0; scene < 3; scene++) { // two films of one sender, each where somebody watches it
-            down.send(ethernet({1, 0, 0x5E, 1, 1, 1}, neighbour, "a film"));
-            up.send(ethernet({1, 0, 0x5E, 1, 1, 2}, neighbour, "another film"));
-            house.wait(20);
-            EXPECT_EQ(Texts{"a film"}, house.stack(devices[0]).heard()) << scene;
-            EXPECT_EQ(Texts{"another film"}, house.stack(devices[1]).heard()) << scene;
-        }
     }
 }
 
@@ -182,6 +185,7 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", "apcli1"};
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+        bridge(house, devices);
         ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
         const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
         std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {})};
@@ -219,9 +223,11 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
         for (const bool is_router_near : {true, false}) { // else there are two of them
             SCOPED_TRACE(more + std::to_string(is_router_near));
             House house(kTwoRadios + more);
-            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "down"});
             const char *const devices[] = {"apcli0", "apcli1"};
             openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+            bridge(house, devices);
+            EXPECT_EQ(0, house.set("apcli1", "ApCliSsid=down"));
             ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
             std::vector<std::pair<RootAp *, Bytes>> wire;
             const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
@@ -259,6 +265,7 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
     House house(kTwoRadios);
     RootAp garden(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), home(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(house, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", garden) && joins(house, "apcli1", home));
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
@@ -293,6 +300,7 @@ TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
     House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
     RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(house, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
     const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
     down.wired = [&](std::span<const u8> frame) { up.send(frame); };
@@ -361,6 +369,7 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"}),
         barn(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
     openAll(house, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
+    bridge(house, std::array{"apcli0", "apclii0", "apclie0"});
     house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
@@ -375,7 +384,7 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
         house.wait(5);
         return std::exchange(router, 0);
     };
-    EXPECT_EQ(3u, ask()) << "the links learn of each other";
+    EXPECT_EQ(2u, ask()) << "the links learn of each other";
     EXPECT_EQ(1u, ask());
     EXPECT_EQ(0, house.set("apclie0", "ApCliSsid=barn"));
     ASSERT_TRUE(joins(house, "apclie0", barn));
@@ -400,6 +409,7 @@ struct TwoCards : House {
     bool join()
     {
         openAll(*this, {"vn0", "vni0", "apcli0", "apclii0"});
+        bridge(*this, std::array{"apcli0", "apclii0"});
         chip(1).listenTo(air);
         EXPECT_EQ(0, set("apclii0", "ApCliSsid=up"));
         return joins(*this, "apcli0", down) && joins(*this, "apclii0", up);

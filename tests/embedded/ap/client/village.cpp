@@ -84,6 +84,7 @@ class Home {
     void open(const std::string &device)
     {
         house.open(device);
+        house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
         devices.push_back(device);
         bridge.ports.push_back([this, device](const air::Bytes &frame) { house.kernel.send(device, frame); });
     }

@@ -57,6 +57,7 @@ TEST(Village, OfTwoIsNoCircleOverAnotherCard)
     for (const u64 later_ms : {0, 3000}) {
         Village village(addresses("12"), 2);
         village.router.silent = true;
+        village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
         village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);
         village.open(1, "apcli0"), village.wait(later_ms);
         village.open(0, "apcli0"), village.wait(15'000);
