@@ -46,8 +46,7 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
-           bss.PairwiseCipher & cipher && !has_another_link(link, bss.Bssid) &&
-           !has_joined_us(pAd, &link.wdev, bss.Bssid);
+           bss.PairwiseCipher & cipher && !has_joined_us(pAd, &link.wdev, bss.Bssid);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)

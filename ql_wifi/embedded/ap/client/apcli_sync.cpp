@@ -143,7 +143,7 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
     return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) &&
-           !has_another_link(link, list.Bssid) && !has_joined_us(link.pAd, &link.wdev, list.Bssid);
+           !has_joined_us(link.pAd, &link.wdev, list.Bssid);
 }
 
 struct SUITES {
