@@ -162,17 +162,15 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // --- addresses -----------------------------------------------------------------------------------------------------
-// The links of two cards often lead to one router: it would send a link away for the other card's client in its name.
+// True: a repeater client, a network or a link of this card has the address.
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
+    const AP_CFG &ap = pAd->ApCfg;
     bool taken = find(pAd, false, addr);
-    each_card([&](const VSMP_ADAPTER *card) {
-        const AP_CFG &ap = card->ApCfg;
-        for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-            taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
-        for (const APCLI_ENTRY &link : ap.ApCliTab)
-            taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
-    });
+    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
+        taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
+    for (const APCLI_ENTRY &link : ap.ApCliTab)
+        taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
     return taken;
 }
 

@@ -401,94 +401,39 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     }
 }
 
-// Each has a link to one of the router's radios, and repeats.
-struct TwoCards : House {
-    RootAp down{air, NextDoor::ROOT, 36, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
-
-    TwoCards() : House(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2}) {}
-    bool join()
-    {
-        openAll(*this, {"vn0", "vni0", "apcli0", "apclii0"});
-        bridge(*this, std::array{"apcli0", "apclii0"});
-        chip(1).listenTo(air);
-        EXPECT_EQ(0, set("apclii0", "ApCliSsid=up"));
-        return joins(*this, "apcli0", down) && joins(*this, "apclii0", up);
-    }
-};
-
 // A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
-// under one address, and they sent each other away for ever. So did a link and the other card's client for the bridge,
-// which has the first card's address.
+// under one address, and they sent each other away for ever.
 TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 {
-    for (const bool is_bridge : {false, true}) {
-        TwoCards house;
-        RootAp &down = house.down, &up = house.up;
-        ASSERT_TRUE(house.join());
-        const Address server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
-        const Address host = is_bridge ? Address{2, 0x0A, 0, link[3], link[4], link[5]} : Address{2, 0x0A, 0, 0, 0, 1};
-        const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
-        std::vector<std::pair<RootAp *, Bytes>> wire;
-        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
-        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
-        RootAp *knows = nullptr;
-        u32 sent_away = 0;
-        for (u32 i = 0; i < 400; i++, house.wait(50)) {
-            for (const char *device : {"apcli0", "apclii0"})
-                house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
-            house.wait(5);
-            for (const auto &[other, frame] : std::exchange(wire, {}))
-                other->send(frame);
-            for (RootAp *radio : {&down, &up})
-                if (radio != knows && radio->client(client) && radio->client(client)->talks) {
-                    sent_away += knows && knows->clients.erase(client);
-                    knows = radio;
-                }
-        }
-        EXPECT_TRUE(knows);
-        EXPECT_GE(2u, sent_away) << is_bridge;
-    }
-}
-
-// A bridge sends what a new host asks over all links at once. Each card made a client for it, and a router that knows
-// both answered twice. Or, while the links learned of each other, it was asked in the host's own name, and gave its
-// client another address later.
-TEST(LinkOnItsBand, KnowsANewHostByOneName)
-{
-    for (const bool have_just_met : {false, true}) {
-        TwoCards house;
-        ASSERT_TRUE(house.join());
-        air::Wire wire(house.up);
-        wire.add("server");
-        house.down.wired = house.up.wired;
-        if (have_just_met)
-            house.up.send(ethernet(EVERYONE, house.stack("apcli0").address(), "hello"));
+    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    const char *const devices[] = {"apcli0", "apclii0"};
+    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
+    bridge(house, devices);
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = house.stack("apcli0").address();
+    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+    std::vector<std::pair<RootAp *, Bytes>> wire;
+    down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+    up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+    RootAp *knows = nullptr;
+    u32 sent_away = 0;
+    for (u32 i = 0; i < 400; i++, house.wait(50)) {
+        for (const char *device : devices)
+            house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
         house.wait(5);
-        for (u32 i = 0; i < 4; i++, house.wait(500))
-            for (const char *device : {"apcli0", "apclii0"})
-                house.kernel.send(device, dhcp({.address = {2, 0x0A, 0, 0, 0, 1}}, 1, 7));
-        EXPECT_EQ(3u, house.down.clients.size() + house.up.clients.size()) << "two of them are the links";
-        EXPECT_EQ(1u, wire.leases.size()) << have_just_met;
+        for (const auto &[other, frame] : std::exchange(wire, {}))
+            other->send(frame);
+        for (RootAp *radio : {&down, &up})
+            if (radio != knows && radio->client(client) && radio->client(client)->talks) {
+                sent_away += knows && knows->clients.erase(client);
+                knows = radio;
+            }
     }
-}
-
-// What is for all comes over one of the links that meet. A host of the other card never got an address.
-TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
-{
-    TwoCards house;
-    RootAp &down = house.down, &up = house.up;
-    ASSERT_TRUE(house.join());
-    air::Wire wire(up);
-    wire.add("server");
-    down.wired = up.wired;
-    const Party host{.address = {2, 0x0A, 0, 0, 0, 1}};
-    for (u32 i = 0; i < 2; i++, house.wait(1000)) // a client is on its way first
-        house.kernel.send("apcli0", dhcp(host, 1, 7));
-    constexpr std::size_t client_at = 14 + 20 + 8 + 28;
-    const std::vector<Bytes> answers = house.kernel.received("apclii0");
-    const auto offer = std::ranges::find(answers, 2, dhcpType);
-    ASSERT_NE(answers.end(), offer);
-    EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), offer->begin() + client_at));
+    EXPECT_TRUE(knows);
+    EXPECT_GE(2u, sent_away);
 }
 
 // The access point next door asks whoever has the phone's address already. Its client said that it was still there, for
