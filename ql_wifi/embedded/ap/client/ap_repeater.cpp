@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
-#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -224,14 +223,6 @@ static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *statio
     return has;
 }
 
-// He may come from next door, where his client lost its keys.
-void notice_who_returned(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station)
-{
-    const REPT_CLI_ENTRY *client = pAd->ApCfg.RepeaterEnable ? find(pAd, true, station) : nullptr;
-    if (client && client->bValid && !client->IsRefused && client->wdev == link)
-        may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, APCLI_DISCONNECT_SUB_REMOVE_STA));
-}
-
 // Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
@@ -244,9 +235,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         if (client->IsRefused || client->wdev != link) // a bridge sends over both links, and the client is of one
             return REPT_TX_LINK;
         if (!client->bValid)
-            return REPT_TX_DROP;                   // it is on its way
-        if (pkt->data[0] & 1 && is_l2_update(pkt)) // which is heeded, and not sent
-            return REPT_TX_DROP;
+            return REPT_TX_DROP; // it is on its way
         *wcid = client->RootWcid;
         return REPT_TX_PROXY;
     }

@@ -28,7 +28,6 @@ void end_namesake(VSMP_ADAPTER *, const u8 *station);
 enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
 // Whose a packet from the stack is. REPT_TX_PROXY: *wcid is set; REPT_TX_LINK: the link sends it itself.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
-void notice_who_returned(VSMP_ADAPTER *, const WDEV *link, const u8 *station); // to an access point behind us
 void remove_proxy_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *); // its connection has ended. Queued, and only once
 void ReptWaitLinkDown(REPT_CLI_ENTRY *);                    // until it is removed, at most 5 s
 void RepeaterLinkMonitor(VSMP_ADAPTER *);
