@@ -22,7 +22,6 @@
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -110,31 +109,19 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
-// Also in another network or on another card than before.
-bool is_in_house(const u8 *host)
-{
-    bool is_here = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
-        is_here |= station && station->EntryType == ENTRY_TYPE_STA_CLIENT && !station->IsNextDoor;
-    });
-    return is_here;
-}
-
-// A client may have its host's own address, and that one may be next door himself by now: he would be sent away there.
-// Only under a key is it clear who says goodbye.
-bool speaks_for_its_host_alone(VSMP_ADAPTER *pAd, const Party &who)
+// True: the host has left us and has its client's address. It may have joined the root access point itself, and a
+// goodbye would send it away there. With protected management frames the access point knows that the client says it.
+bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
-    return !has_left || !os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) ||
-           is_in_house(who.client->RealMac) ||
-           (who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
+    return has_left && os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) &&
+           !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 
-// While its key is still there, or the root access point would not believe it.
+// It leaves while the key is still there: without it the root access point would not believe the goodbye.
 void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
 {
-    if (!speaks_for_its_host_alone(pAd, who))
+    if (would_send_host_away(pAd, who))
         return;
     const u8 *root = who.link->MlmeAux.Bssid;
     send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});

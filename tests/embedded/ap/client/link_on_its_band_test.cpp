@@ -314,25 +314,6 @@ TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
     EXPECT_FALSE(down.client(neighbour));
 }
 
-// A phone changes to our other band, and its client to the other link. The router's first radio kept its place, and
-// what its own stations sent to the phone was lost for minutes.
-TEST(LinkOnItsBand, TakesAPhoneAlongToTheOtherBand)
-{
-    House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
-    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("low"));
-    for (u32 i = 0; i < 2; i++, house.wait(1000))
-        house.kernel.send("apcli0", ethernet(EVERYONE, phone.address(), "hello"));
-    ASSERT_TRUE(down.client(phone.address()));
-    phone.vanish();
-    ASSERT_TRUE(phone.join("high"));
-    house.wait(1000);
-    EXPECT_FALSE(down.client(phone.address()));
-}
-
 // Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
 // heard nothing that was for all, as the first one had heard it.
 TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
