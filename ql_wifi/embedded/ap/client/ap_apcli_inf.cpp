@@ -390,8 +390,8 @@ void ApCliIfDown(VSMP_ADAPTER *pAd)
         if (link.DevCreated && !may_connect(link))
             take_down(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     }
-    for (u32 i = 0; i < MAX_REPT_CLI_NUM && !pAd->ApCfg.ApCliUpCount; i++)
-        RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
+    if (!pAd->ApCfg.ApCliUpCount)
+        empty_ignore_table(pAd);
 }
 
 LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)

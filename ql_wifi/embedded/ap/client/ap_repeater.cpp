@@ -134,10 +134,17 @@ void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
     os_zero_mem(&entry, sizeof entry);
 }
 
+void empty_ignore_table(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < std::size(pAd->ReptIgnore); i++)
+        RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
+}
+
 void note_own_devices(VSMP_ADAPTER *pAd)
 {
     constexpr u8 none[ADDR_LEN] = {};
     BhOff guard; // commands hold the network lock while they wait for this task
+    empty_ignore_table(pAd);
     for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
         if (is_bridge(dev)) {
             const u8 *a = dev->dev_addr;
@@ -154,10 +161,12 @@ void note_own_devices(VSMP_ADAPTER *pAd)
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
 
+// True: a host with this address may get a repeater client. With 32 addresses in the ignore table no new host gets one:
+// a client that the root access point refuses could not be noted there, and would begin again and again.
 static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
-           !RepeaterInvaildMacLookup(pAd, addr);
+           pAd->ReptIgnoreCount < std::size(pAd->ReptIgnore) && !RepeaterInvaildMacLookup(pAd, addr);
 }
 
 // --- addresses -----------------------------------------------------------------------------------------------------
@@ -194,9 +203,6 @@ static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *statio
 // --- whose a packet is ---------------------------------------------------------------------------------------------
 static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    u8 addr[ADDR_LEN];
-    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) && !choose_address(pAd, link, station, addr))
-        return REPT_TX_LINK;                         // and nobody can be noted any more
     may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
     return REPT_TX_DROP;
 }
@@ -218,7 +224,7 @@ static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *statio
     bool has = false;
     each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client = card != pAd && card->ApCfg.RepeaterEnable ? find(card, true, station) : nullptr;
-        has |= client && !client->IsRefused;
+        has |= client != nullptr;
     });
     return has;
 }
@@ -232,7 +238,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
-        if (client->IsRefused || client->wdev != link) // a bridge sends over both links, and the client is of one
+        if (client->wdev != link) // a bridge sends over both links, and the client is of one
             return REPT_TX_LINK;
         if (!client->bValid)
             return REPT_TX_DROP; // it is on its way
@@ -566,12 +572,11 @@ static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
-    constexpr s32 patience = 5 * OS_HZ, pause = 1800 * OS_HZ; // before who was refused asks again
+    constexpr s32 patience = 5 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) ||
-            s32(now - client.CliTriggerTime) <= (client.IsRefused ? pause : patience))
+        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
             continue;
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);

@@ -34,8 +34,10 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
-// Who never gets a proxy: the addresses of our own devices, but for the bridge, which speaks for the card.
-void note_own_devices(VSMP_ADAPTER *);
+// The ignore table: hosts that get no repeater client. It holds the addresses of our own devices, except the bridge's,
+// which speaks for the card, and of hosts whose client the root access point has refused.
+void note_own_devices(VSMP_ADAPTER *); // at each join of a link. It empties the table first
+void empty_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one

@@ -48,18 +48,6 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
 }
 
-// The access point refused, or left us without an answer. The next attempt begins with a search. A repeater client has
-// none: it may be one too many, or unknown there. Its station would stay without a connection.
-void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
-{
-    if (who.client)
-        who.client->IsRefused = TRUE;
-    else
-        note_failure(*who.link);
-    forget_choice(who);
-    give_up(pAd, who);
-}
-
 // The next stage begins, unless nobody can be asked for it.
 template <class Request>
 void enter(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
@@ -133,7 +121,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// Its handshake never ended, perhaps because each client has a passphrase of its own there.
+// True: the login of this repeater client never ended, perhaps since the root access point has a passphrase for each
+// station.
 bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
@@ -141,23 +130,40 @@ bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
 }
 
-// A repeater client goes, however far it had come. Only who is refused keeps his place.
-void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason, bool is_refused = false)
+// A repeater client goes, however far it had come.
+void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
     VSMPCancelTimer(&conn.AuthTimer, nullptr);
     VSMPCancelTimer(&conn.AssocTimer, nullptr);
     conn.DownReason = reason;
-    who.client->IsRefused = is_refused;
     if (conn.bValid)
         ApCliLinkDown(pAd, who.Priv);
     else
         release_reserved_entry(pAd, who);
-    if (!is_refused)
-        remove_proxy_client(pAd, who.client);
+    remove_proxy_client(pAd, who.client);
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
+}
+
+// The root access point refuses a repeater client: it may have no room for another station, or not know this one. The
+// client ends, and the link sends for its host until it joins anew.
+void leave_host_to_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
+    end_client(pAd, who, reason);
+}
+
+// The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
+// with a search.
+void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+{
+    if (who.client)
+        return leave_host_to_link(pAd, who, who.conn->DownReason);
+    note_failure(*who.link);
+    forget_choice(who);
+    give_up(pAd, who);
 }
 
 // The link, after all who are connected over it.
@@ -182,10 +188,12 @@ void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 
 void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
-    if (who.client)
-        end_client(pAd, who, reason, is_left_out(pAd, who, reason));
-    else
+    if (!who.client)
         end_link(pAd, who, reason);
+    else if (is_left_out(pAd, who, reason))
+        leave_host_to_link(pAd, who, reason);
+    else
+        end_client(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------

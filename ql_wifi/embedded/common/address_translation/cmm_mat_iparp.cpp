@@ -167,7 +167,7 @@ REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client = renames_hosts(pAd->ApCfg) ? client_in_dhcp(pAd, TRUE, host) : nullptr;
-    return client && client->bValid && !client->IsRefused ? client : nullptr;
+    return client && client->bValid ? client : nullptr;
 }
 
 // --- both ways -----------------------------------------------------------------------------------------------------
