@@ -90,11 +90,6 @@ struct ROOT_MOVE {     // the band followed a root access point that nobody has 
     u8 ForRadar;       // it may have stayed
 };
 
-struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
-    u8 Nr;
-    u8 Bssid[8][ADDR_LEN];
-};
-
 struct APCLI_ENTRY : CLIENT_CONN {
     WDEV wdev;
     u8 DevCreated, Enable;
@@ -105,7 +100,7 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 WantedSsidLen;
     u8 WantedBssid[ADDR_LEN]; // zeros: any
     JOIN_RECORD MlmeAux;
-    FAILED_ROOTS Failed;
+    u8 LastFailed[ADDR_LEN]; // the last access point that did not let the link in
     u16 ProbeReqCnt;
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to

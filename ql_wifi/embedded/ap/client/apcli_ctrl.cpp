@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -46,6 +45,15 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
     who.conn->CtrlState = APCLI_LINK_IDLE;
     if (!who.client && who.link->ApCliAutoConnectRunning)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
+}
+
+// Notes the access point that the link has chosen, since it didn't let the link in: the next search prefers any other
+// one of the wanted name.
+void note_failure(APCLI_ENTRY &link)
+{
+    constexpr u8 none[ADDR_LEN] = {};
+    if (!os_equal_mem(link.MlmeAux.Bssid, none, ADDR_LEN))
+        os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
 // The next stage begins, unless nobody can be asked for it.

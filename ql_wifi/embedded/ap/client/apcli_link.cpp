@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -169,10 +168,8 @@ void open_or_close_port(const Joined &j)
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
     link.SearchAgain = FALSE;
-    if (open) {
-        forget_failures(link);
+    if (open)
         WscKeepLink(link);
-    }
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
         link.ApCliAutoConnectRunning = FALSE;

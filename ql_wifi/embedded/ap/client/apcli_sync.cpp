@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
@@ -445,8 +444,8 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
-// True: the link prefers this access point to the one that it has chosen so far. Its turn comes first, or else it is
-// louder.
+// True: the link prefers this access point to the one that it has chosen so far. The access point that failed last
+// comes after any other one. Of two others the louder one is better.
 bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -456,9 +455,10 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     }
     const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    const u32 turn = turn_of(link, list.Bssid), best = turn_of(link, aux.Bssid);
+    const bool has_failed = os_equal_mem(link.LastFailed, list.Bssid, ADDR_LEN),
+               best_has_failed = os_equal_mem(link.LastFailed, aux.Bssid, ADDR_LEN);
     const bool has_rival = aux.Rssi != NOTHING_HEARD;
-    if (has_rival && (turn > best || (turn == best && level < aux.Rssi)))
+    if (has_rival && (has_failed > best_has_failed || (has_failed == best_has_failed && level < aux.Rssi)))
         return false;
     aux.Rssi = level;
     return true;

@@ -142,7 +142,8 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     os_zero_mem(&link.MlmeAux, sizeof link.MlmeAux);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
     link.AutoConnectMode = 0;
-    link.CandidateTab.Nr = link.Failed.Nr = link.HasPowerLimit = 0;
+    link.CandidateTab.Nr = link.HasPowerLimit = 0;
+    os_zero_mem(link.LastFailed, sizeof link.LastFailed);
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 
