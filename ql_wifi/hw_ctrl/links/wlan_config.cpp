@@ -200,14 +200,6 @@ void wlan_config_widen(WDEV *wdev, const WDEV *like)
     set(wdev, VHT, &VHT_CFG::vht_bw, std::max(get(wdev, VHT, &VHT_CFG::vht_bw), get(like, VHT, &VHT_CFG::vht_bw)));
 }
 
-u8 wlan_config_get_bw(const WDEV *wdev)
-{
-    const u8 vht_bw = wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
-    u8 bw = BW_20;
-    freq_cfg_adjust(wlan_config_get_ht_bw(wdev), vht_bw, &bw);
-    return bw;
-}
-
 void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
 {
     for (WPF_ENTRY &slot : pool->entry) {

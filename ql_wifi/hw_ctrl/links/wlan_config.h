@@ -28,7 +28,6 @@ void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
 u8 wlan_config_is_narrow_for_link(const WDEV *);
 void wlan_config_narrow_for_link(WDEV *, u8 narrow);
 void wlan_config_widen(WDEV *, const WDEV *like); // for its next start or join
-u8 wlan_config_get_bw(const WDEV *);              // BW_*: all of it together
 void wlan_config_set_ht_bw_all(WPF_CTRL *, u8 ht_bw);
 u8 wlan_config_get_vht_bw(const WDEV *);
 void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*

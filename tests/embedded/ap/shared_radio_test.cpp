@@ -235,12 +235,6 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.set("vn0", "HtExtcha=1"); // the radio is tuned anew
          },
          true},
-        {"the networks were narrow when the link opened", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=1");
-             house.wait(20'000);
-         },
-         true},
         {"its owner wants 20 MHz from now on",
          alone,
          {},
@@ -250,14 +244,6 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
              house.wait(5000);
          },
          false},
-        {"the access point widens later", alone, [](NextDoor &house) { house.root.become({.ssid = "next door"}); },
-         [](NextDoor &house) {
-             house.set("vn0", "HtBw=0");
-             house.wait(1000);
-             house.root.become({.ssid = "next door", .bandwidth = 1});
-             house.wait(20'000);
-         },
-         true},
         {"nobody listened for radar beside a narrow channel",
          alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
          [](NextDoor &house) { house.wait(65'000); },

@@ -135,27 +135,6 @@ static bool moves_without(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
            os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN);
 }
 
-// Both told each other 20 MHz when the link joined a narrow access point. What is wider now both learn by a new join.
-static void widen(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MAC_TABLE_ENTRY *root, u8 announced, u8 side)
-{
-    constexpr u32 steady = 10 * OS_HZ, seldom = 3600 * OS_HZ;
-    const WDEV &wdev = link.wdev;
-    const bool fits =
-        is_5g_channel(wdev.channel) || side == find_ext_cha(pAd, wdev.channel, wlan_config_get_ext_cha(&wdev));
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    const bool was_wider = link.RootIsWider;
-    link.RootIsWider = fits && root->MaxHTPhyMode.MODE >= MODE_HTMIX &&
-                       std::min(announced, wlan_config_get_bw(&wdev)) > root->MaxHTPhyMode.BW;
-    if (!was_wider)
-        link.RootWiderSince = now;
-    if (!link.RootIsWider || now - link.RootWiderSince < steady || (link.RejoinedAt && now - link.RejoinedAt < seldom))
-        return;
-    LOG(LOG_CLIENT, LOG_TRACE, "apcli%d joins anew: its access point is wider than it was\n", link.ifIndex);
-    link.RejoinedAt = now;
-    link.RootIsWider = FALSE;
-    leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
-}
-
 // The access point that a link is joined to may narrow its channel, or widen it again.
 static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
 {
@@ -163,14 +142,12 @@ static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *ro
         return;
     const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
     const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
-    const u8 width = width_in_beacon(list);
-    root->HearsAtMost = u8((same_side ? width : u8(BW_20)) + 1);
+    root->HearsAtMost = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
     follow_peer(pAd, root);
     each_client_over(pAd, link, [pAd](const Party &client) {
         if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
             follow_peer(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
     });
-    widen(pAd, link, root, width, side);
 }
 
 void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,

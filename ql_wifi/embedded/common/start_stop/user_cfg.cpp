@@ -131,8 +131,7 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     interface_defaults(link.wdev);
     setup_defaults(pAd, link.WscControl);
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
-    link.Enable = link.bValid = link.UapsdCapable = link.RootIsWider = FALSE;
-    link.RejoinedAt = 0;
+    link.Enable = link.bValid = link.UapsdCapable = FALSE;
     link.CsaChannel = 0;
     if (!link.Move.ForRadar) // that half hour outlasts a restart
         link.Move.To = 0;

@@ -99,20 +99,6 @@ TEST(Widths, AnAccessPointNextDoorGetsWhatItStillHears)
     }
 }
 
-// Both said 20 MHz when the link joined. It is up for months, and does not wait for the next time.
-TEST(Widths, ALinkJoinsAnewWhenItsAccessPointHasWidened)
-{
-    for (const u8 channel : {u8{36}, u8{6}}) {
-        const u8 wide = channel > 14 ? 2 : 1;
-        NextDoor house({.ssid = "next door"}, channel, kWide);
-        ASSERT_TRUE(house.join());
-        EXPECT_EQ(Widths{0}, widths(house, house.up, NextDoor::ROOT));
-        house.root.become({.ssid = "next door", .bandwidth = wide});
-        house.wait(30'000);
-        EXPECT_EQ(Widths{wide}, widths(house, house.up, NextDoor::ROOT)) << +channel;
-    }
-}
-
 // A narrow one was heard first, or refused the link a moment ago.
 TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
 {
