@@ -85,9 +85,8 @@ struct CANDIDATE_TABLE {
 
 struct ROOT_MOVE {     // the band followed a root access point that nobody has heard there yet
     u8 From, To;       // To 0: there is none
-    u8 Root[ADDR_LEN]; // the last one
+    u8 Root[ADDR_LEN]; // the last access point that the link has joined
     u8 Waited;         // looks, every other second
-    u8 ForRadar;       // it may have stayed
 };
 
 struct APCLI_ENTRY : CLIENT_CONN {

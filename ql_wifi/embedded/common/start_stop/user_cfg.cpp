@@ -133,8 +133,6 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
     link.Enable = link.bValid = link.UapsdCapable = FALSE;
     link.CsaChannel = 0;
-    if (!link.Move.ForRadar) // that half hour outlasts a restart
-        link.Move.To = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;

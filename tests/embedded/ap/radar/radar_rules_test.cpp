@@ -375,26 +375,10 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
         ASSERT_EQ(0, house.open("apcli0"));
         house.pass(10);
         house.type("DfsNOPClean=1"); // the half hour is over
-        house.pass(100); // the channel where it went may still be checked
+        house.pass(100);             // the channel where it went may still be checked
         EXPECT_TRUE(house.serves() && house.channel() == 52);
         EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
         house.wrong.clear(); // its access point was heard there, and ended the checks
-    }
-}
-
-// Its owner left the link on, and there is nobody to join. Near an airport his guests lost a minute each half hour.
-TEST(Radar, SeesALinkWithoutAnAccessPointReturnOnce)
-{
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=gone\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    for (const bool returns : {true, false}) {
-        house.pass(75);
-        house.radar();
-        house.pass(75);
-        house.type("DfsNOPClean=1"); // the half hour is over
-        house.reopen();
-        house.pass(30);
-        EXPECT_EQ(returns, house.channel() == 52);
     }
 }
 
