@@ -19,7 +19,6 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
     u8 Leaving;           // its removal is queued. A new client begins with 0
-    u8 IsRefused;         // the root access point does not take it: the link speaks for its station
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // and that of the station itself
     u8 DhcpId[ADDR_LEN];  // what FakeMac stands for in the station's DHCP name
