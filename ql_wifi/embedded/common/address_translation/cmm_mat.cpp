@@ -118,6 +118,11 @@ const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
                : nullptr;
 }
 
+static bool leaves_group_frames_to_another(const NetDevice *link)
+{
+    return VsmpOSNetDevIsBridged(link) && leaves_all_to_another(VsmpOsGetNetDevWdev(link));
+}
+
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const FrameView frame = view_of(pkt);
@@ -133,8 +138,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
     // question whether an IP address is free would take it for another host's, and give up the address.
-    if (host && host[0] & 1 &&
-        (is_echo(pAd, pkt->dev, source_of(pkt)) || leaves_all_to_another(VsmpOsGetNetDevWdev(pkt->dev))))
+    if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || leaves_group_frames_to_another(pkt->dev)))
         return TRUE;
     if (client)
         host = client->RealMac;
