@@ -61,7 +61,7 @@ struct Repeater {
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;                         // the function is being switched off: no new clients
     u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
-    HEARD_NEXT_DOOR HeardNextDoor[64];      // of all cards' links
+    HEARD_NEXT_DOOR HeardNextDoor[64];      // in the first card's record, for all cards
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

@@ -38,7 +38,7 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 }
 
 // True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
-// after he has typed a key. Scripts type the same settings again and again: with these the link stays.
+// after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
 static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);

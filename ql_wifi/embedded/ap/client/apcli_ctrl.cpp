@@ -114,7 +114,7 @@ bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
            !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 
-// It leaves while the key is still there: without it the root access point would not believe the goodbye.
+// Call it while the key is still there: without it the root access point would not believe the goodbye.
 void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
 {
     if (would_send_host_away(pAd, who))

@@ -30,8 +30,8 @@ void notice_that_links_meet(const WDEV *link, const WDEV *other)
     for (APCLI_ENTRY *entry : {&entry_of(link), &entry_of(other)}) {
         entry->MeetsAnother = TRUE;
         each_client_over(entry->pAd, *entry, [entry](const Party &client) {
-            may_fail(
-                ask_to_disconnect(entry->pAd, client.Priv, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)); // it stays there
+            may_fail(ask_to_disconnect(entry->pAd, client.Priv,
+                                       APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)); // it goes on over this link
         });
     }
 }
@@ -65,7 +65,8 @@ static bool are_two()
     return links > 1;
 }
 
-// The links of all cards note them in the record of the first card. Two hosts may share a place: the last one has it.
+// The links of all cards note hosts in the record of the first card. Where two hosts share a place, the later one has
+// it.
 static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *host)
 {
     VSMP_ADAPTER *first = nullptr;

@@ -19,11 +19,11 @@ bool lead_to_one(const WDEV *link, const WDEV *other);
 void notice_that_links_meet(const WDEV *link, const WDEV *other); // one has heard what the other sent
 
 // The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
-// would take its place at the router: whom a link has heard within the last second gets none.
+// would take its place at the router: a host that a link has heard within the last second gets none.
 void hear_next_door(VSMP_ADAPTER *, const u8 *host);
 bool lives_next_door(VSMP_ADAPTER *, const u8 *host);
 
-// The access point's own link is a station of ours.
+// True: a link of the card that this access point belongs to is a station of ours.
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // Both have joined each other at once, and it is this one that has to leave.
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
