@@ -445,6 +445,7 @@ void Shell::bridge()
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev))
         if (dev->flags & IFF_UP_) {
             up.push_back(dev->name);
+            dev->priv_flags |= IFF_BRIDGE_PORT_;
             std::copy_n(dev->dev_addr, 6, own.emplace_back().begin());
         }
     rtnl_unlock();

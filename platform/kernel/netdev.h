@@ -48,7 +48,8 @@ struct WirelessHandlers {
 
 constexpr std::size_t IFNAMSIZ_ = 16;
 constexpr u32 IFF_UP_ = 0x1;
-constexpr u32 IFF_EBRIDGE_ = 0x2; // NetDevice::priv_flags: a bridge
+constexpr u32 IFF_EBRIDGE_ = 0x2;       // NetDevice::priv_flags: a bridge
+constexpr u32 IFF_BRIDGE_PORT_ = 0x200; // the same: a port of a bridge
 constexpr u64 NETIF_F_HIGHDMA_ = 0x20;
 
 // Created with the carrier on and the queue running: a driver turns both off before it registers.

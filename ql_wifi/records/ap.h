@@ -34,7 +34,6 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     u8 HideSSID;
-    WAY_UP Way;       // as its frames tell it
     u32 NoForwarding; // between its own stations
     u8 bDLSCapable, UapsdCapable;
     u8 bWmmCapableSaved; // as configured, for when the wireless mode allows it again

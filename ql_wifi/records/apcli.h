@@ -58,7 +58,6 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     QBSS_LOAD_PARM Qbss;
     u8 QosCap[5];
     VENDOR_CAP VendorCap;
-    u32 RouterHeard; // beacons of somebody else who has a router, since this one has lost it
     u16 RsnCap;
     u8 OffersSha256;
     u32 AKMMap, PairwiseCipher, GroupCipher; // what both sides speak; no AKM: the link's configured sets
@@ -86,20 +85,8 @@ struct CANDIDATE_TABLE {
 
 struct ROOT_MOVE {     // the band followed a root access point that nobody has heard there yet
     u8 From, To;       // To 0: there is none
-    u8 Root[ADDR_LEN]; // the last one
+    u8 Root[ADDR_LEN]; // the last access point that the link has joined
     u8 Waited;         // looks, every other second
-    u8 ForRadar;       // it may have stayed
-};
-
-struct FAILED_ROOTS { // who didn't let the link in: whoever failed longest ago stands first
-    u8 Nr;
-    u8 Bssid[8][ADDR_LEN];
-};
-
-struct BEHIND_US { // an access point that leads to our own network
-    u8 Bssid[ADDR_LEN];
-    u8 Station[ADDR_LEN]; // of ours, which is its link. Zeros: a cable leads there, or the station was sent away
-    u32 At;               // ticks, up to a minute early
 };
 
 struct APCLI_ENTRY : CLIENT_CONN {
@@ -112,11 +99,12 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u8 WantedSsidLen;
     u8 WantedBssid[ADDR_LEN]; // zeros: any
     JOIN_RECORD MlmeAux;
-    FAILED_ROOTS Failed;
+    u8 LastFailed[ADDR_LEN]; // the last access point that did not let the link in
     u16 ProbeReqCnt;
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
     u8 SsidLen;
+    u8 MeetsAnother; // it has heard what another link sent, or another one has heard what it sent
     WSC_CTRL WscControl;
     u8 UapsdCapable, UapsdSpOpen; // the root access point sends what it held back
     DESIRED_TX_SETTING DesiredTxSetting;
@@ -124,17 +112,9 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
-    u32 AskedAt;                 // ticks: whether it hears itself
-    BEHIND_US BehindUs[4];       // the newest one first
-    u8 Circles;                  // over stations of ours, since the link last stayed where it was
-    u8 SentAway[ADDR_LEN];       // the last such station, which looks for another access point
-    u32 SentAwayAt;              // ticks
     u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
-    u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
-    u32 RootWiderSince, RejoinedAt;
-    u8 Partings;   // from those who had lost their router, since the last one that has it
-    u8 CsaChannel; // that the root access point announced and we follow to
+    u8 CsaChannel;               // that the root access point announced and we follow to
     ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;

@@ -80,7 +80,6 @@ struct BSS_ENTRY {
     u8 CkipFlag;
     EDCA_SET EdcaParm;
     QBSS_LOAD_PARM QbssLoad;
-    WAY_UP Way;
     u16 WpsAP;                      // bit 0: it has a WPS element
     u16 WscDPIDFromWpsAP;           // 0xFFFF: none
     u32 TimeStampLow, LocalTimeLow; // of the last beacon, and the own clock then

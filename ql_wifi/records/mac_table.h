@@ -24,14 +24,9 @@ enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;
 
-struct WAY_UP { // where the networks of a house lead. Zeros: none of its links looks for an access point
-    u8 Steps;   // to the last one, where those on 2.4 GHz count twice;
-    le16 Last;  // 0: that is a router. Else it looks for one: the end of its address
-};
 struct VENDOR_CAP { // from a peer's vendor elements
     u32 vn_cap, qlm_cap, ext_vendor_cap;
     u8 vn_ie_seen, qlm_ie_seen;
-    WAY_UP Way;
 };
 
 // Each topic keeps its fields together: a newcomer's go into the block of his topic.

@@ -19,7 +19,6 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
     u8 Leaving;           // its removal is queued. A new client begins with 0
-    u8 IsRefused;         // the root access point does not take it: the link speaks for its station
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // and that of the station itself
     u8 DhcpId[ADDR_LEN];  // what FakeMac stands for in the station's DHCP name
@@ -45,11 +44,9 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-struct HEARD_NEXT_DOOR { // over a link, while there are two, or sent to all
+struct HEARD_NEXT_DOOR { // a host at the router, heard over a link while there are two
     u8 Addr[ADDR_LEN];
-    u8 From;         // the link that it was last heard over
-    u8 Link;         // that its frames for all come over
-    u32 At, ToAllAt; // ticks
+    u32 At; // ticks
 };
 
 struct Repeater {
@@ -62,13 +59,9 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting;                  // the function is being switched off: no new clients
-    u32 ReptScanTime[MAX_APCLI_NUM]; // ticks: when a lost link was looked for
-    u8 LinksMeet[8];  // of all cards, from here on. For each link, a bit for each that leads where it does
-    u32 MetAt;        // ticks: when that was noticed; 0: never
-    u32 UnheardSince; // ticks: what is for all has not come back yet; 0: nothing is missing
-    u32 BridgedAt;    // ticks: when a frame for all last passed two links
-    HEARD_NEXT_DOOR HeardNextDoor[64];
+    u8 ReptExiting;                         // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
+    HEARD_NEXT_DOOR HeardNextDoor[64];      // in the first card's record, for all cards
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
     u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
 };

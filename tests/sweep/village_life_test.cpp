@@ -1,6 +1,6 @@
-// Repeaters with the name of their router, each of which hears some of the others only. The router restarts or moves, a
-// repeater loses its power, somebody turns a link off and on. Soon whoever can be is online again, everybody hears once
-// what is for all, and no link comes and goes.
+// One or two repeaters with the name of their router, which all hear each other. The router restarts or moves, a
+// repeater loses its power, the owner turns a link off and on. Soon both are online again, each host hears a broadcast
+// once, and no link comes and goes.
 #include "tests/embedded/ap/client/village.h"
 #include "tests/sweep/sweep.h"
 
@@ -19,22 +19,20 @@ constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, NextDoor::ROOT};
 struct Kind {
     std::string profile;
     std::vector<std::string> devices;
-    bool serves[2]; // a band, with a network and a link
 };
 const Kind kinds[] = {
     {"DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\nAuthMode=WPA2PSK;WPA2PSK\n"
      "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nApCliEnable=1;1\nApCliSsid=home;home\n"
      "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n",
-     {"vn0", "vn1", "apcli0", "apcli1"},
-     {true, true}},
-    {"", {"vn0", "apcli0"}, {false, true}},
-    {"Channel=6\nWirelessMode=9\n", {"vn0", "apcli0"}, {true, false}},
+     {"vn0", "vn1", "apcli0", "apcli1"}},
+    {"", {"vn0", "apcli0"}},
+    {"Channel=6\nWirelessMode=9\n", {"vn0", "apcli0"}},
 };
 
 struct Plan {
     explicit Plan(u64 seed) : random(seed)
     {
-        const u32 number = 2 + roll(2);
+        const u32 number = 1 + roll(2);
         const std::string more = roll(4) ? "" : "MACRepeaterEn=1\n";
         std::string digits = "123456789";
         std::ranges::shuffle(digits, random);
@@ -43,17 +41,12 @@ struct Plan {
             profiles.push_back("MacAddress=00:51:4c:00:00:3" + std::string(1, digits[i]) +
                                "\nIEEE80211H=1\nHT_BSSCoexistence=0\n" + more + who[i]->profile);
         }
-        for (u32 i = 0; i <= number; i++) // the last one is the router
-            for (u32 j = 0; j < i; j++)
-                if (!roll(3))
-                    far[HIGH].insert({j, i}), far[roll(3) ? LOW : HIGH].insert({j, i});
     }
     u32 roll(u32 sides) { return u32(random() % sides); }
 
     std::mt19937_64 random;
     std::vector<const Kind *> who;
     std::vector<std::string> profiles;
-    std::set<std::pair<u32, u32>> far[2]; // the lower number first
 };
 
 Party hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
@@ -85,23 +78,10 @@ class Homes : public Village {
             wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
         }
         wire.ports.push_back([this](const Bytes &frame) { heard.push_back(frame); });
-        wait(20); // they tell their addresses
-        for (u32 i = 0; i < relays.size(); i++)
-            for (u32 j = 0; j <= relays.size(); j++)
-                for (u32 band = 0; band < 2; band++)
-                    if (!hear(i, j, band))
-                        relays[i].too_far.insert(addressOf(j, band));
         for (u32 i = 0; i < relays.size(); i++)
             begin(i);
     }
 
-    bool hear(u32 i, u32 j, u32 band) const { return !plan.far[band].contains(std::minmax(i, j)); }
-    Address addressOf(u32 i, u32 band) const
-    {
-        if (i == relays.size())
-            return ROUTER[band];
-        return band && plan.who[i]->serves[LOW] ? repeaters[i]->other_address : repeaters[i]->address;
-    }
     void begin(u32 i)
     {
         for (const std::string &device : plan.who[i]->devices)
@@ -142,20 +122,6 @@ class Homes : public Village {
         }
     }
 
-    // Who can be online: over the router, or over another one who can.
-    std::vector<bool> areInReach() const
-    {
-        std::vector<bool> all(relays.size() + 1);
-        all.back() = true;
-        for (u32 round = 0; round < relays.size(); round++)
-            for (u32 i = 0; i < relays.size(); i++)
-                for (u32 j = 0; j <= relays.size(); j++)
-                    for (u32 band = 0; band < 2; band++)
-                        if (all[j] && j != i && plan.who[i]->serves[band] && hear(i, j, band) &&
-                            (j == relays.size() || plan.who[j]->serves[band]))
-                            all[i] = true;
-        return all;
-    }
     std::string roots() const
     {
         std::string all;
@@ -169,7 +135,6 @@ class Homes : public Village {
     std::string ask(u32 asker)
     {
         const Party host = hostOf(asker);
-        const std::vector<bool> is_in = areInReach();
         std::string wrong;
         const auto expect = [&](std::size_t number, std::size_t right, const std::string &what) {
             if (number != right)
@@ -185,8 +150,7 @@ class Homes : public Village {
         };
         expect(number(heard, 1, host), 1, " is heard at the router ");
         for (u32 i = 0; i < relays.size(); i++)
-            if (is_in[i])
-                expect(number(repeaters[i]->heard, 1, host), i != asker, " is heard at " + std::to_string(i) + ' ');
+            expect(number(repeaters[i]->heard, 1, host), i != asker, " is heard at " + std::to_string(i) + ' ');
         for (const Bytes &frame : std::exchange(heard, {}))
             if (isArp(frame, 1, host)) {
                 Party as = host;
@@ -201,11 +165,10 @@ class Homes : public Village {
     std::string talk(u64 ms)
     {
         std::vector<std::string> wrong(relays.size());
-        const std::vector<bool> is_in = areInReach();
         for (u64 turn = 0; turn < ms / 2000; turn++) {
             const u32 asker = u32(turn % relays.size());
-            wrong[asker] = is_in[asker] ? ask(asker) : "";
-            wait(is_in[asker] ? 1500 : 2000);
+            wrong[asker] = ask(asker);
+            wait(1500);
         }
         return std::accumulate(wrong.begin(), wrong.end(), std::string());
     }

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 
-#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
@@ -101,31 +100,13 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 } // namespace
 
-bool is_l2_update(const NDIS_PACKET *pkt)
-{
-    constexpr u8 null_sap = 0, xid = 0xAF, poll = 0x10;
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    return frame.has(ETH_HEADER_LEN + 3) && frame.get_be16(12) <= ETHER_LENGTH_MAX && frame.left[14] == null_sap &&
-           (frame.left[16] & ~poll) == xid && is_broadcast(pkt->data);
-}
-
-// It left without a word, and is with another card or access point of the house.
+// Marks a station whose group frame comes from the bridge: it has left without a word, and is now at another card or
+// access point of the house.
 static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
         station->IsNextDoor = TRUE;
-}
-
-void heed_l2_update(VSMP_ADAPTER *pAd, const WDEV *wdev, const NDIS_PACKET *pkt)
-{
-    if (!(pkt->data[0] & 1) || !is_l2_update(pkt))
-        return;
-    const u8 *sender = pkt->data + ADDR_LEN;
-    if (wdev->wdev_type == WDEV_TYPE_APCLI)
-        notice_who_returned(pAd, wdev, sender);
-    else
-        notice_who_left(pAd, wdev, sender);
 }
 
 u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
@@ -141,7 +122,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        notice_who_left(pAd, wdev, pkt->data + ADDR_LEN); // whatever it says there: few access points say more
+        notice_who_left(pAd, wdev, pkt->data + ADDR_LEN);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }

@@ -10,10 +10,6 @@ struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
-// Its access point tells all switches that the sender is there now: IEEE 802.11F, 6.3.
-bool is_l2_update(const NDIS_PACKET *);
-void heed_l2_update(VSMP_ADAPTER *, const WDEV *, const NDIS_PACKET *); // if it is one
-
 u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE, and to whom
 int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);                         // takes the packet
 int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);

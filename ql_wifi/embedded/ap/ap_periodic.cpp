@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -36,7 +35,6 @@ static void run_chip_hooks(VSMP_ADAPTER *pAd)
 
 static void look_after_links(VSMP_ADAPTER *pAd)
 {
-    tell_way(pAd);
     if (pAd->Mlme.OneSecPeriodicRound % 2 == 0)
         ApCliIfMonitor(pAd);
     else if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)

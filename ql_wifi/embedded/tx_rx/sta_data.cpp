@@ -66,11 +66,11 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (to_group && comes_twice(pAd, &link->wdev, pRxBlk->Addr3, pRxBlk->Addr1))
+    if (to_group && leaves_all_to_another(&link->wdev))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
-        notice_who_is_next_door(pAd, &link->wdev, pRxBlk->Addr3);
+        notice_who_is_next_door(pAd, pRxBlk->Addr3);
         return true;
     }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);

@@ -20,6 +20,10 @@ using kern::queue_wake;
 int VsmpOSNetDevIsUp(const NetDevice *);
 using kern::netdev_next; // all devices of the machine, null to start: with bottom halves off or the network lock
 inline bool is_bridge(const NetDevice *net_dev) { return net_dev->priv_flags == kern::IFF_EBRIDGE_; }
+inline bool VsmpOSNetDevIsBridged(const NetDevice *net_dev) // it is a port of a bridge
+{
+    return net_dev && net_dev->priv_flags & kern::IFF_BRIDGE_PORT_;
+}
 
 void VsmpOsSetNetDevPriv(NetDevice *, VSMP_ADAPTER *); // clears the private flags
 VSMP_ADAPTER *VsmpOsGetNetDevPriv(const NetDevice *);

@@ -50,7 +50,7 @@ TEST(WepKey, ALinkHasOneAtATime)
     EXPECT_EQ(Texts{"hello"}, house.root.heard());
 
     house.root.become({.ssid = "next door", .wep_key = {'f', 'g', 'h', 'i', 'j'}});
-    ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=1"));
+    ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0") | house.set("apcli0", "ApCliEnable=1"));
     house.wait(3000);
     house.talk();
 }

@@ -389,8 +389,8 @@ void ApCliIfDown(VSMP_ADAPTER *pAd)
         if (link.DevCreated && !may_connect(link))
             take_down(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     }
-    for (u32 i = 0; i < MAX_REPT_CLI_NUM && !pAd->ApCfg.ApCliUpCount; i++)
-        RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
+    if (!pAd->ApCfg.ApCliUpCount)
+        empty_ignore_table(pAd);
 }
 
 LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)
@@ -425,15 +425,13 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return FALSE;
-    if (!is_for_link(pAd, wdev, pkt))
+    const bool to_group = pkt->data[0] & 1;
+    if (to_group && leaves_all_to_another(wdev))
         return FALSE;
-    // Whoever came over the other link may be a station of the same network: a client would take his place there.
     const bool may_have_client = pAd->ApCfg.RepeaterEnable && !lives_next_door(pAd, pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
-    if (pkt->data[0] & 1)
-        note_sent_to_all(pAd);
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
     pAd->ApCfg.TxOverLinks++;
@@ -494,11 +492,12 @@ bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
         leave_address_to_host(pAd, source);
     if (!link || !sender || sender == &link->wdev)
         return sender;
-    // Over the other link: a host whose client has its address may live here.
+    // The frame came over another link than that of the client with this address. Unless both links lead to one
+    // network, the sender may be a host there that has the address itself.
     const bool may_be_host = clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
-                             !links_meet(pAd, &link->wdev);
+                             !lead_to_one(&link->wdev, sender);
     if (!may_be_host)
-        notice_that_links_meet(pAd, &link->wdev, sender);
+        notice_that_links_meet(&link->wdev, sender);
     return !may_be_host;
 }
 
@@ -520,8 +519,8 @@ static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
     leave_address_to_host(card, source);
 }
 
-void notice_who_is_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
+void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    hear_next_door(pAd, link, source);
+    hear_next_door(pAd, source);
     each_card([source](VSMP_ADAPTER *card) { notice_station_next_door(card, source); });
 }

@@ -20,7 +20,7 @@ int ApCli_Open(VSMP_ADAPTER *, NetDevice *);  // FALSE: no link of ours
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *); // the same. Waits, 5 s at most
 void start_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
 void renew_modes_of_links(VSMP_ADAPTER *); // of those that are open, once their band has started with others
-int ApCli_VirtualIF_Open(NetDevice *); // what the kernel calls
+int ApCli_VirtualIF_Open(NetDevice *);     // what the kernel calls
 int ApCli_VirtualIF_Close(NetDevice *);
 
 // --- connecting --------------------------------------------------------------------------------------------------
@@ -47,4 +47,4 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *); //
 bool is_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source); // of what one of ours has just sent to all
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *);          // next door, with MACRepeaterOuiMode=1
 // Somebody's frame comes over a link. A station of ours with his address has gone there without a word.
-void notice_who_is_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source);
+void notice_who_is_next_door(VSMP_ADAPTER *, const u8 *source);

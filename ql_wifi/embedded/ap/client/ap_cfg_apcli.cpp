@@ -33,28 +33,18 @@ static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
     link.SearchAgain = FALSE;
-    os_zero_mem(link.BehindUs, sizeof link.BehindUs); // the owner may have changed that
     ApCliIfDown(pAd);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
-static bool has_new_wep_key(const SEC_CONFIG &own)
-{
-    for (u32 i = 0; i < std::size(own.WepKey); i++)
-        if (!os_equal_mem(&configured_wep_key(own, i), &own.WepKey[i], sizeof own.WepKey[i]))
-            return true;
-    return configured_key_id(own) != own.DefaultKeyId;
-}
-
-// A link goes on as it joined, in clear or with a wrong key. Whoever enables it has typed what it is to use now; and
-// scripts type all of it again and again.
+// True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
+// after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
 static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     const SEC_CONFIG &own = link.wdev.SecConfig;
     return root && !link.MlmeAux.ForSetup &&
-           ((root->SecConfig.PairwiseCipher & CIPHER_WEP && has_new_wep_key(own)) ||
-            !(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
+           (!(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
             !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
 }
 

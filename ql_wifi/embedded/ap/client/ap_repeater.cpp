@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
-#include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
@@ -135,10 +134,17 @@ void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
     os_zero_mem(&entry, sizeof entry);
 }
 
+void empty_ignore_table(VSMP_ADAPTER *pAd)
+{
+    for (u32 i = 0; i < std::size(pAd->ReptIgnore); i++)
+        RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
+}
+
 void note_own_devices(VSMP_ADAPTER *pAd)
 {
     constexpr u8 none[ADDR_LEN] = {};
     BhOff guard; // commands hold the network lock while they wait for this task
+    empty_ignore_table(pAd);
     for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
         if (is_bridge(dev)) {
             const u8 *a = dev->dev_addr;
@@ -155,24 +161,24 @@ void note_own_devices(VSMP_ADAPTER *pAd)
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
 
+// True: a host with this address may get a repeater client. With 32 addresses in the ignore table no new host gets one:
+// a client that the root access point refuses could not be noted there, and would begin again and again.
 static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.ReptCliCount < pAd->chipCap.max_rept_num && !(addr[0] & 1) && !pAd->ReptExiting &&
-           !RepeaterInvaildMacLookup(pAd, addr);
+           pAd->ReptIgnoreCount < std::size(pAd->ReptIgnore) && !RepeaterInvaildMacLookup(pAd, addr);
 }
 
 // --- addresses -----------------------------------------------------------------------------------------------------
-// The links of two cards often lead to one router: it would send a link away for the other card's client in its name.
+// True: a repeater client, a network or a link of this card has the address.
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
+    const AP_CFG &ap = pAd->ApCfg;
     bool taken = find(pAd, false, addr);
-    each_card([&](const VSMP_ADAPTER *card) {
-        const AP_CFG &ap = card->ApCfg;
-        for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-            taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
-        for (const APCLI_ENTRY &link : ap.ApCliTab)
-            taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
-    });
+    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
+        taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
+    for (const APCLI_ENTRY &link : ap.ApCliTab)
+        taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
     return taken;
 }
 
@@ -197,9 +203,6 @@ static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *statio
 // --- whose a packet is ---------------------------------------------------------------------------------------------
 static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    u8 addr[ADDR_LEN];
-    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) && !choose_address(pAd, link, station, addr))
-        return REPT_TX_LINK;                         // and nobody can be noted any more
     may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
     return REPT_TX_DROP;
 }
@@ -207,7 +210,8 @@ static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
-    if (bss >= std::size(pAd->CliLinkMap) || pAd->CliLinkMap[bss].pCliWdev != link)
+    const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
+    if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss))) // else this one carries its group frames
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
     return make_client(pAd, link, station.Addr);
@@ -220,17 +224,9 @@ static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *statio
     bool has = false;
     each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client = card != pAd && card->ApCfg.RepeaterEnable ? find(card, true, station) : nullptr;
-        has |= client && !client->IsRefused;
+        has |= client != nullptr;
     });
     return has;
-}
-
-// He may come from next door, where his client lost its keys.
-void notice_who_returned(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station)
-{
-    const REPT_CLI_ENTRY *client = pAd->ApCfg.RepeaterEnable ? find(pAd, true, station) : nullptr;
-    if (client && client->bValid && !client->IsRefused && client->wdev == link)
-        may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, APCLI_DISCONNECT_SUB_REMOVE_STA));
 }
 
 // Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
@@ -242,12 +238,10 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
-        if (client->IsRefused || client->wdev != link) // a bridge sends over both links, and the client is of one
+        if (client->wdev != link) // a bridge sends over both links, and the client is of one
             return REPT_TX_LINK;
         if (!client->bValid)
-            return REPT_TX_DROP;                   // it is on its way
-        if (pkt->data[0] & 1 && is_l2_update(pkt)) // which is heeded, and not sent
-            return REPT_TX_DROP;
+            return REPT_TX_DROP; // it is on its way
         *wcid = client->RootWcid;
         return REPT_TX_PROXY;
     }
@@ -255,10 +249,8 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_client_of_another_card(pAd, station))
+        has_client_of_another_card(pAd, station) || leaves_all_to_another(link))
         return REPT_TX_LINK;
-    if (links_have_just_met(pAd)) // over the link DHCP would give him an address that his client doesn't get
-        return REPT_TX_DROP;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
         return REPT_TX_DROP;
@@ -580,12 +572,11 @@ static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
-    constexpr s32 patience = 5 * OS_HZ, pause = 1800 * OS_HZ; // before who was refused asks again
+    constexpr s32 patience = 5 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) ||
-            s32(now - client.CliTriggerTime) <= (client.IsRefused ? pause : patience))
+        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
             continue;
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);

@@ -28,15 +28,16 @@ void end_namesake(VSMP_ADAPTER *, const u8 *station);
 enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
 // Whose a packet from the stack is. REPT_TX_PROXY: *wcid is set; REPT_TX_LINK: the link sends it itself.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
-void notice_who_returned(VSMP_ADAPTER *, const WDEV *link, const u8 *station); // to an access point behind us
 void remove_proxy_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *); // its connection has ended. Queued, and only once
 void ReptWaitLinkDown(REPT_CLI_ENTRY *);                    // until it is removed, at most 5 s
 void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
 
-// Who never gets a proxy: the addresses of our own devices, but for the bridge, which speaks for the card.
-void note_own_devices(VSMP_ADAPTER *);
+// The ignore table: hosts that get no repeater client. It holds the addresses of our own devices, except the bridge's,
+// which speaks for the card, and of hosts whose client the root access point has refused.
+void note_own_devices(VSMP_ADAPTER *); // at each join of a link. It empties the table first
+void empty_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one

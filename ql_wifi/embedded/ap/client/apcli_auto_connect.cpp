@@ -24,7 +24,7 @@ CANDIDATE candidate_of(const BSS_ENTRY &bss)
     c.SsidLen = std::min<u8>(bss.SsidLen, SSID_LEN_MAX);
     os_move_mem(c.Ssid, bss.Ssid, c.SsidLen);
     c.Channel = bss.Channel;
-    c.Rssi = bss.Way.Last ? RSSI_NOT_MEASURED : bss.Rssi; // those who have lost their router come last
+    c.Rssi = bss.Rssi;
     c.HtCapabilityLen = bss.HtCapabilityLen;
     c.AddHtInfoLen = bss.AddHtInfoLen;
     os_move_mem(c.AddHtInfo, bss.AddHtInfo, sizeof c.AddHtInfo);
@@ -46,8 +46,7 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
-           bss.PairwiseCipher & cipher && !has_another_link(link, bss.Bssid) &&
-           !has_joined_us(pAd, &link.wdev, bss.Bssid) && leads_up(link, bss.Bssid, bss.Way, true);
+           bss.PairwiseCipher & cipher && !has_joined_us(pAd, &link.wdev, bss.Bssid);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)

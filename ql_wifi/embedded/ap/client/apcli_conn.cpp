@@ -69,19 +69,6 @@ bool is_of_this_house(const u8 *bssid)
     return dev;
 }
 
-bool has_another_link(const APCLI_ENTRY &link, const u8 *bssid)
-{
-    for (const APCLI_ENTRY &other : link.pAd->ApCfg.ApCliTab)
-        if (&other != &link && other.CtrlState != APCLI_LINK_IDLE &&
-            os_equal_mem(other.MlmeAux.Bssid, bssid, ADDR_LEN)) {
-            const u32 level = link.ProbeReqCnt ? LOG_TRACE : LOG_ERROR; // it asks again each second
-            LOG(LOG_CLIENT, level, "apcli%d does not join: its access point has apcli%d already\n", link.ifIndex,
-                other.ifIndex);
-            return true;
-        }
-    return false;
-}
-
 SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
 {
     os_zero_mem(text, sizeof text);

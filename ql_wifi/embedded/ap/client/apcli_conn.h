@@ -54,10 +54,6 @@ WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
 // its address.
 bool is_of_this_house(const u8 *bssid);
 
-// Both links on one radio may look for the same network. An access point's frames for all would reach one of them only,
-// and a bridge over both would send in circles.
-bool has_another_link(const APCLI_ENTRY &, const u8 *bssid);
-
 struct SSID_TEXT { // for the log
     char text[SSID_LEN_MAX + 1];
     SSID_TEXT(const char *ssid, u32 len);

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
@@ -22,7 +21,6 @@
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/timer.h"
 
 namespace {
@@ -49,16 +47,13 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
         ApCliSwitchCandidateAP(pAd, &who.link->wdev);
 }
 
-// The access point refused, or left us without an answer. The next attempt begins with a search. A repeater client has
-// none: it may be one too many, or unknown there. Its station would stay without a connection.
-void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+// Notes the access point that the link has chosen, since it didn't let the link in: the next search prefers any other
+// one of the wanted name.
+void note_failure(APCLI_ENTRY &link)
 {
-    if (who.client)
-        who.client->IsRefused = TRUE;
-    else
-        note_failure(*who.link);
-    forget_choice(who);
-    give_up(pAd, who);
+    constexpr u8 none[ADDR_LEN] = {};
+    if (!os_equal_mem(link.MlmeAux.Bssid, none, ADDR_LEN))
+        os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
 // The next stage begins, unless nobody can be asked for it.
@@ -110,31 +105,19 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
-// Also in another network or on another card than before.
-bool is_in_house(const u8 *host)
-{
-    bool is_here = false;
-    each_card([&](VSMP_ADAPTER *card) {
-        const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
-        is_here |= station && station->EntryType == ENTRY_TYPE_STA_CLIENT && !station->IsNextDoor;
-    });
-    return is_here;
-}
-
-// A client may have its host's own address, and that one may be next door himself by now: he would be sent away there.
-// Only under a key is it clear who says goodbye.
-bool speaks_for_its_host_alone(VSMP_ADAPTER *pAd, const Party &who)
+// True: the host has left us and has its client's address. It may have joined the root access point itself, and a
+// goodbye would send it away there. With protected management frames the access point knows that the client says it.
+bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
-    return !has_left || !os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) ||
-           is_in_house(who.client->RealMac) ||
-           (who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
+    return has_left && os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) &&
+           !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 
-// While its key is still there, or the root access point would not believe it.
+// Call it while the key is still there: without it the root access point would not believe the goodbye.
 void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
 {
-    if (!speaks_for_its_host_alone(pAd, who))
+    if (would_send_host_away(pAd, who))
         return;
     const u8 *root = who.link->MlmeAux.Bssid;
     send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
@@ -146,7 +129,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// Its handshake never ended, perhaps because each client has a passphrase of its own there.
+// True: the login of this repeater client never ended, perhaps since the root access point has a passphrase for each
+// station.
 bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
@@ -154,23 +138,40 @@ bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
 }
 
-// A repeater client goes, however far it had come. Only who is refused keeps his place.
-void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason, bool is_refused = false)
+// A repeater client goes, however far it had come.
+void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
     VSMPCancelTimer(&conn.AuthTimer, nullptr);
     VSMPCancelTimer(&conn.AssocTimer, nullptr);
     conn.DownReason = reason;
-    who.client->IsRefused = is_refused;
     if (conn.bValid)
         ApCliLinkDown(pAd, who.Priv);
     else
         release_reserved_entry(pAd, who);
-    if (!is_refused)
-        remove_proxy_client(pAd, who.client);
+    remove_proxy_client(pAd, who.client);
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
+}
+
+// The root access point refuses a repeater client: it may have no room for another station, or not know this one. The
+// client ends, and the link sends for its host until it joins anew.
+void leave_host_to_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+{
+    InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
+    end_client(pAd, who, reason);
+}
+
+// The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
+// with a search.
+void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+{
+    if (who.client)
+        return leave_host_to_link(pAd, who, who.conn->DownReason);
+    note_failure(*who.link);
+    forget_choice(who);
+    give_up(pAd, who);
 }
 
 // The link, after all who are connected over it.
@@ -195,10 +196,12 @@ void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 
 void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
-    if (who.client)
-        end_client(pAd, who, reason, is_left_out(pAd, who, reason));
-    else
+    if (!who.client)
         end_link(pAd, who, reason);
+    else if (is_left_out(pAd, who, reason))
+        leave_host_to_link(pAd, who, reason);
+    else
+        end_client(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
@@ -460,8 +463,6 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    if (!who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)
-        note_failure(*who.link); // it leads to nobody
     say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }

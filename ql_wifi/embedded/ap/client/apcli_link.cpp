@@ -2,8 +2,6 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_loop.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -134,7 +132,7 @@ void become_link(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
-        part_from_others(j.pAd, j.wdev);
+        link.MeetsAnother = FALSE;
     os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
     os_move_mem(link.Move.Root, j.aux->Bssid, ADDR_LEN);
     os_zero_mem(link.Ssid, sizeof link.Ssid);
@@ -169,8 +167,6 @@ void open_or_close_port(const Joined &j)
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
     link.SearchAgain = FALSE;
-    if (open)
-        forget_failures(link);
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
         link.ApCliAutoConnectRunning = FALSE;
@@ -449,7 +445,6 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client) {
         conn.RootWcid = 255;
     } else {
-        note_sent_to_all(pAd); // it may return to another network: what both know has to be heard again
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
         take_up_wep_keys(&wdev->SecConfig);

@@ -1,43 +1,61 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
-#include "ql_wifi/embedded/ap/client/ap_repeater.h"
-#include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_monitor.h"
-#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/common/frames/frame_view.h"
-#include "ql_wifi/embedded/common/frames/ieee80211.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/embedded/security/random_byte.h"
-#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
-#include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-#include <array>
 #include <iterator>
-#include <span>
 
-// A bridge joins the links of all cards. What they know together stands in the record of the first one.
-static Repeater &house_of(VSMP_ADAPTER *pAd)
+// --- two links to one network -------------------------------------------------------------------------------------------
+static APCLI_ENTRY &entry_of(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
+
+bool lead_to_one(const WDEV *link, const WDEV *other)
 {
-    VSMP_ADAPTER *first = nullptr;
-    each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
-    return first ? *first : *pAd;
+    const APCLI_ENTRY &one = entry_of(link), &two = entry_of(other);
+    const bool have_one_name = one.SsidLen == two.SsidLen && os_equal_mem(one.Ssid, two.Ssid, one.SsidLen);
+    return link == other || have_one_name || (one.MeetsAnother && two.MeetsAnother);
 }
 
-static u32 this_moment() // where 0 means never
+// The hosts' clients over both links end, and the next packets make them anew over the link that carries the group
+// frames. A host with a client over the other one would send its broadcasts under the carrying link's address.
+void notice_that_links_meet(const WDEV *link, const WDEV *other)
 {
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    return now ? now : u32(-1);
+    if (lead_to_one(link, other))
+        return;
+    for (APCLI_ENTRY *entry : {&entry_of(link), &entry_of(other)}) {
+        entry->MeetsAnother = TRUE;
+        each_client_over(entry->pAd, *entry, [entry](const Party &client) {
+            may_fail(ask_to_disconnect(entry->pAd, client.Priv,
+                                       APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)); // it goes on over this link
+        });
+    }
 }
 
+static bool serves_bridge(const APCLI_ENTRY &link)
+{
+    return link.bValid && VsmpOSNetDevIsBridged(link.wdev.if_dev) &&
+           link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+}
+
+bool leaves_all_to_another(const WDEV *link)
+{
+    if (!VsmpOSNetDevIsBridged(link->if_dev))
+        return false;
+    const WDEV *carries = nullptr;
+    each_card([&](const VSMP_ADAPTER *card) {
+        for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
+            if (!carries && serves_bridge(entry) && lead_to_one(link, &entry.wdev))
+                carries = &entry.wdev;
+    });
+    return carries && carries != link;
+}
+
+// --- hosts at the router ------------------------------------------------------------------------------------------------
 static bool are_two()
 {
     s64 links = 0;
@@ -47,418 +65,31 @@ static bool are_two()
     return links > 1;
 }
 
-static bool is_up(const APCLI_ENTRY &link)
+// The links of all cards note hosts in the record of the first card. Where two hosts share a place, the later one has
+// it.
+static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    return link.bValid && link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+    VSMP_ADAPTER *first = nullptr;
+    each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
+    auto &places = (first ? first : pAd)->HeardNextDoor;
+    return places[(host[3] ^ host[4] ^ host[5]) % std::size(places)];
 }
 
-static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
-
-static u32 number_of(const WDEV *link) // among those of all cards
+void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    return MAX_APCLI_NUM * multi_inf_get_idx(link->sys_handle) + link->func_idx;
-}
-static bool lead_to_one(const Repeater &house, u32 link, u32 other) { return house.LinksMeet[link] >> other & 1; }
-
-// Anybody can say so in a link's name, and networks may part: what is for all has to come back again and again.
-static bool is_lost(const Repeater &house)
-{
-    constexpr s32 patience = 60 * OS_HZ;
-    return house.UnheardSince && s32(VSMP_GetCurrentSystemTime(nullptr) - house.UnheardSince) > patience;
-}
-
-bool links_meet(VSMP_ADAPTER *pAd, const WDEV *link)
-{
-    const Repeater &house = house_of(pAd);
-    const u32 number = number_of(link);
-    return house.LinksMeet[number] & ~(1u << number) && !is_lost(house) && are_two();
-}
-
-void notice_that_links_meet(VSMP_ADAPTER *pAd, const WDEV *one, const WDEV *other)
-{
-    Repeater &house = house_of(pAd);
-    const u32 a = number_of(one), b = number_of(other);
-    if (is_lost(house))
-        os_zero_mem(house.LinksMeet, sizeof house.LinksMeet);
-    if (!lead_to_one(house, a, b)) { // what came over them until now may have been our own
-        os_zero_mem(house.HeardNextDoor, sizeof house.HeardNextDoor);
-        house.MetAt = this_moment();
-        const u8 all = u8(house.LinksMeet[a] | house.LinksMeet[b] | 1u << a | 1u << b);
-        for (u32 i = 0; i < std::size(house.LinksMeet); i++)
-            if (all >> i & 1)
-                house.LinksMeet[i] = all;
-    }
-    house.UnheardSince = 0;
-}
-
-void part_from_others(VSMP_ADAPTER *pAd, const WDEV *link)
-{
-    const u32 number = number_of(link);
-    for (u8 &met : house_of(pAd).LinksMeet)
-        met &= u8(~(1u << number));
-    house_of(pAd).LinksMeet[number] = 0;
-}
-
-bool links_have_just_met(VSMP_ADAPTER *pAd)
-{
-    const u32 at = house_of(pAd).MetAt;
-    return at && VSMP_GetCurrentSystemTime(nullptr) - at < OS_HZ;
-}
-
-void note_sent_to_all(VSMP_ADAPTER *pAd)
-{
-    u32 &since = house_of(pAd).UnheardSince;
-    if (!since)
-        since = VSMP_GetCurrentSystemTime(nullptr) | 1;
-}
-
-// --- who was heard ------------------------------------------------------------------------------------------------------
-constexpr u32 ALIKE = 4; // so many whose addresses fall together
-
-static std::span<HEARD_NEXT_DOOR> places_of(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    const std::span<HEARD_NEXT_DOOR> all = house_of(pAd).HeardNextDoor;
-    return all.subspan((addr[3] ^ addr[4] ^ addr[5]) * ALIKE % all.size(), ALIKE);
-}
-
-// Whoever came last stands first.
-static HEARD_NEXT_DOOR &place_for(VSMP_ADAPTER *pAd, const u8 *source)
-{
-    const std::span<HEARD_NEXT_DOOR> places = places_of(pAd, source);
-    const auto is_his = [source](const HEARD_NEXT_DOOR &heard) { return same_address(heard.Addr, source); };
-    const auto his = std::find_if(places.begin(), places.end() - 1, is_his); // or else the last one
-    std::rotate(places.begin(), his, his + 1);
-    if (!is_his(places[0])) {
-        os_zero_mem(&places[0], sizeof places[0]);
-        os_move_mem(places[0].Addr, source, ADDR_LEN);
-    }
-    return places[0];
-}
-
-static void note_passage(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *addr)
-{
-    HEARD_NEXT_DOOR &heard = place_for(pAd, addr);
-    heard.At = this_moment();
-    heard.From = u8(number_of(link));
-}
-
-void hear_next_door(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
-{
-    if (are_two())
-        note_passage(pAd, link, source);
-}
-
-// Null: it has not just spoken there. The bridge passes a frame on at once.
-static const HEARD_NEXT_DOOR *who_has_spoken(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    for (const HEARD_NEXT_DOOR &heard : places_of(pAd, addr))
-        if (heard.At && same_address(heard.Addr, addr) && now - heard.At < OS_HZ)
-            return &heard;
-    return nullptr;
-}
-
-bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *addr) { return are_two() && who_has_spoken(pAd, addr); }
-
-// A frame for all: another link had one of this sender just now.
-static bool has_passed_another(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
-{
-    HEARD_NEXT_DOOR &heard = place_for(pAd, source);
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    const u8 number = u8(number_of(link));
-    if (heard.ToAllAt && heard.Link != number && now - heard.ToAllAt < OS_HZ)
-        return true;
-    heard.Link = number;
-    heard.ToAllAt = this_moment();
-    return false;
-}
-
-// A host of ours that went next door speaks there under its own address. That doesn't say that the links meet.
-static bool has_gone_there(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
-{
-    if (links_meet(pAd, link)) // then others are noted, too
-        return false;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    return std::ranges::any_of(places_of(pAd, source), [&](const HEARD_NEXT_DOOR &host) {
-        return host.ToAllAt && same_address(host.Addr, source) && now - host.ToAllAt < 2 * OS_HZ;
-    });
-}
-
-// Repeaters put their own address into what they pass on, but leave its IP address. Empty: it has none.
-using Speaker = std::array<u8, ADDR_LEN>; // as no address of a card
-static Speaker speaker_of(const NDIS_PACKET *pkt)
-{
-    constexpr struct {
-        u16 type;
-        u32 at, else_at; // whoever has none yet asks for one: by ARP, DHCP or as a neighbour
-        u32 protocol_at; // others without one say all the same, such as which groups they are in
-        u8 protocol;
-    } kinds[] = {{ETHER_ARP, 14, 24, 1, 1}, {ETHER_IPV4, 12, 32, 9, 17}, {ETHER_IPV6, 20, 60, 6, 58}};
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    const u32 tag = frame.get_be16(12) == ETHER_VLAN ? VLAN_TAG_LEN : 0;
-    for (const auto &kind : kinds)
-        if (const FrameView packet = frame.from(ETH_HEADER_LEN + tag); frame.get_be16(12 + tag) == kind.type) {
-            const bool has_one = packet.get_be32(kind.at);
-            if (!has_one && packet.byte(kind.protocol_at) != kind.protocol)
-                return {};
-            const u32 at = has_one ? kind.at : kind.else_at;
-            const bool claims = packet.get_be32(at) == packet.get_be32(kind.else_at);
-            const u8 mark = u8(kind.type + claims);
-            return {0xFF, mark, packet.byte(at), packet.byte(at + 1), packet.byte(at + 2), packet.byte(at + 3)};
-        }
-    return {};
-}
-
-// --- whether a bridge joins them ----------------------------------------------------------------------------------------
-// Without one each link has an address or hosts of its own, and all that is for all is for them, too.
-static bool are_bridged(VSMP_ADAPTER *pAd)
-{
-    constexpr s32 patience = 300 * OS_HZ;
-    const u32 at = house_of(pAd).BridgedAt;
-    return at && s32(VSMP_GetCurrentSystemTime(nullptr) - at) < patience;
-}
-
-static void look_for_bridge(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source)
-{
-    if (are_two() && (lives_next_door(pAd, source) || has_passed_another(pAd, link, source)))
-        house_of(pAd).BridgedAt = VSMP_GetCurrentSystemTime(nullptr) | 1;
-}
-
-// One sender's films may come over different links: an access point sends each where somebody watches it.
-bool comes_twice(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *source, const u8 *group)
-{
-    if (!links_meet(pAd, link) || !are_bridged(pAd))
-        return false;
-    u8 stream[ADDR_LEN]; // what is for everybody goes by the sender alone
-    for (u32 i = 0; i < ADDR_LEN; i++)
-        stream[i] = source[i] ^ u8(~group[i]);
-    return has_passed_another(pAd, link, stream);
-}
-
-// Null: it has none, or that link is down.
-static const WDEV *link_of_station(VSMP_ADAPTER *card, const u8 *host)
-{
-    const MAC_TABLE_ENTRY *station = MacTableLookup(card, host);
-    const bool is_ours = station && station->EntryType == ENTRY_TYPE_STA_CLIENT;
-    const WDEV *of_bss = is_ours && station->func_tb_idx < std::size(card->CliLinkMap)
-                             ? card->CliLinkMap[station->func_tb_idx].pCliWdev
-                             : nullptr;
-    return of_bss && card->ApCfg.ApCliTab[of_bss->func_idx % MAX_APCLI_NUM].bValid ? of_bss : nullptr;
-}
-
-// Of the links that lead where this one does. Whichever of them asks, the answer is the same.
-static const WDEV *link_of_host(const Repeater &house, const WDEV *link, const u8 *host)
-{
-    const auto leads_there = [&, number = number_of(link)](const WDEV *other) {
-        return other && lead_to_one(house, number, number_of(other));
-    };
-    const WDEV *of_client = nullptr, *of_bss = nullptr, *first = nullptr;
-    each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client =
-            card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, host, TRUE) : nullptr;
-        if (client && !of_client && leads_there(client->wdev))
-            of_client = client->wdev;
-        if (const WDEV *its_link = link_of_station(card, host); !of_bss && leads_there(its_link))
-            of_bss = its_link;
-        for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (entry.bValid && !first && leads_there(&entry.wdev))
-                first = &entry.wdev;
-    });
-    return of_client ? of_client : of_bss ? of_bss : first;
-}
-
-static bool takes(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
-{
-    const u8 *source = pkt->data + ADDR_LEN;
-    const bool to_group = pkt->data[0] & 1;
-    if (same_address(source, link->if_addr))
-        return true;
-    if (to_group)
-        look_for_bridge(pAd, link, source);
-    if (!links_meet(pAd, link) || !are_bridged(pAd))
-        return true;
-    const Repeater &house = house_of(pAd);
-    const HEARD_NEXT_DOOR *heard = who_has_spoken(pAd, source);
-    const bool has_come_from_there = heard && lead_to_one(house, number_of(link), heard->From);
-    return !has_come_from_there && (!to_group || link_of_host(house, link, source) == link);
-}
-
-// --- whether a link hears itself ----------------------------------------------------------------------------------------
-// Another maker's repeater that has joined us tells no way, and a cable to the router neither. So each link asks for an
-// IP address that nobody has, made of its own address. Whoever passes the question on leaves that as it is.
-struct QUESTION {
-    u8 to[ADDR_LEN], from[ADDR_LEN];
-    be16 type, hardware, protocol;
-    u8 lengths[2];
-    be16 operation;
-    u8 sender[ADDR_LEN], sender_ip[4], target[ADDR_LEN], target_ip[4];
-};
-static_assert(sizeof(QUESTION) == 42);
-constexpr u8 NOBODYS = 240; // with those that follow it
-
-static QUESTION question_of(const WDEV *link)
-{
-    QUESTION q{.type = u16(ETHER_ARP), .hardware = 1, .protocol = u16(ETHER_IPV4), .lengths = {6, 4}, .operation = 1};
-    os_fill_mem(q.to, sizeof q.to, 0xFF);
-    os_move_mem(q.from, link->if_addr, ADDR_LEN);
-    os_move_mem(q.sender, link->if_addr, ADDR_LEN);
-    q.target_ip[0] = u8(NOBODYS + number_of(link));
-    os_move_mem(&q.target_ip[1], &link->if_addr[3], 3);
-    return q;
-}
-
-// A new link asks soon, and then more and more seldom: a question may get lost, or come before a repeater on its way
-// has a client for us.
-void ask_for_itself(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root)
-{
-    constexpr u32 soon = OS_HZ / 4, seldom = 10 * OS_HZ;
-    const u32 now = VSMP_GetCurrentSystemTime(nullptr), up_for = now - link.LinkUpTime;
-    if (!is_up(link) || std::min(up_for, now - link.AskedAt) < std::clamp(up_for / 2, soon, seldom))
+    if (!are_two())
         return;
-    if (up_for > seldom) // nothing came back
-        link.Circles = 0;
-    link.AskedAt = now;
-    const QUESTION q = question_of(&link.wdev);
-    const auto *frame = reinterpret_cast<const u8 *>(&q);
-    VSMPToWirelessSta(pAd, root, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, sizeof q - ETH_HEADER_LEN, FALSE);
+    HEARD_NEXT_DOOR &heard = place_of(pAd, host);
+    os_move_mem(heard.Addr, host, ADDR_LEN);
+    heard.At = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-static bool is_repeater(const WAY_UP &way) { return way.Steps || way.Last; }
-
-// Null: it is none, or that link is down.
-static APCLI_ENTRY *link_that_asks(const NDIS_PACKET *pkt)
+bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
-    APCLI_ENTRY *asks = nullptr;
-    if (frame.get_be16(12) != ETHER_ARP || frame.get_be32(28) || frame.byte(38) < NOBODYS || !frame.has(42))
-        return nullptr;
-    each_card([&](VSMP_ADAPTER *card) {
-        for (APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (link.bValid && os_equal_mem(question_of(&link.wdev).target_ip, &frame.left[38], 4))
-                asks = &link;
-    });
-    return asks;
-}
-
-// Of any card, and rather without a key. Null: nobody is called so. Whoever leaves still counts: what he sent may come
-// up only then.
-static const MAC_TABLE_ENTRY *station_called(const u8 *addr)
-{
-    const MAC_TABLE_ENTRY *station = nullptr;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const MAC_TABLE_ENTRY &entry : card->MacTab.Content)
-            if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry.Addr, addr) &&
-                (!station || !has_key(entry.SecConfig)))
-                station = &entry;
-    });
-    return station;
-}
-
-// A station tells when it goes, a cable doesn't; and the station may stay, but reach that access point no more.
-static bool is_still_behind(const BEHIND_US &found)
-{
-    constexpr u32 patience = 180 * OS_HZ;
-    constexpr u8 cable[ADDR_LEN] = {};
-    const bool is_there = same_address(found.Station, cable) || station_called(found.Station);
-    return found.At && is_there && this_moment() - found.At < patience;
-}
-
-static bool was_found_behind(const WDEV *link, const u8 *bssid)
-{
-    return std::ranges::any_of(static_cast<const APCLI_ENTRY *>(link->func_dev)->BehindUs, [&](const BEHIND_US &found) {
-        return same_address(found.Bssid, bssid) && is_still_behind(found);
-    });
-}
-
-static bool is_only_way(const APCLI_ENTRY &link) // no other one is up but to those behind us
-{
-    bool is_other = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        is_other |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
-            return &other != &link && is_up(other) && !was_found_behind(&other.wdev, other.wdev.bssid);
-        });
-    });
-    return !is_other;
-}
-
-constexpr u8 FEW_CIRCLES = 5;
-
-// Its question has come back from our side. Without a key anybody may do as if he were a repeater. One of ours hears
-// itself, too, and leaves: so our only way stays.
-static void leave_if_behind(APCLI_ENTRY &link, const u8 *source)
-{
-    const MAC_TABLE_ENTRY *station = station_called(source);
-    const bool is_needed = is_only_way(link);
-    if (station && ((is_repeater(station->VendorCap.Way) && is_needed) ||
-                    has_key(station->SecConfig) < has_key(link.wdev.SecConfig)))
-        return;
-    LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point is behind us\n", link.ifIndex);
-    const auto its = std::find_if(link.BehindUs, std::end(link.BehindUs) - 1, [&](const BEHIND_US &one) {
-        return same_address(one.Bssid, link.wdev.bssid); // its question may come back several times
-    });
-    std::rotate(link.BehindUs, its, its + 1);
-    BEHIND_US &found = link.BehindUs[0];
-    os_zero_mem(&found, sizeof found);
-    os_move_mem(found.Bssid, link.wdev.bssid, ADDR_LEN);
-    // Two repeaters that a cable joins may leave their router at once. So one is back first, and stays.
-    found.At = (VSMP_GetCurrentSystemTime(nullptr) - RandomByte(link.pAd) % 64 * OS_HZ) | 1;
-    leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
-    // Another maker's repeater joins us while its router is off, and would stay though that one is back. It may be our
-    // only way there. Where a cable leads there it is right with us: after a few times it is sent away seldom.
-    if (station && is_needed && (link.Circles++ < FEW_CIRCLES || link.Circles % FEW_CIRCLES == 0)) {
-        os_move_mem(link.SentAway, source, ADDR_LEN);
-        link.SentAwayAt = this_moment();
-        disconnect_station(station->pAd, source, REASON_LEAVING);
-    } else if (station) {
-        os_move_mem(found.Station, source, ADDR_LEN);
-    }
-}
-
-// It would also go to another repeater of ours, and come back once that one sends it away: at first both refuse it for
-// a while.
-bool looks_for_another(const u8 *addr)
-{
-    constexpr u32 at_first = 45 * OS_HZ, later = 10 * OS_HZ;
-    bool looks = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        looks |= std::ranges::any_of(card->ApCfg.ApCliTab, [addr](const APCLI_ENTRY &link) {
-            return same_address(link.SentAway, addr) &&
-                   this_moment() - link.SentAwayAt < (link.Circles > FEW_CIRCLES ? later : at_first);
-        });
-    });
-    return looks;
-}
-
-bool is_for_link(VSMP_ADAPTER *pAd, const WDEV *link, const NDIS_PACKET *pkt)
-{
-    const u8 *source = pkt->data + ADDR_LEN;
-    const bool to_group = pkt->data[0] & 1;
-    if (APCLI_ENTRY *asks = to_group ? link_that_asks(pkt) : nullptr) {
-        leave_if_behind(*asks, source);
+    if (!are_two())
         return false;
-    }
-    if (!takes(pAd, link, pkt))
-        return false;
-    if (const Speaker speaker = to_group && !lives_next_door(pAd, source) ? speaker_of(pkt) : Speaker{}; speaker[0])
-        note_passage(pAd, link, speaker.data());
-    return true;
-}
-
-bool comes_back(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt)
-{
-    const APCLI_ENTRY *asks = link_that_asks(pkt);
-    const HEARD_NEXT_DOOR *sent = are_two() && are_bridged(pAd) ? who_has_spoken(pAd, speaker_of(pkt).data()) : nullptr;
-    const WDEV *link = nullptr, *sender = asks ? &asks->wdev : nullptr;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab) {
-            link = entry.wdev.if_dev == pkt->dev ? &entry.wdev : link;
-            sender = !asks && sent && number_of(&entry.wdev) == sent->From ? &entry.wdev : sender;
-        }
-    });
-    if (!link || !sender || sender == link || (!asks && has_gone_there(pAd, link, pkt->data + ADDR_LEN)))
-        return asks;
-    notice_that_links_meet(pAd, link, sender);
-    return true;
+    const HEARD_NEXT_DOOR &heard = place_of(pAd, host);
+    return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------
@@ -472,6 +103,8 @@ static s32 compare_cards(const u8 *a, const u8 *b)
         order = (a[i] & of_card[i]) - (b[i] & of_card[i]);
     return order;
 }
+
+static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
 
 static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
@@ -498,8 +131,7 @@ static bool has_joined_another_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bo
 bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
     const bool by_key = has_key(link->SecConfig);
-    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key) ||
-           was_found_behind(link, bssid);
+    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
 }
 
 // Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.
@@ -510,113 +142,4 @@ bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENT
     return (!by_key && has_joined(pAd, root->Addr, true)) ||
            (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key)) ||
            has_joined_another_card(pAd, root->Addr, by_key);
-}
-
-// --- back to the router -------------------------------------------------------------------------------------------------
-static u16 worth_of(const WAY_UP &way) { return u16(way.Last - 1); } // a router's is the highest
-
-// Of two to one end the shorter one counts: the other may lead round in a circle.
-static s32 rank_of(const WAY_UP &way) { return worth_of(way) << 8 | u8(~way.Steps); }
-
-static bool looks_for_network(const APCLI_ENTRY &link)
-{
-    return link.wdev.if_up_down_state && (link.Enable || is_disabled_by_search(link)) && wanted_network(link).ssid_len;
-}
-
-static WAY_UP a_step_further(const APCLI_ENTRY &link, const WAY_UP &way)
-{
-    const u8 step = is_5g_channel(link.wdev.channel) ? 1 : 2; // whoever has the router on the faster band is nearer
-    return {.Steps = u8(way.Steps + step), .Last = way.Last};
-}
-
-static WAY_UP way_over(const APCLI_ENTRY &link)
-{
-    if (is_up(link))
-        return a_step_further(link, link.MlmeAux.VendorCap.Way);
-    return {.Last = std::max<u16>(u16(link.wdev.if_addr[4] << 8 | link.wdev.if_addr[5]), 1)};
-}
-
-// The same in each network: a bridge leads from all of them over any link, whatever they are called.
-void tell_way(VSMP_ADAPTER *pAd)
-{
-    WAY_UP best{};
-    s32 most = -1;
-    each_card([&](const VSMP_ADAPTER *card) {
-        for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (const WAY_UP way = way_over(link); looks_for_network(link) && rank_of(way) > most)
-                best = way, most = rank_of(way);
-    });
-    for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID) {
-        if (os_equal_mem(&best, &bss.Way, sizeof best))
-            continue;
-        bss.Way = best;
-        if (bss.wdev.DevInfo.Active && !bss.wdev.csa_count) // a move that is announced would count anew
-            UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
-    }
-}
-
-// Whoever goes the same way further up is not behind us. Among equals on both bands three could join in a circle.
-static bool may_be_behind(const WAY_UP &way, const WAY_UP &own)
-{
-    return way.Steps && way.Last == own.Last && way.Steps >= own.Steps;
-}
-
-static bool belong_together(const APCLI_ENTRY &link, const APCLI_ENTRY &other)
-{
-    const WANTED_NETWORK one = wanted_network(link), two = wanted_network(other);
-    const bool same_name = one.ssid_len == two.ssid_len && os_equal_mem(one.ssid, two.ssid, one.ssid_len);
-    return same_name || are_bridged(link.pAd); // a bridge makes them one
-}
-
-// A repeater puts its own address into what it passes on: what went up over it would come back over the other link as
-// somebody else's, and if that one has a repeater, too, for ever. The shorter way stays.
-static bool goes_round(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way)
-{
-    const auto place = [](const APCLI_ENTRY &of, const WAY_UP &up) {
-        constexpr s32 links = 8;
-        return rank_of(a_step_further(of, up)) * links + s32(number_of(&of.wdev));
-    };
-    bool goes = false;
-    each_card([&](const VSMP_ADAPTER *card) {
-        goes |= std::ranges::any_of(card->ApCfg.ApCliTab, [&](const APCLI_ENTRY &other) {
-            const WAY_UP &its = other.MlmeAux.VendorCap.Way;
-            const bool over_two = &other != &link && is_up(other) && (is_repeater(way) || is_repeater(its)) &&
-                                  compare_cards(other.wdev.bssid, bssid);
-            return over_two && place(other, its) > place(link, way) && belong_together(link, other);
-        });
-    });
-    return goes;
-}
-
-// Whoever has joined us looks for a name of ours: under another one nobody is behind us.
-static bool is_called_like_us(const APCLI_ENTRY &link)
-{
-    const WANTED_NETWORK wanted = wanted_network(link);
-    return std::ranges::any_of(link.pAd->ApCfg.MBSSID, [&](const MBSS_ENTRY &bss) {
-        return wanted.ssid_len == bss.SsidLen && os_equal_mem(wanted.ssid, bss.Ssid, bss.SsidLen);
-    });
-}
-
-// Of two that look for the router the lower address joins at once. But who left it for radar will go back, and takes
-// the others along: it joins none of them.
-bool leads_up(const APCLI_ENTRY &link, const u8 *bssid, const WAY_UP &way, bool is_late)
-{
-    if (way.Last && link.Move.To && link.Move.ForRadar && !link.bValid)
-        return false;
-    if (goes_round(link, bssid, way))
-        return false;
-    const WAY_UP &own = link.pAd->ApCfg.MBSSID[0].Way;
-    return !is_called_like_us(link) || (!may_be_behind(way, own) && (is_late || worth_of(way) >= worth_of(own)));
-}
-
-void hear_way(APCLI_ENTRY &link, const WAY_UP &way)
-{
-    constexpr u8 circle = 30; // no house has so many repeaters in a row
-    link.MlmeAux.VendorCap.Way = way;
-    if (!way.Last)
-        link.MlmeAux.RouterHeard = link.Partings = 0;
-    tell_way(link.pAd);
-    // The other band may have found a shorter way.
-    if (way.Steps >= circle || !leads_up(link, link.wdev.bssid, way, true))
-        leave_root(link.pAd, link, APCLI_DISCONNECT_SUB_NONE);
 }

@@ -1,41 +1,29 @@
-// Two links, also of two cards, may lead to one network, say to the two radios of one router. A bridge over both would
-// send in circles, and tell those next door that their own neighbours live with us. Two repeaters that join each other
-// do so, too.
+// What keeps frames from going round in circles. A repeater often has two links to one router, and a bridge joins them:
+// a broadcast that went up over one link would come down over the other one, and go up again, for ever. So of all
+// bridged links that lead to one network, one carries the group frames (broadcast and multicast), up and down: the
+// first one that is up, in the order of cards and links. The others carry none. A link outside a bridge keeps its group
+// frames. Two repeaters that join each other would send in circles, too.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
-struct APCLI_ENTRY;
 struct MAC_TABLE_ENTRY;
 struct VSMP_ADAPTER;
-struct WAY_UP;
 struct WDEV;
 
-void notice_that_links_meet(VSMP_ADAPTER *, const WDEV *one, const WDEV *other); // it has heard what the other sent
-bool links_meet(VSMP_ADAPTER *, const WDEV *link);                               // this one and another
-void part_from_others(VSMP_ADAPTER *, const WDEV *link);                         // it joins another network
-bool links_have_just_met(VSMP_ADAPTER *); // who was heard before is forgotten: anybody may live next door
-void note_sent_to_all(VSMP_ADAPTER *);
-void hear_next_door(VSMP_ADAPTER *, const WDEV *link, const u8 *source); // somebody's frame came over it
-bool lives_next_door(VSMP_ADAPTER *, const u8 *addr);                    // and is on its way over another one
-// A frame for all: the other link has brought it, or soon will. A host that is asked twice answers under two addresses.
-bool comes_twice(VSMP_ADAPTER *, const WDEV *link, const u8 *source, const u8 *group);
-// False: another link takes it, or it has come from there.
-bool is_for_link(VSMP_ADAPTER *, const WDEV *link, const NDIS_PACKET *);
-// Whether its access point is behind us. Called at each of its beacons, it asks often at first, then every ten seconds.
-void ask_for_itself(VSMP_ADAPTER *, APCLI_ENTRY &, MAC_TABLE_ENTRY *root);
-// A station led our link back to us, and was sent away a moment ago. It would come back at once if we are the nearest.
-bool looks_for_another(const u8 *addr);
-// A frame for all: it went out over another link, and comes from there under somebody else's address.
-bool comes_back(VSMP_ADAPTER *, const NDIS_PACKET *);
+// True: another link carries the group frames of this one's network. It walks over all cards: ask first whether a frame
+// is for a group.
+bool leaves_all_to_another(const WDEV *link);
+// True: both have joined networks of one name, or one has heard what the other sent.
+bool lead_to_one(const WDEV *link, const WDEV *other);
+void notice_that_links_meet(const WDEV *link, const WDEV *other); // one has heard what the other sent
 
-// The access point's own link is a station of ours, or it was found behind us.
+// The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
+// would take its place at the router: a host that a link has heard within the last second gets none.
+void hear_next_door(VSMP_ADAPTER *, const u8 *host);
+bool lives_next_door(VSMP_ADAPTER *, const u8 *host);
+
+// True: a link of the card that this access point belongs to is a station of ours.
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // Both have joined each other at once, and it is this one that has to leave.
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
-
-// Repeaters often have the name of their router. Each tells where its network leads, and all find back to the router.
-void tell_way(VSMP_ADAPTER *);                // by new beacons, once it is another one
-void hear_way(APCLI_ENTRY &, const WAY_UP &); // of its root access point
-// The link may join whoever tells this.
-bool leads_up(const APCLI_ENTRY &, const u8 *bssid, const WAY_UP &, bool is_late);

@@ -165,12 +165,6 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
-            hear_way(link, list.vendor_ie.Way);
-            ask_for_itself(pAd, link, root);
-        } else if (root && has_router_again(link, Elem, list, elements)) {
-            LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has lost the router\n", link.ifIndex);
-            link.Partings = u8(std::min(link.Partings + 1, 9));
-            leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
         } else if (list.NewChannel && moves_without(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {

@@ -34,18 +34,15 @@ static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
            has_channel(pAd, wdev, to);
 }
 
-static void note_move(ROOT_MOVE &move, const u8 *root, u8 from, u8 to)
+static void note_move(ROOT_MOVE &move, u8 from, u8 to)
 {
-    if (!move.To) {
+    if (!move.To)
         move.From = from;
-        move.ForRadar = FALSE;
-    }
     move.To = to;
     move.Waited = 0;
-    os_move_mem(move.Root, root, ADDR_LEN);
 }
 
-void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *root, u8 to)
+void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     if (!may_follow(pAd, wdev, to))
         return;
@@ -54,7 +51,7 @@ void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *root, u8 to)
         return;
     APCLI_ENTRY &link = link_of(pAd, wdev);
     link.CsaChannel = to;
-    note_move(link.Move, root, channel_in_use(pAd, wdev->channel), to);
+    note_move(link.Move, channel_in_use(pAd, wdev->channel), to);
 }
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
@@ -62,21 +59,16 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     if (!may_follow(pAd, wdev, list->NewChannel))
         return;
     take_centres(pAd, wdev, *list);
-    follow_root(pAd, wdev, list->Bssid, list->NewChannel);
+    follow_root(pAd, wdev, list->NewChannel);
 }
 
-// Also of a link that is still looking there, since its root access point may be about to start. But only once: it may
-// have none, and each return costs the band's guests a minute.
+// A link that still looks for its access point takes part, too: the access point may be about to start there.
 void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
-    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
-        const bool looks = link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len;
-        if ((root || (looks && !link.Move.From)) && is_5g_channel(link.wdev.channel)) {
-            note_move(link.Move, root ? root->Addr : link.Move.Root, from, to);
-            link.Move.ForRadar = TRUE;
-        }
-    }
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len &&
+            is_5g_channel(link.wdev.channel))
+            note_move(link.Move, from, to);
 }
 
 void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)

@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/ap/client/apcli_frame.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
@@ -143,7 +142,7 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
     return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) &&
-           !has_another_link(link, list.Bssid) && !has_joined_us(link.pAd, &link.wdev, list.Bssid);
+           !has_joined_us(link.pAd, &link.wdev, list.Bssid);
 }
 
 struct SUITES {
@@ -211,16 +210,13 @@ void log_suites(const char *who, const SUITES &s)
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
-// It leads to a router, and both speak something.
+// True: the link and the access point have a login and a cipher in common, or the link comes for its key.
 bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
     if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
         return true;
-    constexpr u16 last_window = 7;
-    if (!leads_up(link, bss.Bssid, bss.Way, link.ProbeReqCnt >= last_window))
-        return false;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
@@ -415,7 +411,8 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// Another security may have been typed since the access point was heard, or it has lost its router.
+// True: the access point that the link has chosen still suits it. The owner may have typed another login or cipher
+// since the link heard it.
 bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -447,7 +444,8 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
-// The better of two access points: who is first in turn, has its router, is louder. One on another channel is none.
+// True: the link prefers this access point to the one that it has chosen so far. The access point that failed last
+// comes after any other one. Of two others the louder one is better.
 bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -457,10 +455,10 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     }
     const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    const u32 turn = 2 * turn_of(link, list.Bssid) + (list.vendor_ie.Way.Last != 0),
-              best = 2 * turn_of(link, aux.Bssid) + (aux.VendorCap.Way.Last != 0);
+    const bool has_failed = os_equal_mem(link.LastFailed, list.Bssid, ADDR_LEN),
+               best_has_failed = os_equal_mem(link.LastFailed, aux.Bssid, ADDR_LEN);
     const bool has_rival = aux.Rssi != NOTHING_HEARD;
-    if (has_rival && (turn > best || (turn == best && level < aux.Rssi)))
+    if (has_rival && (has_failed > best_has_failed || (has_failed == best_has_failed && level < aux.Rssi)))
         return false;
     aux.Rssi = level;
     return true;
@@ -573,22 +571,6 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
     end_window(pAd, party_of(pAd, link.ifIndex));
-}
-
-// The root access point may find it, too, or only log in anew. And anybody can call himself a router: who has left for
-// one in vain waits twice as long the next time.
-bool has_router_again(APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
-                      std::span<const u8> elements)
-{
-    constexpr u32 beacons = 50;
-    JOIN_RECORD &root = link.MlmeAux;
-    const bool is_better = root.VendorCap.Way.Last && !list.vendor_ie.Way.Last && list.Channel == link.wdev.channel;
-    if (!is_better || !is_wanted(link, list) || ++root.RouterHeard >> link.Partings < beacons)
-        return false;
-    root.RouterHeard = 0;
-    SUITES both;
-    const BSS_ENTRY *entry = renew_scan_entry(link.pAd, Elem, list, elements);
-    return entry && fits(link, *entry, &both);
 }
 
 void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)

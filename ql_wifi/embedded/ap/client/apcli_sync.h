@@ -9,8 +9,6 @@ struct MLME_QUEUE_ELEM;
 
 // A beacon or a probe response while the link looks for its network.
 void join_by(VSMP_ADAPTER *, APCLI_ENTRY &, const MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
-// A beacon while it is up. True: its root access point has lost the router, and it could join this one.
-bool has_router_again(APCLI_ENTRY &, const MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
 
 // What both sides can do: into the join record. The operation element may be null.
 void ApCliCheckHt(VSMP_ADAPTER *, APCLI_ENTRY &, const HT_CAPABILITY &, const HT_OPERATION *);

@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
@@ -204,9 +203,6 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
             STATUS_UNSPECIFIED);
         return;
     }
-
-    if (looks_for_another(auth.Addr2))
-        return refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
 
     const u32 modes = wdev->SecConfig.AuthMode;
     const bool by_challenge = auth.alg == ALG_SHARED && modes & (AKM_SHARED | AKM_WEPAUTO);

@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -117,22 +118,27 @@ const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
                : nullptr;
 }
 
+static bool leaves_group_frames_to_another(const NetDevice *link)
+{
+    return VsmpOSNetDevIsBridged(link) && leaves_all_to_another(VsmpOsGetNetDevWdev(link));
+}
+
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const FrameView frame = view_of(pkt);
     if (pAd->MatCfg.status != MAT_ENGINE_STAT_INITED || !frame.has(ETH_HEADER_LEN))
         return 0;
     if (frame.byte(0) & 1)
-        return comes_back(pAd, pkt);
+        return 0;
     const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
     if (client && pAd->ApCfg.MACRepeaterOuiMode == 1) // it uses its host's own address: the frame is right as it came
         return 0;
 
     const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
-    // Some access points send each station a copy of what is for all. A host that hears its own question from somebody
-    // else gives up its address.
-    if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || comes_back(pAd, pkt)))
+    // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
+    // question whether an IP address is free would take it for another host's, and give up the address.
+    if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || leaves_group_frames_to_another(pkt->dev)))
         return TRUE;
     if (client)
         host = client->RealMac;

@@ -167,7 +167,7 @@ REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client = renames_hosts(pAd->ApCfg) ? client_in_dhcp(pAd, TRUE, host) : nullptr;
-    return client && client->bValid && !client->IsRefused ? client : nullptr;
+    return client && client->bValid ? client : nullptr;
 }
 
 // --- both ways -----------------------------------------------------------------------------------------------------
@@ -273,7 +273,7 @@ bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
     const REPT_CLI_ENTRY *client = client_in_dhcp(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
     if (!client)
         return false;
-    ASSERT_TEXT(client->bValid, "pReptEntry->bValid");
+    ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     const std::span<u8> addr =
         address_in_client_id(udp); // servers repeat it, and clients insist on their own: RFC 6842

@@ -219,7 +219,6 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     BssCipherParse(entry);
     entry->EdcaParm = list->EdcaParm;
     entry->QbssLoad = list->QbssLoad;
-    entry->Way = list->vendor_ie.Way;
     look_for_wps(pAd, entry);
 }
 

@@ -359,7 +359,7 @@ void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
     const std::span<const u8> move = announcement.body;
     if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && moves_soon(move[0], move[2]))
-        follow_root(pAd, root->wdev, root->Addr, move[1]);
+        follow_root(pAd, root->wdev, move[1]);
 }
 
 } // namespace

@@ -18,8 +18,7 @@ WIRE_SIZE(FormerElement, 9);
 
 struct Element {
     u8 id, length, oui[3];
-    u8 caps;
-    WAY_UP way;
+    u8 caps, reserved[3];
     u8 vht[26]; // VHT elements, for use on 2.4 GHz
 };
 WIRE_SIZE(Element, 35);
@@ -59,10 +58,6 @@ u32 build_vendor_ie(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 *out)
     Element element{.id = IE_VENDOR, .length = sizeof(Element) - 2, .caps = qam256};
     os_move_mem(element.oui, VENDOR_OUI, sizeof(element.oui));
     os_move_mem(element.vht, kVhtOn2G, sizeof(element.vht));
-    if (wdev->wdev_type == WDEV_TYPE_AP)
-        element.way = static_cast<const MBSS_ENTRY *>(wdev->func_dev)->Way;
-    else
-        element.way.Steps = 1; // whom the link joins knows by it that this repeater leaves a circle by itself
 
     const u32 second = pAd->chipCap.hif_type == HIF_QL ? sizeof(element) : 0;
     return MakeOutgoingFrame(out, {{&former, sizeof(former)}, {&element, second}});
@@ -81,7 +76,6 @@ void check_vendor_ie(VSMP_ADAPTER *, std::span<const u8> element, VENDOR_CAP *ca
     } else if (is_from(VENDOR_OUI) && body.size() >= 7) {
         cap->qlm_cap = body[3];
         cap->qlm_ie_seen = 1;
-        os_move_mem(&cap->Way, &body[4], sizeof cap->Way);
     } else if (is_from(OUI_THIRD_VENDOR)) {
         check_third_vendor(body, cap);
     }

@@ -132,15 +132,14 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
     link.Enable = link.bValid = link.UapsdCapable = FALSE;
     link.CsaChannel = 0;
-    if (!link.Move.ForRadar) // that half hour outlasts a restart
-        link.Move.To = 0;
     os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
     link.WantedSsidLen = 0;
     os_zero_mem(&link.MlmeAux, sizeof link.MlmeAux);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
     link.AutoConnectMode = 0;
-    link.CandidateTab.Nr = link.Failed.Nr = link.HasPowerLimit = 0;
+    link.CandidateTab.Nr = link.HasPowerLimit = 0;
+    os_zero_mem(link.LastFailed, sizeof link.LastFailed);
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 

@@ -93,7 +93,6 @@ static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
 {
     u8 wcid = WCID_UNKNOWN;
     if (!may_send(pAd, wdev, pkt, &wcid)) {
-        heed_l2_update(pAd, wdev, pkt); // nobody repeats it after a survey
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }

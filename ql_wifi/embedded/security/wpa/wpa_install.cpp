@@ -1,7 +1,6 @@
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_turns.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -60,8 +59,6 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->HandshakeRunning = FALSE;
     if (is_new)
         welcome_to_house(pAd, entry);
-    if (entry->EntryType == ENTRY_TYPE_APCLI_ROOT && entry->pApCli)
-        forget_failures(*entry->pApCli);
     return true;
 }
 

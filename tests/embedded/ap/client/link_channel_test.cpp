@@ -232,20 +232,6 @@ TEST(LinkMoves, TwiceInARow)
     }
 }
 
-// A cable joins both networks, and the link stays away meanwhile. Once it was unplugged the link never came back.
-TEST(LinkMoves, WhileACableIsThere)
-{
-    NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
-    ASSERT_TRUE(house.join());
-    house.root.wired = [&](std::span<const u8> frame) { house.kernel.send("apcli0", frame); };
-    house.wait(15'000);
-    ASSERT_FALSE(house.link.bValid);
-    house.root.move(44);
-    house.wait(1000);
-    house.root.wired = nullptr;
-    EXPECT_TRUE(house.isUp(200'000));
-}
-
 TEST(LinkMoves, WhileTheOtherRadioSurveys)
 {
     House house(kTwoRadios + "IEEE80211H=1\n");

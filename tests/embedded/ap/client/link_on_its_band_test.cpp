@@ -27,14 +27,10 @@ void openAll(House &house, std::initializer_list<const char *> devices)
         EXPECT_EQ(0, house.open(device)) << device;
 }
 
-// What leaves by an access point's wire, but a link's question whether it hears itself.
-std::function<void(std::span<const u8>)> butQuestions(std::function<void(std::span<const u8>)> take)
+void bridge(House &house, std::span<const char *const> devices)
 {
-    return [take](std::span<const u8> frame) {
-        const bool is_question = frame.size() >= 42 && frame[12] == 8 && frame[13] == 6 && frame[38] >= 240;
-        if (!is_question)
-            take(frame);
-    };
+    for (const char *device : devices)
+        house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
 }
 
 bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
@@ -130,18 +126,15 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
             up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
         openAll(house, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
+        bridge(house, devices);
         if (of_two_cards) {
             house.chip(1).listenTo(house.air);
             EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
         }
         ASSERT_TRUE(joins(house, devices[0], down) && joins(house, devices[1], up));
         std::vector<std::pair<RootAp *, Bytes>> wire;
-        down.wired = butQuestions([&](std::span<const u8> frame) {
-            wire.push_back({&up, {frame.begin(), frame.end()}});
-        });
-        up.wired = butQuestions([&](std::span<const u8> frame) {
-            wire.push_back({&down, {frame.begin(), frame.end()}});
-        });
+        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
         u32 copies = 0;
         const auto heard_from_us = [&] {
             u32 frames = copies = 0;
@@ -171,25 +164,20 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         }
         ask(); // a client is on its way, and then the links learn of each other
         EXPECT_GT(10u, ask());
+        house.wait(1000);
+        ask(); // a new client is on its way
+        house.wait(1000);
         EXPECT_EQ(1u, ask());
         EXPECT_EQ(0u, neighbour_speaks());
         house.wait(120'000);
         EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
         EXPECT_EQ(1u, copies);
         EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
-        for (u32 scene = 0; scene < 3; scene++) { // two films of one sender, each where somebody watches it
-            down.send(ethernet({1, 0, 0x5E, 1, 1, 1}, neighbour, "a film"));
-            up.send(ethernet({1, 0, 0x5E, 1, 1, 2}, neighbour, "another film"));
-            house.wait(20);
-            EXPECT_EQ(Texts{"a film"}, house.stack(devices[0]).heard()) << scene;
-            EXPECT_EQ(Texts{"another film"}, house.stack(devices[1]).heard()) << scene;
-        }
     }
 }
 
 // Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
-// ever: what is for all wasn't known as such. So a link left its router, too, when another maker's repeater had passed
-// its question on, or somebody there asked in its place.
+// ever: what is for all wasn't known as such.
 TEST(LinkOnItsBand, SendsNoCopiesInCircles)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
@@ -197,17 +185,17 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", "apcli1"};
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+        bridge(house, devices);
         ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
         const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
-        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}),
-                                arp(1, {.address = neighbour}, {.ip = {240, own[3], own[4], own[5]}})};
+        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {})};
         u32 from_us = 0;
         for (RootAp *radio : {&down, &up}) {
             radio->manners.echoes = false;
-            radio->wired = butQuestions([&](std::span<const u8> frame) {
+            radio->wired = [&](std::span<const u8> frame) {
                 from_us++;
                 wire.emplace_back(frame.begin(), frame.end());
-            });
+            };
         }
         for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
             for (Bytes &frame : std::exchange(wire, {}))
@@ -235,9 +223,11 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
         for (const bool is_router_near : {true, false}) { // else there are two of them
             SCOPED_TRACE(more + std::to_string(is_router_near));
             House house(kTwoRadios + more);
-            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "down"});
             const char *const devices[] = {"apcli0", "apcli1"};
             openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+            bridge(house, devices);
+            EXPECT_EQ(0, house.set("apcli1", "ApCliSsid=down"));
             ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
             std::vector<std::pair<RootAp *, Bytes>> wire;
             const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
@@ -247,10 +237,10 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
                 std::ranges::copy(as, passed.begin() + sender_at);
                 wire.push_back({&to, passed});
             };
-            down.wired = butQuestions([&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); });
-            up.wired = butQuestions([&](std::span<const u8> frame) {
+            down.wired = [&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); };
+            up.wired = [&](std::span<const u8> frame) {
                 is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
-            });
+            };
             for (u32 second = 0; second < 4; second++) {
                 u32 heard = 0;
                 for (const char *device : devices)
@@ -275,11 +265,12 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
     House house(kTwoRadios);
     RootAp garden(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), home(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(house, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", garden) && joins(house, "apcli1", home));
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
     u32 reached = 0;
-    garden.wired = home.wired = butQuestions([&](std::span<const u8>) { reached++; });
+    garden.wired = home.wired = [&](std::span<const u8>) { reached++; };
     const auto says = [&](const Bytes &frame) {
         for (const char *device : {"apcli0", "apcli1"})
             house.kernel.send(device, frame);
@@ -309,6 +300,7 @@ TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
     House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
     RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(house, std::array{"apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
     const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
     down.wired = [&](std::span<const u8> frame) { up.send(frame); };
@@ -322,25 +314,6 @@ TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
     EXPECT_FALSE(down.client(neighbour));
 }
 
-// A phone changes to our other band, and its client to the other link. The router's first radio kept its place, and
-// what its own stations sent to the phone was lost for minutes.
-TEST(LinkOnItsBand, TakesAPhoneAlongToTheOtherBand)
-{
-    House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
-    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("low"));
-    for (u32 i = 0; i < 2; i++, house.wait(1000))
-        house.kernel.send("apcli0", ethernet(EVERYONE, phone.address(), "hello"));
-    ASSERT_TRUE(down.client(phone.address()));
-    phone.vanish();
-    ASSERT_TRUE(phone.join("high"));
-    house.wait(1000);
-    EXPECT_FALSE(down.client(phone.address()));
-}
-
 // Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
 // heard nothing that was for all, as the first one had heard it.
 TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
@@ -351,8 +324,8 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
     u32 asked = 0;
-    down.wired = butQuestions([&](std::span<const u8> frame) { asked++, up.send(frame); });
-    up.wired = butQuestions([&](std::span<const u8> frame) { asked++, down.send(frame); });
+    down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
     Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
     for (u32 i = 0; i < 3; i++, house.wait(500)) {
         for (Stack &link : links)
@@ -377,13 +350,14 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"}),
         barn(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
     openAll(house, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
+    bridge(house, std::array{"apcli0", "apclii0", "apclie0"});
     house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
     ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
     u32 router = 0, cameras = 0;
-    down.wired = butQuestions([&](std::span<const u8> frame) { router++, up.send(frame); });
-    up.wired = butQuestions([&](std::span<const u8> frame) { router++, down.send(frame); });
-    barn.wired = butQuestions([&](std::span<const u8>) { cameras++; });
+    down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
+    barn.wired = [&](std::span<const u8>) { cameras++; };
     const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
     const auto ask = [&] {
         for (const char *device : {"apcli0", "apclii0", "apclie0"})
@@ -391,7 +365,7 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
         house.wait(5);
         return std::exchange(router, 0);
     };
-    EXPECT_EQ(3u, ask()) << "the links learn of each other";
+    EXPECT_EQ(2u, ask()) << "the links learn of each other";
     EXPECT_EQ(1u, ask());
     EXPECT_EQ(0, house.set("apclie0", "ApCliSsid=barn"));
     ASSERT_TRUE(joins(house, "apclie0", barn));
@@ -408,93 +382,39 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     }
 }
 
-// Each has a link to one of the router's radios, and repeats.
-struct TwoCards : House {
-    RootAp down{air, NextDoor::ROOT, 36, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
-
-    TwoCards() : House(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2}) {}
-    bool join()
-    {
-        openAll(*this, {"vn0", "vni0", "apcli0", "apclii0"});
-        chip(1).listenTo(air);
-        EXPECT_EQ(0, set("apclii0", "ApCliSsid=up"));
-        return joins(*this, "apcli0", down) && joins(*this, "apclii0", up);
-    }
-};
-
 // A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
-// under one address, and they sent each other away for ever. So did a link and the other card's client for the bridge,
-// which has the first card's address.
+// under one address, and they sent each other away for ever.
 TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 {
-    for (const bool is_bridge : {false, true}) {
-        TwoCards house;
-        RootAp &down = house.down, &up = house.up;
-        ASSERT_TRUE(house.join());
-        const Address server{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
-        const Address host = is_bridge ? Address{2, 0x0A, 0, link[3], link[4], link[5]} : Address{2, 0x0A, 0, 0, 0, 1};
-        const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
-        std::vector<std::pair<RootAp *, Bytes>> wire;
-        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
-        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
-        RootAp *knows = nullptr;
-        u32 sent_away = 0;
-        for (u32 i = 0; i < 400; i++, house.wait(50)) {
-            for (const char *device : {"apcli0", "apclii0"})
-                house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
-            house.wait(5);
-            for (const auto &[other, frame] : std::exchange(wire, {}))
-                other->send(frame);
-            for (RootAp *radio : {&down, &up})
-                if (radio != knows && radio->client(client) && radio->client(client)->talks) {
-                    sent_away += knows && knows->clients.erase(client);
-                    knows = radio;
-                }
-        }
-        EXPECT_TRUE(knows);
-        EXPECT_GE(2u, sent_away) << is_bridge;
-    }
-}
-
-// A bridge sends what a new host asks over all links at once. Each card made a client for it, and a router that knows
-// both answered twice. Or, while the links learned of each other, it was asked in the host's own name, and gave its
-// client another address later.
-TEST(LinkOnItsBand, KnowsANewHostByOneName)
-{
-    for (const bool have_just_met : {false, true}) {
-        TwoCards house;
-        ASSERT_TRUE(house.join());
-        air::Wire wire(house.up);
-        wire.add("server");
-        house.down.wired = house.up.wired;
-        if (have_just_met)
-            house.up.send(ethernet(EVERYONE, house.stack("apcli0").address(), "hello"));
+    House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    const char *const devices[] = {"apcli0", "apclii0"};
+    openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
+    bridge(house, devices);
+    house.chip(1).listenTo(house.air);
+    EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = house.stack("apcli0").address();
+    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+    std::vector<std::pair<RootAp *, Bytes>> wire;
+    down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+    up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+    RootAp *knows = nullptr;
+    u32 sent_away = 0;
+    for (u32 i = 0; i < 400; i++, house.wait(50)) {
+        for (const char *device : devices)
+            house.kernel.send(device, ethernet(i % 10 ? server : EVERYONE, host, "hello"));
         house.wait(5);
-        for (u32 i = 0; i < 4; i++, house.wait(500))
-            for (const char *device : {"apcli0", "apclii0"})
-                house.kernel.send(device, dhcp({.address = {2, 0x0A, 0, 0, 0, 1}}, 1, 7));
-        EXPECT_EQ(3u, house.down.clients.size() + house.up.clients.size()) << "two of them are the links";
-        EXPECT_EQ(1u, wire.leases.size()) << have_just_met;
+        for (const auto &[other, frame] : std::exchange(wire, {}))
+            other->send(frame);
+        for (RootAp *radio : {&down, &up})
+            if (radio != knows && radio->client(client) && radio->client(client)->talks) {
+                sent_away += knows && knows->clients.erase(client);
+                knows = radio;
+            }
     }
-}
-
-// What is for all comes over one of the links that meet. A host of the other card never got an address.
-TEST(LinkOnItsBand, BringsAnAddressToAHostOfTheOtherCard)
-{
-    TwoCards house;
-    RootAp &down = house.down, &up = house.up;
-    ASSERT_TRUE(house.join());
-    air::Wire wire(up);
-    wire.add("server");
-    down.wired = up.wired;
-    const Party host{.address = {2, 0x0A, 0, 0, 0, 1}};
-    for (u32 i = 0; i < 2; i++, house.wait(1000)) // a client is on its way first
-        house.kernel.send("apcli0", dhcp(host, 1, 7));
-    constexpr std::size_t client_at = 14 + 20 + 8 + 28;
-    const std::vector<Bytes> answers = house.kernel.received("apclii0");
-    const auto offer = std::ranges::find(answers, 2, dhcpType);
-    ASSERT_NE(answers.end(), offer);
-    EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), offer->begin() + client_at));
+    EXPECT_TRUE(knows);
+    EXPECT_GE(2u, sent_away);
 }
 
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.

@@ -115,56 +115,20 @@ TEST(PassersBy, APhoneWalksOnBehindUs)
     EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
 }
 
-// So too a phone of another access point on our wire, or of another card. While it is next door the chip leaves it its
-// address; when it returns, that access point tells the bridge, and so the link, though it may survey just now.
-TEST(PassersBy, APhoneReturnsToAnAccessPointBehindUs)
-{
-    for (const auto &[speaks_there, surveys] : {std::pair{true, false}, {false, false}, {false, true}}) {
-        RepeatingStreet house(Guard::Never, "MACRepeaterOuiMode=1\n");
-        const Party &phone = house.hosts[0];
-        ASSERT_GT(30u, house.secondsUntilAnswered(phone));
-        Station next_door(house.air, "the same", phone.address);
-        next_door.supplicant = std::make_unique<Passphrase>(SECRET);
-        ASSERT_TRUE(next_door.join("next door"));
-        house.wait(4000);
-        if (speaks_there)
-            next_door.say(EVERYONE, "where is the printer");
-        house.wait(1000);
-        EXPECT_EQ(!speaks_there, house.pAd->ApCfg.ReptCliCount == 1);
-        next_door.vanish();
-        Bytes update;
-        for (const Address &address : {EVERYONE, phone.address})
-            add(update, address);
-        EXPECT_EQ(0, surveys ? house.set("vn0", "SiteSurvey=1") : 0);
-        house.wait(500);
-        house.up.send(update + hex("0006 0001AF 810102"));
-        EXPECT_GT(30u, house.secondsUntilAnswered(phone)) << speaks_there << surveys;
-    }
-}
-
-// It went there without a word, and its old neighbours talk to it: over the bridge, too, as it is told. An access point
-// on our wire may tell nothing, but the phone is heard from there.
+// It went there without a word, and its old neighbours talk to it. It is heard from the bridge.
 TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
 {
-    for (const auto &[surveys, is_told] : {std::pair{false, true}, {true, true}, {false, false}}) {
-        House house;
-        house.open("vn0");
-        Station &phone = house.station("phone"), &tablet = house.station("tablet");
-        ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-        phone.vanish();
-        Bytes update;
-        for (const Address &address : {EVERYONE, phone.address()})
-            add(update, address);
-        EXPECT_EQ(0, surveys ? house.set("vn0", "SiteSurvey=1") : 0);
-        house.wait(500);
-        house.stack("vn0").heard();
-        house.stack("vn0").send(is_told ? update + hex("0006 0001AF 810102")
-                                        : ethernet(EVERYONE, phone.address(), "where is the printer"));
-        house.wait(surveys ? 10'000 : 0);
-        tablet.say(phone.address(), "hello");
-        house.wait(5);
-        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << surveys << is_told;
-    }
+    House house;
+    house.open("vn0");
+    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    phone.vanish();
+    house.wait(500);
+    house.stack("vn0").heard();
+    house.stack("vn0").send(ethernet(EVERYONE, phone.address(), "where is the printer"));
+    tablet.say(phone.address(), "hello");
+    house.wait(5);
+    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard());
 }
 
 // One that leaves by itself takes its client along. One that was sent away left it there for good.

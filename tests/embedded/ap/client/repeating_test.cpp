@@ -185,9 +185,8 @@ TEST(Repeating, WhoIsRefusedSpeaksOverTheLink)
         street.knock(8000);
         street.talkToEach(street.hosts);
         street.root.manners = {};
-        for (u32 i = 0; i < street.hosts.size(); i++)
-            street.pAd->pRepeaterCliPool[i].CliTriggerTime -= 1800 * OS_HZ; // half an hour later
-        street.wait(3000);
+        EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
+        ASSERT_TRUE(street.isUp());
         street.knock();
         EXPECT_TRUE(street.allAreIn());
     }

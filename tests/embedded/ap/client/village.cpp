@@ -48,7 +48,7 @@ air::Frame unpacked(const air::Bytes &all)
 }
 
 struct State {
-    air::Address address, root, other_address, other_root;
+    air::Address address, root, other_root;
 };
 
 class Home {
@@ -84,6 +84,7 @@ class Home {
     void open(const std::string &device)
     {
         house.open(device);
+        house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
         devices.push_back(device);
         bridge.ports.push_back([this, device](const air::Bytes &frame) { house.kernel.send(device, frame); });
     }
@@ -93,7 +94,7 @@ class Home {
         for (std::size_t i = 0; i < devices.size(); i++)
             for (const air::Bytes &frame : house.kernel.received(devices[i]))
                 bridge.pass(1 + i, frame);
-        const State state{addressOf(0), rootOf(0), addressOf(1), rootOf(1)};
+        const State state{std::to_array(house.pAd->ApCfg.MBSSID[0].wdev.if_addr), rootOf(0), rootOf(1)};
         air::Bytes all(sizeof state);
         std::memcpy(all.data(), &state, sizeof state);
         for (const air::Bytes &frame : std::exchange(heard, {})) {
@@ -102,7 +103,6 @@ class Home {
         }
         relay.say(DONE, all);
     }
-    air::Address addressOf(u32 bss) const { return std::to_array(house.pAd->ApCfg.MBSSID[bss].wdev.if_addr); }
     air::Address rootOf(u32 number) const
     {
         const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[number];
@@ -134,9 +134,10 @@ void Bridge::pass(std::size_t from, const air::Bytes &frame)
 // --- the line -----------------------------------------------------------------------------------------------------------
 void Relay::say(u8 word, air::Bytes more)
 {
-    for (const air::Frame &frame : std::exchange(heard, {}))
-        if (const air::Bytes all = packed(frame); !too_far.contains(frame.address(2)))
-            ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
+    for (const air::Frame &frame : std::exchange(heard, {})) {
+        const air::Bytes all = packed(frame);
+        ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
+    }
     more.insert(more.begin(), word);
     ::send(line, more.data(), more.size(), MSG_NOSIGNAL);
 }
@@ -229,8 +230,7 @@ void Village::wait(u64 ms)
             State state;
             std::memcpy(&state, &all[1], sizeof state);
             Villager &its = *repeaters[i];
-            its.address = state.address, its.root = state.root;
-            its.other_address = state.other_address, its.other_root = state.other_root;
+            its.address = state.address, its.root = state.root, its.other_root = state.other_root;
             for (auto at = all.begin() + 1 + sizeof state; at != all.end();) {
                 const auto begin = at + 2;
                 at = begin + (at[0] | at[1] << 8);

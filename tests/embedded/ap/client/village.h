@@ -11,7 +11,6 @@
 
 #include <deque>
 #include <map>
-#include <set>
 
 // Stands for all who are at the other end.
 class Relay final : public air::Listener {
@@ -21,7 +20,6 @@ class Relay final : public air::Listener {
 
     void say(u8 word, air::Bytes more = {}); // after what was heard since the last one
     air::Bytes listen();                     // to the next word. Empty: nobody is there any more
-    std::set<air::Address> too_far;          // they don't hear those
 
     bool listens(u8) const override { return true; }
     bool is(const air::Address &) const override; // who has just been heard from there
@@ -51,8 +49,8 @@ struct Villager {
 
     int line, process;
     air::Address address{}, root{}; // of its network, and of the access point that its link has logged in to
-    air::Address other_address{}, other_root{}; // on the other band, if it serves both
-    std::vector<air::Bytes> heard;              // by the host on its wire
+    air::Address other_root{};      // over its link on the other band, if it serves both
+    std::vector<air::Bytes> heard;  // by the host on its wire
 };
 
 struct Village {

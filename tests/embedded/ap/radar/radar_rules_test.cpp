@@ -333,9 +333,8 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
-// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater, or for
-// good where it had joined another one that has no router there, either. After a power cut it started late. And whoever
-// restarted the repeater within the half hour had to do so again.
+// Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater. After
+// a power cut it started late. And whoever restarted the repeater within the half hour had to do so again.
 TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
@@ -349,10 +348,6 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
         root.silent = false;
         house.pass(30);
         EXPECT_NE(52, house.channel());
-        air::Bytes seeks_router{221, 33, 0x02, 0x51, 0x4C, 0, 0, 0xFF, 0xFF};
-        seeks_router.resize(35);
-        const air::RootAp other(house.air, {2, 0, 0, 0, 0, 8}, house.channel(),
-                                {.ssid = "up", .bandwidth = 2, .more_elements = seeks_router});
         house.close("apcli0");
         if (what == "all restarts") {
             house.close("vn0");
@@ -361,26 +356,10 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
         ASSERT_EQ(0, house.open("apcli0"));
         house.pass(10);
         house.type("DfsNOPClean=1"); // the half hour is over
-        house.pass(30);
+        house.pass(100);             // the channel where it went may still be checked
         EXPECT_TRUE(house.serves() && house.channel() == 52);
         EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
         house.wrong.clear(); // its access point was heard there, and ended the checks
-    }
-}
-
-// Its owner left the link on, and there is nobody to join. Near an airport his guests lost a minute each half hour.
-TEST(Radar, SeesALinkWithoutAnAccessPointReturnOnce)
-{
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=gone\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    for (const bool returns : {true, false}) {
-        house.pass(75);
-        house.radar();
-        house.pass(75);
-        house.type("DfsNOPClean=1"); // the half hour is over
-        house.reopen();
-        house.pass(30);
-        EXPECT_EQ(returns, house.channel() == 52);
     }
 }
 
