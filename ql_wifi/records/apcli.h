@@ -131,10 +131,8 @@ struct APCLI_ENTRY : CLIENT_CONN {
     u32 SentAwayAt;              // ticks
     u8 HasPowerLimit;            // its root access point turns the band's power down
     u8 PeerExist;                // its network was heard on its channel
-    u8 RootIsWider;              // than at the link's start. Ticks: since when, and when it joined anew for that
-    u32 RootWiderSince, RejoinedAt;
-    u8 Partings;   // from those who had lost their router, since the last one that has it
-    u8 CsaChannel; // that the root access point announced and we follow to
+    u8 Partings;                 // from those who had lost their router, since the last one that has it
+    u8 CsaChannel;               // that the root access point announced and we follow to
     ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
