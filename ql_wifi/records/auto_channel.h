@@ -53,7 +53,6 @@ struct AUTO_CH_CTRL {
     u8 ScanChIdx;
     s8 ScanWdevIdx; // who asked
     u8 NextChannel; // chosen, and not moved to yet; 0: none
-    u8 NextCentre2; // with it, the second 80 MHz that the band takes up when it starts anew; 0: as it is
     u8 Interrupted; // by a restart of the BSSs: it begins anew
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
