@@ -32,7 +32,7 @@ const char *VSMPFindSection(const char *text)
     return marker ? marker + 1 : nullptr;
 }
 
-// False also when the first "Default" is that of "DefaultKeyID=": the keys in front of it would not count.
+// True when the text has a marker. The "Default" of "DefaultKeyID=" is none: keys in front of it would not count.
 bool profile_has_marker(const char *text)
 {
     constexpr char key[] = "DefaultKeyID=";
