@@ -82,7 +82,6 @@ struct WTC_ENTRY {
     u8 LinkToOmacIdx;
     u8 LinkToWdevType; // as in HDEV_OBJ
     u8 Wcid;
-    u8 IsStale; // free, but the chip still knows who had it
 };
 
 struct WTC_CTRL {
@@ -101,7 +100,6 @@ struct HDEV_CFG {
     u32 ReptOmacBitmap; // those of the repeater's stations
     WTC_CTRL WcidCtrl;
     u8 BandNum;                   // that run at once
-    u8 BandCtrlRefused;           // the chip has units at a band that isn't theirs
     HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
     VSMP_ADAPTER *pAd; // its chipCap and chipOps are read where they are

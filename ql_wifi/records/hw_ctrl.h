@@ -66,7 +66,7 @@ enum : u32 { // CmdId: one number space for all types
 };
 
 enum : int { HWCTRL_STATUS_OK = 0, HWCTRL_STATUS_FAIL = 1, HWCTRL_STATUS_NO_RESOURCE = 3 };
-enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_BAND_CTRL = 2, HWCTRL_FLAG_END = 4 };
+enum : u32 { HWCTRL_FLAG_UPDATE_PROTECT = 1, HWCTRL_FLAG_END = 2 };
 
 struct HWCTRL_REQ_DESC { // what a sender fills
     u32 CmdType, CmdId;

@@ -165,7 +165,6 @@ struct SEC_CONFIG {
     u8 GtkInstallDelay;         // ticks of that timer until it gets it
     u8 GroupKeysSent;           // number of the key that was sent there last
     u8 HasGroupKey;             // the hardware has one, be it the last one
-    u8 GtkMayStand;             // it was sent there, in vain as it seems
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -222,6 +221,5 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    u8 Number;   // of the peer's keys; whoever queues the request counts
-    u8 MayStand; // the chip may have it already, and use it: then its packet numbers go on
+    u8 Number; // of the peer's keys; whoever queues the request counts
 };

@@ -126,13 +126,14 @@ struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not se
     u8 SkipTxBurst;
 };
 
-struct LEAVING { // a peer that has left its table: the chip keeps its record until it has returned every frame for it
+// A peer that has left its table. The chip keeps its record until it has returned all frames for it.
+struct LEAVING {
     WIFISYS_REQ End; // ends the record. Without an interface nobody is leaving from this WCID
     u8 Addr[ADDR_LEN], ReptCliIdx;
     u16 Frames; // that the chip had for it at the last tick
     u16 Ticks;  // since it left, or got one of them, while its radio could send
-    u8 Awaited; // somebody has waited for its end in vain
-    u8 HasKey;  // without it the frames would leave in clear
+    u8 Awaited; // its network closes, and has waited for these frames: it waits once
+    u8 HasKey;  // that the frames leave under
 };
 
 struct WIFISYS_INFO { // the records in force

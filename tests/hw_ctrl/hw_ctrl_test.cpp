@@ -159,10 +159,10 @@ TEST_F(HwCtrl, AFlagRaisedTwiceIsServedOnce)
     EXPECT_EQ(1u, programmed);
     EXPECT_EQ(1u, hw_ctrl_flags[0].RfCnt);
 
-    for (const u32 unknown : {4u, 16u}) {
+    for (const u32 unknown : {2u, 8u}) {
         HwCtrlSetFlag(pAd, unknown);
         board.kernel.run(1000);
     }
-    EXPECT_TRUE(board.kernel.logged("No corresponding FlagHdlr for this FlagID(4)"));
-    EXPECT_TRUE(board.kernel.logged("FLAG ID(10) is out of boundary"));
+    EXPECT_TRUE(board.kernel.logged("No corresponding FlagHdlr for this FlagID(2)"));
+    EXPECT_TRUE(board.kernel.logged("FLAG ID(8) is out of boundary"));
 }
