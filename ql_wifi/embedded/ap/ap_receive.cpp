@@ -33,8 +33,9 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 
 // --- from station to station ----------------------------------------------------------------------------------------
 
-// Brings a station's frame to another one. Nothing slows what stations send each other: above 1,000 waiting frames the
-// copy is dropped, so that the frames of log-ins don't wait behind it for long.
+// Sends a copy of a station's frame to another station, or to a group. Above 1,000 frames in the fast path the copy is
+// dropped: nothing else slows stations that send each other more than the air carries, and a station that logs in would
+// wait too long behind them.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 most_waiting = 1000;

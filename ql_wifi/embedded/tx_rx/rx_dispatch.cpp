@@ -78,6 +78,7 @@ inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now
         now, now - mark, OS_HZ);
     mark = now;
     NDIS_PACKET *pkt = token_return(pAd, list, token);
+    list.TxFramesFor[packet_marks(pkt).wcid]--;
     if (ate_running(pAd))
         QL_ATETxControl(pAd, 0xFF, pkt);
     VSMPFreeNdisPacket(pAd, pkt);

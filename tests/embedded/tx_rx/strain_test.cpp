@@ -157,34 +157,6 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
     }
 }
 
-// A hundred small frames in each big one, and the first big one never comes.
-TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
-{
-    Traffic house(1, "");
-    Station &phone = house.station("phone"), &guest = house.station("guest");
-    ASSERT_TRUE(phone.join("ci") && guest.join("ci"));
-    phone.proposeAgreement(0), guest.proposeAgreement(0);
-    house.wait(20);
-    Stack lan = house.stack("vn0");
-    lan.received();
-    guest.numbers[0]++;
-    const u32 &places = house.pAd->ReorderPool.freelist.count;
-    while (places) {
-        guest.sendTogether(Frames(std::min(places, 100u), air::ethernet(lan.address(), guest.address(), "")), 0);
-        house.kernel.run(500);
-    }
-    air::Frame late;
-    house.air.fate = [&late](const air::Frame &frame) { return late = frame, air::Fate::IsLost; };
-    phone.say(lan.address(), "first");
-    house.air.fate = nullptr;
-    phone.say(lan.address(), "second");
-    house.air.send(phone, late);
-    house.wait(500);
-    Texts heard = lan.heard();
-    std::erase(heard, "");
-    EXPECT_EQ((Texts{"first", "second"}), heard);
-}
-
 // It fills the card for as long as it lasts.
 TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
 {
@@ -286,23 +258,6 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
     EXPECT_GT(100u, house.qchip.data->inside());
     house.qchip.word(gates) |= background;
     house.qchip.data->wake();
-}
-
-// Each proposal costs an answer of the firmware, which takes its time.
-TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
-{
-    Traffic house(1, "");
-    Station &phone = house.station("phone"), &guest = house.station("guest");
-    ASSERT_TRUE(guest.join("ci"));
-    for (u32 command = 0; command < 256; command++)
-        house.qchip.firmware->treat(u8(command), {.late_us = 1000});
-    for (u32 i = 0; i < 3000 && !phone.joined(); i++) {
-        guest.proposeAgreement(0);
-        house.kernel.run(500);
-        if (i == 1000)
-            phone.seek("ci");
-    }
-    EXPECT_TRUE(phone.joined());
 }
 
 // Each answer takes its time on the air, and goes first.

@@ -66,7 +66,11 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
-    return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+    BhOff guard;
+    NDIS_PACKET *pkt = take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+    if (pkt)
+        pCtCtrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid]--;
+    return pkt;
 }
 
 WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)

@@ -68,7 +68,7 @@ inline u16 take_id(CT_TOKEN_LIST &list)
     list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
     list.id_head = next_position(list.id_head);
     list.FreeTokenNum--;
-    list.TotalTxUsedTokenNum[0]++;
+    list.TotalTxUsedTokenNum++;
     return id;
 }
 
@@ -77,7 +77,7 @@ inline void return_id(CT_TOKEN_LIST &list, u16 id)
     list.FreeIdPool[list.id_tail] = id;
     list.id_tail = next_position(list.id_tail);
     list.FreeTokenNum++;
-    list.TotalTxBackTokenNum[0]++;
+    list.TotalTxBackTokenNum++;
 }
 
 void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
@@ -100,14 +100,12 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     return id;
 }
 
-// The packet of a token that holds one, no longer mapped.
+// The packet of a token that holds one, no longer mapped. For a TX token the caller lowers TxFramesFor.
 inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
 {
     CT_TOKEN &token = list.PktToken[id];
     NDIS_PACKET *pkt = token.pkt;
     const u32 pa = token.pkt_pa, len = token.pkt_len;
-    if (token.type != CT_TYPE_RX)
-        list.TxFramesFor[packet_marks(pkt).wcid]--;
     token.pkt = nullptr;
     token.type = 0;
     return_id(list, id);

@@ -183,7 +183,7 @@ static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
         station.TokenCount[que_idx] = 0;
         return;
     }
-    TX_SWQ &order = tx_order(pAd, que_idx);
+    TX_SWQ &order = pAd->tx_swq[que_idx];
     if (station.PsMode || !station.TokenCount[que_idx] || order.swq[order.EnqIdx] || !station.enq_cap)
         return;
     take_place(pAd, order, u8(wcid));

@@ -191,6 +191,7 @@ struct Burst {
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
+    CT_TOKEN_LIST *tokens;
 };
 static Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
@@ -208,7 +209,9 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
-    // Before it asks for room: a frame that waited for a silent band would hold up the other band's behind it.
+    burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
+    // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
+    // would wait behind it.
     if (!burst->is_mgmt && leaves_channel(pAd, wdev))
         return LOST;
     burst->room = room_above_marks(pAd, burst->ring_idx);
@@ -268,8 +271,7 @@ template <class WriteTxd>
     if (!pa)
         return LOST;
     const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
-    CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
-    const u16 token = tx_token_take(pAd, tokens, frame.pkt, type, pa, frame.len, burst->now);
+    const u16 token = tx_token_take(pAd, *burst->tokens, frame.pkt, type, pa, frame.len, burst->now);
     if (token == CT_TOKEN_NONE) {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
         return REFUSED;
@@ -494,12 +496,16 @@ static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
 }
 
-bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static inline bool exceeds_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
 {
     constexpr u32 never_too_many = 64;
-    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
+    const u32 has = tokens.TxFramesFor[packet_marks(pkt).wcid];
     return has > never_too_many && is_too_many(pAd, has, pkt);
+}
+
+bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    return tx_tokens_ready(pAd->PktTokenCtrl) && exceeds_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
 }
 
 static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
@@ -508,7 +514,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
     if (marks.wdev_idx != burst->wdev_idx || !burst->room)
         if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
             return fate;
-    if (exceeds_share(pAd, pkt))
+    if (exceeds_share(pAd, *burst->tokens, pkt))
         return LOST;
     const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
     const u32 len = pkt->len;
@@ -574,7 +580,7 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     return true;
 }
 
-// Management goes first. Whatever finds no room waits in front of its queue, and all others behind it.
+// Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
     while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxMgmtQue))

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
-#include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
@@ -136,7 +135,7 @@ int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
             count = u16(max);
     }
     for (; deq->cur_qidx >= QID_BE; deq->cur_qidx--) {
-        const u8 wcid = oldest(tx_order(pAd, deq->cur_qidx));
+        const u8 wcid = oldest(pAd->tx_swq[deq->cur_qidx]);
         if (!wcid || !deq->q_max_cnt[deq->cur_qidx])
             continue;
         deq->cur_wcid = wcid;
@@ -198,7 +197,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     if (deq->cur_qidx < QID_BE || !deq->deq_pkt_cnt)
         return TRUE;
     BhLock guard{pAd->TxQueueLock};
-    TX_SWQ &order = tx_order(pAd, deq->cur_qidx);
+    TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
     for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
         retire(pAd, order);

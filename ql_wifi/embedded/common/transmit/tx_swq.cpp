@@ -70,7 +70,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
     std::optional<BhLock> guard;
     if (!locked)
         guard.emplace(pAd->TxQueueLock);
-    TX_SWQ &ring = tx_order(pAd, qidx);
+    TX_SWQ &ring = pAd->tx_swq[qidx];
     const u32 slot = ring.EnqIdx;
     const int taken = enqueue_all(pAd, ring, peer, qidx, pkt, list);
     LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
@@ -125,7 +125,7 @@ void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
     if (qidx >= WMM_QUE_NUM)
         return;
     BhLock guard{pAd->TxQueueLock};
-    dump(tx_order(pAd, qidx), qidx);
+    dump(pAd->tx_swq[qidx], qidx);
 }
 
 void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)

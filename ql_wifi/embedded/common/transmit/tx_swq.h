@@ -5,8 +5,7 @@
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
-// The order in which packets of one access category leave, and a place there for one more. The queues are locked.
-inline TX_SWQ &tx_order(VSMP_ADAPTER *pAd, u32 qidx) { return pAd->tx_swq[0][qidx]; }
+// Takes a place for one more packet in the order of its access category. The caller holds TxQueueLock.
 inline void take_place(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;
