@@ -299,8 +299,8 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     tune_transmission(pAd, pass.traffic);
 }
 
-// Sends the station away that has been silent for longest, 10 s at least, of those that have not logged in or never sent
-// data: a stranger can invent stations that join and never say a word more.
+// Sends the station away that has been silent for longest, 10 s at least, of those that have not logged in or never
+// sent data: a stranger can invent stations that join and never say a word more.
 void make_room(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
