@@ -31,7 +31,8 @@ void forget_checked_channel(VSMP_ADAPTER *pAd)
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
-bool serves_link(VSMP_ADAPTER *pAd)
+// True if a client link uses the 5 GHz radio: on another channel it would lose its access point.
+static bool serves_link(VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
         return link.Enable && link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && link.wdev.PhyMode & WMODE_5G;
@@ -145,7 +146,7 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 }
 
 // --- the band starts ------------------------------------------------------------------------------------------------
-// The second receive path hears 80 MHz at most.
+// True if the second receive path can check the channel for radar. It hears 80 MHz at most.
 static bool can_check_aside(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 width = widest_on_5g(pAd);
@@ -179,9 +180,9 @@ void judge_start(VSMP_ADAPTER *pAd)
         return;
     stop_listening_aside(pAd);
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), state = dfs.ZeroWaitState;
-    const bool serves_meanwhile = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
+    const bool serves_elsewhere = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
                                   state <= DFS_OFF_CHNL_CAC_TIMEOUT;
-    if (serves_meanwhile && can_check_aside(pAd, scan.ZeroWaitCh)) {
+    if (serves_elsewhere && can_check_aside(pAd, scan.ZeroWaitCh)) {
         dfs.ZeroWaitState = CAC; // the check begins anew
         return;
     }

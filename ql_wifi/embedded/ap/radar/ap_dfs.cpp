@@ -195,7 +195,7 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
     if (start_detectors(pAd, dfs))
         return;
     dfs.RddStarted = FALSE;
-    dfs.RddTpState = 1; // as if it rested: the throughput guard starts it
+    dfs.RddTpState = 1; // the throughput guard starts it again within a second
 }
 
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
@@ -323,7 +323,7 @@ static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     if (!dfs.CheckRefused)
         return;
     DfsCacNormalStart(pAd);
-    if (!dfs.CheckRefused) // beacons waited for it
+    if (!dfs.CheckRefused) // beacons waited until the firmware knew
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 

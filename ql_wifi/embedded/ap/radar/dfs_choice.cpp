@@ -137,7 +137,7 @@ u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u
         return 0;
     if (!opens_first)
         return 0;
-    if (opens_first->NonOccupancy) // else it is open, and only narrower
+    if (opens_first->NonOccupancy) // an open one is used, with less width
         dfs->DfsStopWifi = TRUE;
     return opens_first->Channel;
 }

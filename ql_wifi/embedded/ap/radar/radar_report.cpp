@@ -114,7 +114,7 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
         announce_move(pAd, target);
         if (is_announcing(pAd))
             return;
-        pAd->Dot11_H.RDMode = mode; // all are closed. The firmware holds data back until the band restarts
+        pAd->Dot11_H.RDMode = mode; // no open interface announces it: the band restarts at once
     }
     check_elsewhere(pAd, target);
 }
@@ -137,7 +137,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
               : "[WrapDfsRddReportHandle]: pDfsParam->RadarDetected[0] is %d\n",
             dfs.RadarDetected[i]);
     dfs.Class2DeauthDisable = TRUE;
-    if (!dfs.ZeroWaitCacSecond) // else the first report has closed the checked channel
+    if (!dfs.ZeroWaitCacSecond) // a repeated report tells of a channel that is closed already
         WrapDfsSetNonOccupancy(pAd);
     if (mode == RD_SWITCHING_MODE) // the band leaves already, and starts on no closed channel
         return;
@@ -149,12 +149,13 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     leave_channel(pAd, mode);
 }
 
+// Treats what a station has heard like a report of our own detector.
 bool heed_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = *DfsGetHeardParameters(pAd);
     const bool is_split = dfs.Bw == BW_8080;
     if (dfs.DfsChBand[0] && reaches(dfs.Band0Ch, dfs.Bw, channel)) {
-        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_band(pAd)); // it should have heard it, too
+        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_band(pAd));
         return true;
     }
     if (is_split && dfs.DfsChBand[1] && reaches(dfs.Band1Ch, dfs.Bw, channel)) {
