@@ -18,7 +18,6 @@ struct CT_TOKEN {
     void *rx_buffer;  // RX: the ring buffer that the token was taken for; never owned
     u32 rxDone, InOrder, DropMark;
     u8 type; // CT_TYPE_*
-    u8 ring; // TX: that the frame went to
     u32 rxDone_time, mark_time;
     u32 pkt_pa, pkt_len; // what was mapped
 };
@@ -28,10 +27,9 @@ struct CT_TOKEN_LIST {
     u16 FreeIdPool[CT_TOKEN_NUM + 1];
     CT_TOKEN PktToken[CT_TOKEN_NUM];
     u32 FreeTokenNum;
-    u32 TotalTxUsedTokenNum[2], TotalTxBackTokenNum[2]; // by ring
+    u32 TotalTxUsedTokenNum, TotalTxBackTokenNum;
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
     u16 TxFramesFor[256]; // that the chip has, by WCID
-    u32 TxWaitFor[256];   // ticks that the last one of them took to leave
 };
 
 struct CT_TOKEN_QUEUE {
@@ -76,9 +74,6 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in all queues t
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    // Data that its ring refused: the other band's goes on. What stations send each other waits apart, unless it is
-    // urgent.
-    PacketList FastPathHeld[2], FastPathUrgent[2], FastPathOfStations[2];
     u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in all of them
     u32 FPTxElementFullNum;                        // data frames that found none
     u32 WrongWlanIdxNum;                           // frames refused because there is no such station

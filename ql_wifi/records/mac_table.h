@@ -90,7 +90,6 @@ struct MAC_TABLE_ENTRY {
     u32 HTC_ICVErrCnt;
     u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
     u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
-    u8 GroupsNamed;                         // in this second, for the chip's table
     u16 RefusedAmsdu;                       // one more than the number of an A-MSDU whose later parts may still come
     u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
     u32 SilentSeconds;                      // full ones in which nothing came from it. Unlike IdleSeconds, sending

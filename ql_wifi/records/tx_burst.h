@@ -3,8 +3,6 @@
 
 #include "ql_wifi/records/hdev.h"
 
-struct WDEV;
-
 // What the stations' traffic made the access point ask for, on one band. An interface is its slot + 1; 0: none.
 struct AP_TX_TUNING {
     u8 HeavyBurst;             // for this interface: many stations are sent a lot
@@ -17,9 +15,8 @@ struct AP_TX_TUNING {
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleBurst;                        // the interface whose only busy station gets bursts
-    u8 AmsduLevel;                         // 0: not chosen yet
-    u16 InterferenceTxop[HDEV_BAND_NUM];   // filed while a band is disturbed; 0: not
-    WDEV *InterferenceWdev[HDEV_BAND_NUM]; // for whom
-    u16 MuMimoTxop;                        // filed while stations can share a transmission; 0: not
+    u8 SingleBurst;                      // the interface whose only busy station gets bursts
+    u8 AmsduLevel;                       // 0: not chosen yet
+    u16 InterferenceTxop[HDEV_BAND_NUM]; // filed while a band is disturbed; 0: not
+    u16 MuMimoTxop;                      // filed while stations can share a transmission; 0: not
 };

@@ -242,8 +242,8 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
         const bool gathers = !(pAd->CommonCfg.BACapability & BA_CAP_AUTO);
         const int gathered = gathers ? vsmp_IpAssembleHandle(pAd, receiver, pkt, que_idx) : int(IP_GATHER_NONE);
-        if (gathered == IP_GATHER_TAKEN || (gathered == IP_GATHER_NONE && leaves_places(pAd, receiver, que_idx) &&
-                                            vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
+        if (gathered == IP_GATHER_TAKEN ||
+            (gathered == IP_GATHER_NONE && vsmp_enq_req(pAd, pkt, que_idx, receiver, FALSE, nullptr)))
             return 0;
         freed = gathered == IP_GATHER_DROPPED;
         reason = freed ? DROP_INCOMPLETE_DATAGRAM : DROP_QUEUE_FULL;
@@ -285,7 +285,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
-    if (!wdev || leaves_channel(pAd, wdev) || has_his_share(pAd, HcGetTxRingIdx(pAd, wdev), pTxBlk->cur_pkt))
+    if (!wdev || leaves_channel(pAd, wdev) || exceeds_share(pAd, pTxBlk->cur_pkt))
         return drop_all(pAd, pTxBlk);
     // The tag travels with the frame where that is wanted, over a link, and with short ones, which the fast path leaves
     // alone as well.

@@ -33,17 +33,18 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 
 // --- from station to station ----------------------------------------------------------------------------------------
 
-// Nobody slows a station that sends more than the air carries: without an end to it, log-ins would wait behind its
-// copies.
+// Sends a copy of a station's frame to another station, or to a group. Above 1,000 frames in the fast path the copy is
+// dropped: nothing else slows stations that send each other more than the air carries, and a station that logs in would
+// wait too long behind them.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    if (leaves_channel(pAd, wdev) || (fast_path_length(pAd) > MOST_HELD_OF_STATIONS / 2 &&
-                                      !fast_path_takes_of_station(pAd, HcGetTxRingIdx(pAd, wdev), pkt)))
+    constexpr u32 most_waiting = 1000;
+    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > most_waiting)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx), .from_station = 1}; // not its own ones
+    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // not its own ones
     if (send_marked(pAd, wdev, copy, PacketFrom::Station))
         dequeue_all(pAd);
 }

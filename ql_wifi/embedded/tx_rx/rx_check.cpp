@@ -107,10 +107,7 @@ void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
-        if (!entry->HTC_AAD_OM_CountDown) { // else whoever sends bad frames on and on would keep the chip busy
-            entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
-            may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a later bad frame asks again
-        }
+        may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
         LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
     } else {
         report_icv_error(pAd, pRxBlk);

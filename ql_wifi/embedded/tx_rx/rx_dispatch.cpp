@@ -76,9 +76,9 @@ inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now
     u32 &mark = list.PktToken[token].mark_time;
     LOG(LOG_RX, LOG_TRACE, "%s: tx time token_id[%d] = %ld %ld %ld OS_HZ=%d\n", "tx_free_event_handler", token, mark,
         now, now - mark, OS_HZ);
-    list.TxWaitFor[packet_marks(list.PktToken[token].pkt).wcid] = now - mark;
     mark = now;
     NDIS_PACKET *pkt = token_return(pAd, list, token);
+    list.TxFramesFor[packet_marks(pkt).wcid]--;
     if (ate_running(pAd))
         QL_ATETxControl(pAd, 0xFF, pkt);
     VSMPFreeNdisPacket(pAd, pkt);

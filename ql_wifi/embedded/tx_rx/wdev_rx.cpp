@@ -73,8 +73,10 @@ static NDIS_PACKET *take_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     return nullptr;
 }
 
+// A frame that the usual way has left over.
 static void receive(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
+    const SparingLog sparing;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || pRxBlk->Flags & fRX_EVENT_TAKEN) {
         free_received(pAd, pRxBlk, pkt);
         return;
@@ -122,7 +124,6 @@ static int take_frames(VSMP_ADAPTER *pAd)
 
 int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
 {
-    const SparingLog sparing;
     const int more = take_frames(pAd);
     UAPSD_SP_CloseInRVDone(pAd);
     return more;

@@ -21,8 +21,7 @@ struct PacketMarks {
     u8 tx_class;      // 1 group frame, 2 ARP, DHCP or EAPOL
     u8 txs_pid;
     u8 translated; // has the address already that it leaves under over a client link
-    u8 from_station;
-    u8 spare[9];
+    u8 spare[10];
 };
 constexpr u32 PACKET_MARKS_AT = 10;
 static_assert(sizeof(PacketMarks) == 26 && alignof(PacketMarks) == 1);

@@ -70,26 +70,6 @@ TEST_F(Crowd, LongFramesGetTheirTurn)
     EXPECT_LT(5u, phone.received().size()) << "of twenty in 300 ms";
 }
 
-TEST_F(Crowd, ACallPassesWhatWaits)
-{
-    begin("", false, 200);
-    Station &phone = house->station("phone");
-    ASSERT_TRUE(phone.join("ci"));
-    phone.received();
-    constexpr u8 voice = 0xC0;
-    Bytes packet(100);
-    packet[0] = 0x45, packet[1] = voice;
-    for (u32 i = 0; i < 10; i++) {
-        house->kernel.send("vn0", ethernet(phone.address(), house->stack("vn0").address(), 0x0800, packet));
-        flood(10);
-        EXPECT_EQ(1u, phone.received().size()) << "after 10 ms";
-    }
-    packet[1] = 0;
-    house->kernel.send("vn0", ethernet(phone.address(), house->stack("vn0").address(), 0x0800, packet));
-    flood(50);
-    EXPECT_EQ(1u, phone.received().size()) << "and nobody else waits for long";
-}
-
 // More than its band can carry, and for longer than there are places to wait.
 TEST(Flood, OfTheHostLeavesTheOtherBandItsRoom)
 {
@@ -115,52 +95,4 @@ TEST(Flood, OfTheHostLeavesTheOtherBandItsRoom)
     EXPECT_EQ(50u, phone.heard().size());
     EXPECT_LT(5000u, tv.received().size());
     EXPECT_EQ(0u, house.pAd->FPTxElementFullNum);
-}
-
-TEST(Flood, OfTheHostLetsANewcomerLogIn)
-{
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &tv = house.station("tv"), &phone = house.station("phone");
-    for (Station *guest : {&tv, &phone})
-        guest->supplicant = std::make_unique<Passphrase>("open sesame");
-    ASSERT_TRUE(tv.join("ci"));
-    CT_CTRL_BLOCK &ctrl = *house.pAd->PktTokenCtrl;
-    ctrl.TxTokenLowMark = ctrl.TxTokenQue.list->FreeTokenNum - 2;
-    ctrl.TxTokenHighMark = ctrl.TxTokenLowMark + 1;
-    house.qchip.data->air_us = 1000;
-    const Bytes film = ethernet(tv.address(), house.stack("vn0").address(), PLAIN_TEXT, Bytes(1400));
-    const auto flood = [&](u32 ms) {
-        while (ms--) {
-            for (u32 i = 0; i < 20; i++)
-                house.kernel.send("vn0", film);
-            house.kernel.run(1000);
-        }
-    };
-    flood(500);
-    phone.seek("ci");
-    flood(500);
-    EXPECT_TRUE(phone.joined());
-}
-
-// Those that are cut wait where there is little room: each network waits in the stack instead, not only the first one.
-TEST(Flood, OfLongFramesLosesNone)
-{
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nFragThreshold=600;600\n");
-    for (const char *device : {"vn0", "vn1"})
-        ASSERT_EQ(0, house.open(device));
-    Station &tv = house.station("tv"), &phone = house.station("phone");
-    ASSERT_TRUE(tv.join("a") && phone.join("b"));
-    tv.received(), phone.received();
-    CT_CTRL_BLOCK &ctrl = *house.pAd->PktTokenCtrl;
-    ctrl.TxTokenLowMark = CT_TOKEN_NUM - 20;
-    ctrl.TxTokenHighMark = CT_TOKEN_NUM - 10;
-    house.qchip.data->air_us = 1000;
-    for (u32 i = 0; i < 900; i++) {
-        house.kernel.send("vn0", ethernet(tv.address(), house.stack("vn0").address(), PLAIN_TEXT, Bytes(1400)));
-        house.kernel.send("vn1", ethernet(phone.address(), house.stack("vn1").address(), PLAIN_TEXT, Bytes(1400)));
-    }
-    house.wait(2000);
-    EXPECT_EQ(900u, tv.received().size());
-    EXPECT_EQ(900u, phone.received().size());
 }

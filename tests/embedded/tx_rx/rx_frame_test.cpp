@@ -149,8 +149,4 @@ TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
     for (u32 i = 0; i < 20; i++)
         accepts(htc, icv, data);
     EXPECT_EQ(2u, triggers());
-
-    entry.HTC_AAD_OM_Force = TRUE;
-    accepts(htc, icv, data);
-    EXPECT_EQ(3, entry.HTC_AAD_OM_CountDown) << "the chip is told once in a while, not with each frame";
 }

@@ -157,34 +157,6 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
     }
 }
 
-// A hundred small frames in each big one, and the first big one never comes.
-TEST(Strain, AGuestWhoFillsEachPlaceBehindAGapCostsNobodyElseAFrame)
-{
-    Traffic house(1, "");
-    Station &phone = house.station("phone"), &guest = house.station("guest");
-    ASSERT_TRUE(phone.join("ci") && guest.join("ci"));
-    phone.proposeAgreement(0), guest.proposeAgreement(0);
-    house.wait(20);
-    Stack lan = house.stack("vn0");
-    lan.received();
-    guest.numbers[0]++;
-    const u32 &places = house.pAd->ReorderPool.freelist.count;
-    while (places) {
-        guest.sendTogether(Frames(std::min(places, 100u), air::ethernet(lan.address(), guest.address(), "")), 0);
-        house.kernel.run(500);
-    }
-    air::Frame late;
-    house.air.fate = [&late](const air::Frame &frame) { return late = frame, air::Fate::IsLost; };
-    phone.say(lan.address(), "first");
-    house.air.fate = nullptr;
-    phone.say(lan.address(), "second");
-    house.air.send(phone, late);
-    house.wait(500);
-    Texts heard = lan.heard();
-    std::erase(heard, "");
-    EXPECT_EQ((Texts{"first", "second"}), heard);
-}
-
 // It fills the card for as long as it lasts.
 TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
 {
@@ -211,7 +183,7 @@ TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
             std::ranges::copy(kind, &bytes[12]);
             return bytes;
         };
-        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
+        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 300;
         house.qchip.data->air_us = 1000;
         Frames said;
         for (u32 i = 0; i < 100; i++) {
@@ -224,28 +196,6 @@ TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
         house.wait(500);
         EXPECT_EQ(said, laptop.received());
     }
-}
-
-// Frames that are cut wait in a queue of their own.
-TEST(Strain, AFilmForSomebodyFarAwayLeavesOthersTheirPlaces)
-{
-    Traffic house(1, "FragThreshold=600;600\n");
-    Station &phone = house.station("phone"), &laptop = house.station("laptop"), &tablet = house.station("tablet");
-    ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && tablet.join("ci"));
-    laptop.received();
-    house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 8;
-    house.qchip.data->air_us = 1000;
-    Frames said;
-    for (u32 i = 0; i < 300; i++) {
-        for (u32 n = 10; n--;)
-            phone.send(house.frame(tablet.address(), phone.address(), 1000));
-        if (i % 20 == 0)
-            house.kernel.send("vn0",
-                              said.emplace_back(house.frame(laptop.address(), house.stack("vn0").address(), 1000)));
-        house.kernel.run(1000);
-    }
-    house.wait(500);
-    EXPECT_EQ(0u, missing(said, laptop.received(), "stack to laptop"));
 }
 
 // The chip keeps their frames until they have left, whole ones and those that are cut.
@@ -286,94 +236,28 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
     }
 }
 
-// A television on the wire watches it, and the bridge sends it here, too. More than the air carries, it took every
-// place. And a printer that is looked for must hear it in time: where group frames crawl, few may be in front.
+// A television on the wire watches it, and the bridge sends it here, too.
 TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    const auto ipv4 = [](Bytes to, u8 priority = 0x20) {
-        Bytes packet(40);
-        packet[0] = 0x45, packet[1] = priority;
-        std::ranges::copy(to, packet.begin() + 16);
-        return packet;
-    };
-    Bytes tagged = ipv4({239, 0, 0, 1}), ipv6(60);
-    tagged.insert(tagged.begin(), {0x20, 7, 8, 0});
-    ipv6[0] = 0x62, ipv6[24] = 0xFF, ipv6[25] = 0x3E;
-    const Address group{1, 0, 0x5E, 1, 2, 3}, like_routers{1, 0, 0x5E, 0, 0, 1};
-    const struct {
-        const char *profile;
-        Address group;
-        u16 type;
-        Bytes packet;
-        u32 most;
-    } films[] = {{"Channel=6\nWirelessMode=9\n", group, 0x0800, ipv4({239, 1, 2, 3}), 64},
-                 {"Channel=6\nWirelessMode=9\nIgmpSnEnable=1\n", group, 0x0800, ipv4({239, 1, 2, 3}), 256},
-                 {"", like_routers, 0x0800, ipv4({239, 0, 0, 1}), 256},
-                 {"", like_routers, 0x8100, tagged, 256},
-                 {"", air::EVERYONE, 0x0800, ipv4({255, 255, 255, 255}), 320}, // lights on a stage
-                 {"", {0x33, 0x33, 0x80, 0, 0, 1}, 0x86DD, ipv6, 256}};
-    const Bytes search = ipv4({255, 255, 255, 255, 0, 137, 0, 137}, 0);
-    for (const auto &film : films) {
-        SCOPED_TRACE(film.profile);
-        Traffic house(1, film.profile);
-        Station &phone = house.station("phone");
-        ASSERT_TRUE(phone.join("ci"));
-        phone.received();
-        house.pAd->PktTokenCtrl->TxTokenLowMark = house.freeTokens() - 1000;
-        house.qchip.word(gates) &= ~background;
-        const Address own = house.stack("vn0").address();
-        for (u32 i = 0; i < 1500; i++)
-            house.kernel.send("vn0", air::ethernet(film.group, own, film.type, film.packet));
-        const Bytes request{0x45, 0, 0, 0};
-        Frames others{air::ethernet(air::EVERYONE, own, 0x0806, request),
-                      air::ethernet(like_routers, own, 0x0800, ipv4({224, 0, 0, 1}, 0)),
-                      air::ethernet(phone.address(), own, 0x0806, request)};
-        if (film.group != air::EVERYONE)
-            others.push_back(air::ethernet(air::EVERYONE, own, 0x0800, search));
-        for (const Bytes &frame : others)
-            house.stack("vn0").send(frame);
-        EXPECT_EQ(others, phone.received());
-        EXPECT_EQ(film.most + 1, house.qchip.data->inside());
-        house.qchip.word(gates) |= background;
-        house.qchip.data->wake();
-    }
-}
-
-// A bridge brings it to each of them, and whoever is looked for in one waits behind all.
-TEST(Strain, AFilmInEachNetworkOfABandHoldsUpNoMore)
-{
-    Traffic house(1, "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=6\nWirelessMode=9\n");
-    ASSERT_EQ(0, house.open("vn1") | house.open("vn2"));
-    for (const char *network : {"a", "b", "c"})
-        ASSERT_TRUE(house.station(network).join(network));
-    house.qchip.data->hold_tokens = true;
-    for (u32 i = 0; i < 900; i++) {
-        const std::string device = "vn" + std::to_string(i % 3);
-        const Address own = house.stack(device).address();
-        house.kernel.send(device, air::ethernet({1, 0, 0x5E, 1, 2, 3}, own, 0x0800, Bytes(40)));
-    }
-    house.wait(10);
-    EXPECT_GE(110u, CT_TOKEN_NUM - house.freeTokens());
-    house.qchip.data->hold_tokens = false;
-    house.qchip.data->wake();
-}
-
-// Each proposal costs an answer of the firmware, which takes its time.
-TEST(Strain, WhoeverProposesAgreementsOnAndOnKeepsNoNewcomerOut)
-{
     Traffic house(1, "");
-    Station &phone = house.station("phone"), &guest = house.station("guest");
-    ASSERT_TRUE(guest.join("ci"));
-    for (u32 command = 0; command < 256; command++)
-        house.qchip.firmware->treat(u8(command), {.late_us = 1000});
-    for (u32 i = 0; i < 3000 && !phone.joined(); i++) {
-        guest.proposeAgreement(0);
-        house.kernel.run(500);
-        if (i == 1000)
-            phone.seek("ci");
-    }
-    EXPECT_TRUE(phone.joined());
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    phone.received();
+    house.qchip.word(gates) &= ~background;
+    const Stack lan = house.stack("vn0");
+    Bytes film(40, 0x45);
+    film[1] = 0x20; // of low priority, which the air has no room for
+    for (u32 i = 0; i < 5000; i++)
+        house.kernel.send("vn0", air::ethernet({1, 0, 0x5E, 1, 2, 3}, lan.address(), 0x0800, film));
+    const Frames others{air::ethernet(air::EVERYONE, lan.address(), 0x0806, Bytes(28)),
+                        air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
+    for (const Bytes &frame : others)
+        house.stack("vn0").send(frame);
+    EXPECT_EQ(others, phone.received());
+    EXPECT_GT(100u, house.qchip.data->inside());
+    house.qchip.word(gates) |= background;
+    house.qchip.data->wake();
 }
 
 // Each answer takes its time on the air, and goes first.
@@ -394,28 +278,6 @@ TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
         house.wait(100);
         EXPECT_EQ(Texts{"still there?"}, phone.heard()) << int(kind);
     }
-}
-
-// Others fill the air of 2.4 GHz, where all who pass by look around.
-TEST(Strain, WhoeverSearchesAFreeBandIsAnsweredAlsoWhileTheOtherOneIsFull)
-{
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    house.wait(500);
-    Station &passer_by = house.station("passer-by"), &guest = house.station("guest");
-    u32 answers = 0;
-    guest.onFrame = [&answers](const air::Frame &frame) { answers += frame.kind() == air::PROBE_RESPONSE; };
-    passer_by.follow(6), guest.follow(36);
-    bool &is_free = house.qchip.firmware->asked.bands[0].test.sends;
-    is_free = false;
-    for (u32 i = 0; i < 100; i++) {
-        passer_by.raw(asking(air::PROBE_REQUEST, air::EVERYONE, passer_by.address()));
-        house.wait(1);
-    }
-    guest.raw(asking(air::PROBE_REQUEST, air::EVERYONE, guest.address()));
-    house.wait(10);
-    EXPECT_LT(0u, answers);
-    is_free = true;
 }
 
 TEST(Strain, EachFrameCountsAsSentOrAsDropped)

@@ -268,7 +268,6 @@ void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
         return;
     if (entry.HTC_AAD_OM_CountDown)
         entry.HTC_AAD_OM_CountDown--;
-    entry.GroupsNamed = 0;
     add_to_band(pAd, entry);
     entry.SilentSeconds = entry.OneSecRxBytes ? 0 : entry.SilentSeconds + 1;
     average(&entry.AvgTxBytes, &entry.OneSecTxBytes);

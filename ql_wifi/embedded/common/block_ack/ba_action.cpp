@@ -417,18 +417,10 @@ static u16 judge(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELE
     return tid_of(wish.terms) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED : INVALID_PARAMETERS;
 }
 
-// Each one costs an answer of the firmware, and anybody may ask on and on: keys and newcomers would wait behind them.
-// Whoever means it asks again.
-static bool many_wait(const VSMP_ADAPTER *pAd)
-{
-    constexpr u32 many = 64;
-    return pAd->HwCtrl.Queue.size > many;
-}
-
 void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || many_wait(pAd) || !may_propose(pAd, entry, elem))
+    if (!entry || !may_propose(pAd, entry, elem))
         return;
     const auto wish = body_of<AddbaRequest>(elem);
     const u16 status = judge(pAd, entry, elem, wish);

@@ -235,38 +235,6 @@ void overtake(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
         move_window(pAd, ba, frame.seq, frame.now);
 }
 
-// The pool is everybody's, and one station can fill it behind a gap: whoever holds most goes on without what is
-// missing. False: that is the asking station itself.
-bool free_blocks(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    u32 held[MAX_LEN_OF_MAC_TABLE] = {};
-    u8 greediest = wcid;
-    for (const BARecEntry &ba : pAd->BATable.BARecEntry) {
-        for (const REORDERING_MPDU *block = ba.list.next; block; block = block->next)
-            held[ba.Wcid] += 1 + block->AmsduList.count;
-        if (held[ba.Wcid] > held[greediest])
-            greediest = ba.Wcid;
-    }
-    for (BARecEntry &ba : pAd->BATable.BARecEntry)
-        if (greediest != wcid && ba.list.next && ba.Wcid == greediest)
-            ba_indicate_all(pAd, &ba);
-    return greediest != wcid;
-}
-
-REORDERING_MPDU *find_block(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    REORDERING_MPDU *block = take_block(pAd);
-    return block || !free_blocks(pAd, wcid) ? block : take_block(pAd);
-}
-
-bool waits_already(const BARecEntry *ba, u16 seq)
-{
-    const REORDERING_MPDU *held = ba->list.next;
-    while (held && held->Sequence != seq)
-        held = held->next;
-    return held;
-}
-
 void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
 {
     ba->DropCount++;
@@ -279,13 +247,11 @@ void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 {
     ba->LastCheck = HELD;
     const bool is_eapol = frame.pRxBlk->Flags & fRX_EAP;
-    REORDERING_MPDU *block = is_eapol ? nullptr : find_block(pAd, ba->Wcid);
+    REORDERING_MPDU *block = is_eapol ? nullptr : take_block(pAd);
     if (!block) {
         if (!is_eapol)
             LOG(LOG_MGMT, LOG_TRACE, "!!! (used:%d/free:%d) Can't allocate reordering mpdu blk", ba->list.qlen,
                 pAd->ReorderPool.freelist.count);
-        if (!ba->AmsduBlock && waits_already(ba, frame.seq))
-            return refuse(pAd, ba, frame, DUPLICATE);
         return overtake(pAd, ba, frame);
     }
 

@@ -282,8 +282,8 @@ int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\tTxFreeToken Number = %d\n", tx.FreeTokenNum);
     PRINT("\tTxFreeToken LowMark = %d\n", ctrl->TxTokenLowMark);
     PRINT("\tTxFreeToken HighMark = %d\n", ctrl->TxTokenHighMark);
-    PRINT("\tTotalTxUsedToken Number = %d\n", tx.TotalTxUsedTokenNum[0] + tx.TotalTxUsedTokenNum[1]);
-    PRINT("\tTotalTxBackToken Number = %d\n", tx.TotalTxBackTokenNum[0] + tx.TotalTxBackTokenNum[1]);
+    PRINT("\tTotalTxUsedToken Number = %d\n", tx.TotalTxUsedTokenNum);
+    PRINT("\tTotalTxBackToken Number = %d\n", tx.TotalTxBackTokenNum);
     PRINT("\tTotalTxTokenEvent Number = %d\n", tx.TotalTxTokenEventNum);
     PRINT("\tTotalTxToken(From CR4) Number = %d\n", tx.TotalTxTokenNum);
     PRINT("\tFPTxElementFullNum = %d\n", pAd->FPTxElementFullNum);

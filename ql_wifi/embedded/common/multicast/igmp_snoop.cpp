@@ -42,14 +42,6 @@ bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
 
 // --- what stations say ----------------------------------------------------------------------------------------------
 
-// One frame can name a hundred groups, and the firmware has other work.
-bool may_name_another(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    constexpr u8 most = 64; // a second
-    u8 &named = pAd->MacTab.Content[wcid].GroupsNamed;
-    return named < most && ++named;
-}
-
 struct Report {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
@@ -61,7 +53,7 @@ struct Report {
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
-        if (group.is_for_all || !may_name_another(pAd, wcid))
+        if (group.is_for_all)
             return;
         if (joins)
             may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again

@@ -61,28 +61,16 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 p
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    return tx_token_take(pCtCtrl->pAd, *list, 0, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
+    return tx_token_take(pCtCtrl->pAd, *list, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
 }
 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
-    return take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
-}
-
-static u32 held_by(const CT_TOKEN_LIST &list, u8 ring)
-{
-    return list.TotalTxUsedTokenNum[ring] - list.TotalTxBackTokenNum[ring];
-}
-
-u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl, u8 ring)
-{
-    const CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
-    const u32 low = pCtCtrl->TxTokenLowMark, left = list.FreeTokenNum < low ? 0 : list.FreeTokenNum - low + 1;
-    if (!pCtCtrl->pAd->CommonCfg.dbdc_mode)
-        return left;
-    const u32 share = (CT_TOKEN_NUM - std::min(low, CT_TOKEN_NUM) + 1) / 2;
-    const u32 held = held_by(list, ring);
-    return held < share ? std::min(left, share - held) : 0;
+    BhOff guard;
+    NDIS_PACKET *pkt = take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+    if (pkt)
+        pCtCtrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid]--;
+    return pkt;
 }
 
 WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
@@ -118,7 +106,7 @@ u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    const u16 id = take_id(*list, 0);
+    const u16 id = take_id(*list);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list->PktToken[id];
@@ -234,12 +222,6 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
     return result;
 }
 
-void cut_through_tx_stop_with(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 ring)
-{
-    if (const u8 reasons = pCtCtrl->tx_flow_state[ring]) // else slots or tokens came back meanwhile
-        cut_through_tx_flow_block(pCtCtrl, dev, reasons, TRUE, ring);
-}
-
 void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 {
     BhOff guard;
@@ -253,13 +235,10 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
-    if (!((pCtCtrl->tx_flow_state[0] | pCtCtrl->tx_flow_state[1]) & CT_BLOCK_NO_TOKEN))
-        return;
     const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
-    for (u8 ring = 0; ring < TX_RING_NUM && list; ring++) // whatever the other one holds
-        if (pCtCtrl->tx_flow_state[ring] & CT_BLOCK_NO_TOKEN && fast_path_held(pCtCtrl->pAd, ring) <= MOST_HELD &&
-            CT_TOKEN_NUM - held_by(*list, ring) > pCtCtrl->TxTokenHighMark && tx_tokens_left(pCtCtrl, ring))
-            cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, ring);
+    if (cut_through_tx_state(pCtCtrl, CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS) && list &&
+        list->FreeTokenNum > pCtCtrl->TxTokenHighMark)
+        cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
 }
 
 // --- life ----------------------------------------------------------------------------------------------------
@@ -307,8 +286,7 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
 static void make_queues(VSMP_ADAPTER *pAd)
 {
     packet_list_init(&pAd->FastPathTxMgmtQue);
-    for (PacketList *queue : fast_path_data(pAd))
-        packet_list_init(queue);
+    packet_list_init(&pAd->FastPathTxQue);
     pAd->FPTxElementFreeNum = pAd->MinFPTxElementFreeNum = FP_TX_ELEMENT_NUM;
     pAd->FPTxElementFullNum = 0;
 }
@@ -316,13 +294,9 @@ static void make_queues(VSMP_ADAPTER *pAd)
 static void empty_queues(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    const auto empty = [pAd](PacketList *queue) {
+    for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
         while (NDIS_PACKET *pkt = packet_list_take(queue))
             VSMPFreeNdisPacket(pAd, pkt);
-    };
-    empty(&pAd->FastPathTxMgmtQue);
-    for (PacketList *queue : fast_path_data(pAd))
-        empty(queue);
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 

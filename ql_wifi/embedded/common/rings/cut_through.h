@@ -36,9 +36,8 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 // Flow control of a TX ring, by CT_BLOCK_* bits. Devices that were stopped for it run again when the last bit goes.
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
-void cut_through_tx_stop_with(CT_CTRL_BLOCK *, NetDevice *, u8 ring); // each network of a full band, not only one
-void cut_through_tx_resume(CT_CTRL_BLOCK *);                          // after tokens came back
-void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *);   // which goes: nobody must wake it
+void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
+void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *); // which goes: nobody must wake it
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
@@ -49,16 +48,19 @@ inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
 }
 
-// Frames of data for which a ring may take tokens. While both bands are in use neither takes all: it may have to hold
-// its frames back, after radar for a minute or more, and the other band goes on meanwhile.
-u32 tx_tokens_left(const CT_CTRL_BLOCK *, u8 ring);
+// How many more frames find a token before sending stops.
+inline u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl)
+{
+    const u32 low = pCtCtrl->TxTokenLowMark, free = pCtCtrl->TxTokenQue.list->FreeTokenNum;
+    return free < low ? 0 : free - low + 1;
+}
 
 // --- one frame's token: in line, since each frame passes here. Bottom halves are off, and the list is there ---
 
 // Free identifiers are a ring with one position more than there are tokens.
 inline u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
-inline u16 take_id(CT_TOKEN_LIST &list, u8 ring)
+inline u16 take_id(CT_TOKEN_LIST &list)
 {
     const u16 id = list.FreeIdPool[list.id_head];
     if (id >= CT_TOKEN_NUM)
@@ -66,25 +68,24 @@ inline u16 take_id(CT_TOKEN_LIST &list, u8 ring)
     list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
     list.id_head = next_position(list.id_head);
     list.FreeTokenNum--;
-    list.TotalTxUsedTokenNum[ring]++;
+    list.TotalTxUsedTokenNum++;
     return id;
 }
 
-inline void return_id(CT_TOKEN_LIST &list, u16 id, u8 ring)
+inline void return_id(CT_TOKEN_LIST &list, u16 id)
 {
     list.FreeIdPool[list.id_tail] = id;
     list.id_tail = next_position(list.id_tail);
     list.FreeTokenNum++;
-    list.TotalTxBackTokenNum[ring]++;
+    list.TotalTxBackTokenNum++;
 }
 
 void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
 
 // With this packet, whose payload is mapped. CT_TOKEN_NONE: none is free.
-inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 ring, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len,
-                         u32 now)
+inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
 {
-    const u16 id = take_id(list, ring);
+    const u16 id = take_id(list);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
@@ -92,7 +93,6 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 ring, NDIS_P
         free_packet_of(pAd, token);
     token.pkt = pkt;
     token.type = type;
-    token.ring = ring;
     token.pkt_pa = pa;
     token.pkt_len = len;
     token.mark_time = now;
@@ -100,17 +100,15 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u8 ring, NDIS_P
     return id;
 }
 
-// The packet of a token that holds one, no longer mapped.
+// The packet of a token that holds one, no longer mapped. For a TX token the caller lowers TxFramesFor.
 inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
 {
     CT_TOKEN &token = list.PktToken[id];
     NDIS_PACKET *pkt = token.pkt;
     const u32 pa = token.pkt_pa, len = token.pkt_len;
-    if (token.type != CT_TYPE_RX)
-        list.TxFramesFor[packet_marks(pkt).wcid]--;
     token.pkt = nullptr;
     token.type = 0;
-    return_id(list, id, token.ring);
+    return_id(list, id);
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, len, OS_DMA_TO_DEVICE);
     return pkt;
 }

@@ -183,7 +183,7 @@ static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
         station.TokenCount[que_idx] = 0;
         return;
     }
-    TX_SWQ &order = tx_order(pAd, &station, que_idx);
+    TX_SWQ &order = pAd->tx_swq[que_idx];
     if (station.PsMode || !station.TokenCount[que_idx] || order.swq[order.EnqIdx] || !station.enq_cap)
         return;
     take_place(pAd, order, u8(wcid));
@@ -203,8 +203,7 @@ static void sent_from_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 void tx_ring_unblock(VSMP_ADAPTER *pAd, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && fast_path_held(pAd, ring) <= MOST_HELD &&
-        tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
+    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 

@@ -47,7 +47,7 @@ static NDIS_PACKET *take(VSMP_ADAPTER *pAd, PacketList *queue)
 static void put_back(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
 {
     pAd->FPTxElementFreeNum--;
-    packet_list_add_tail(queue, pkt);
+    packet_list_add_head(queue, pkt);
 }
 
 template <class Leaves>
@@ -70,23 +70,6 @@ static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 
 static FrameView linear_part(const NDIS_PACKET *pkt) { return {{pkt->data, pkt->len - pkt->data_len}}; }
 
-// Whoever logs in, or gets a new key, has few seconds for it. What stations call so is none.
-static bool brings_key(NDIS_PACKET *pkt)
-{
-    return linear_part(pkt).get_be16(12) == ETHER_EAPOL && !packet_marks(pkt).from_station;
-}
-
-// The second half of the places is for whoever has few: the other band, log-ins and management.
-static inline bool has_place(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
-{
-    if (pAd->FPTxElementFreeNum > FP_TX_ELEMENT_NUM / 2) [[likely]]
-        return true;
-    const u8 idx = packet_marks(pkt).wdev_idx;
-    const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
-    return pAd->FPTxElementFreeNum &&
-           (!wdev || fast_path_held(pAd, HcGetTxRingIdx(pAd, wdev)) <= MOST_HELD || brings_key(pkt));
-}
-
 int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
 {
     if (pPacket->len <= ETH_HEADER_LEN) {
@@ -96,7 +79,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
     }
 
     BhOff guard;
-    if (!has_place(pAd, pPacket)) {
+    if (!pAd->FPTxElementFreeNum) {
         LOG(LOG_HIF, LOG_INFO, "%s: Not available element in FastPathTxFreeQue", __func__);
         pAd->FPTxElementFullNum++;
         VSMPFreeNdisPacket(pAd, pPacket);
@@ -123,17 +106,15 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
 bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (const PacketList *queue : fast_path_data(pAd))
-        for (NDIS_PACKET *pkt = queue->head; pkt; pkt = pkt->next)
-            if (packet_marks(pkt).wcid == wcid)
-                return true;
+    for (NDIS_PACKET *pkt = pAd->FastPathTxQue.head; pkt; pkt = pkt->next)
+        if (packet_marks(pkt).wcid == wcid)
+            return true;
     return false;
 }
 
 void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    for (PacketList *queue : fast_path_data(pAd))
-        forget(pAd, queue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
+    forget(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
 void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
@@ -173,16 +154,13 @@ static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
 }
 
-static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring, bool is_mgmt)
+static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const auto available = [&] { // of management there is little, and it goes beyond its band's share
-        return is_mgmt ? ctrl->TxTokenQue.list->FreeTokenNum >= ctrl->TxTokenLowMark : tx_tokens_left(ctrl, ring) > 0;
-    };
-    if (available())
+    if (tx_tokens_left(ctrl))
         return true;
     RxRing1DoneInterruptHandle(pAd); // tokens may wait there
-    return available() || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    return tx_tokens_left(ctrl) || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
 static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
@@ -201,19 +179,19 @@ static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 slots = tx_ring_free(pAd, ring);
-    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl, ring));
+    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl));
 }
 
 // What the frames of one run share. One look at interface, ring and tokens serves as many as there is room for.
 struct Burst {
     u32 now;        // ticks
     u32 rings_used; // a bit each
-    u32 rings_full; // that take no more data now
     bool is_mgmt;
     u32 room; // more frames of this interface, before somebody looks again
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
+    CT_TOKEN_LIST *tokens;
 };
 static Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
@@ -231,11 +209,10 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
     burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
     burst->ring_bit = u8(1u << burst->ring_idx);
     burst->ring = &pAd->TxRing[burst->ring_idx];
-    if (burst->rings_full & burst->ring_bit) {
-        cut_through_tx_stop_with(pAd->PktTokenCtrl, wdev->if_dev, burst->ring_idx);
-        return REFUSED;
-    }
-    if (!burst->is_mgmt && leaves_channel(pAd, wdev)) // nor would the stack's next one get here
+    burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
+    // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
+    // would wait behind it.
+    if (!burst->is_mgmt && leaves_channel(pAd, wdev))
         return LOST;
     burst->room = room_above_marks(pAd, burst->ring_idx);
     if (burst->room)
@@ -246,7 +223,7 @@ enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet
         LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
         return REFUSED;
     }
-    if (!token_available(pAd, wdev, burst->ring_idx, burst->is_mgmt))
+    if (!token_available(pAd, wdev, burst->ring_idx))
         return REFUSED;
     burst->room = 1;
     return SENT;
@@ -294,8 +271,7 @@ template <class WriteTxd>
     if (!pa)
         return LOST;
     const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
-    CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
-    const u16 token = tx_token_take(pAd, tokens, burst->ring_idx, frame.pkt, type, pa, frame.len, burst->now);
+    const u16 token = tx_token_take(pAd, *burst->tokens, frame.pkt, type, pa, frame.len, burst->now);
     if (token == CT_TOKEN_NONE) {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
         return REFUSED;
@@ -529,79 +505,36 @@ static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-static bool is_urgent(const NDIS_PACKET *pkt) // a call or a film
+// True when a receiver that has more than 64 frames in the chip may get no more:
+// - The groups of a network never do. Bridges flood films into the Wi-Fi, and all group frames must be out while the
+//   network closes. Those over a client link go to its access point, whose entry is none of a group.
+// - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
+//   and above: a call beside a download on the same phone would lose one frame in twenty.
+// - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
+[[gnu::noinline]] static bool is_too_many(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
-    constexpr u8 video = 4;
+    constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_part(pkt);
     const u16 type = frame.get_be16(12);
-    const u8 at_14 = frame.byte(14);
-    return (type == ETHER_VLAN   ? at_14 >> 5
-            : type == ETHER_IPV4 ? frame.byte(15) >> 5
-            : type == ETHER_IPV6 ? at_14 >> 1 & 7
-                                 : 0) >= video;
-}
-
-// Hosts and routers of the house speak to each other in local groups, which no film uses. The Ethernet address does not
-// tell: 224.0.0.1 and 239.0.0.1 share one.
-static bool may_be_film(const NDIS_PACKET *pkt)
-{
-    constexpr u32 ipv4_group_at = 18, ipv6_scope_at = 27; // from the type on
-    constexpr u32 local_ipv4 = 224 << 16;
-    constexpr u8 link_local = 2;
-    const FrameView frame = linear_part(pkt);
-    const FrameView typed = frame.from(frame.get_be16(12) == ETHER_VLAN ? 12 + VLAN_TAG_LEN : 12);
-    const u16 type = typed.get_be16(0);
-    return type == ETHER_IPV4 ? typed.get_be32(ipv4_group_at) >> 8 != local_ipv4
-                              : type == ETHER_IPV6 && (typed.byte(ipv6_scope_at) & 0xF) > link_local;
-}
-
-static u32 frames_for_groups(VSMP_ADAPTER *pAd, u8 ring) // of all networks there
-{
-    const CT_TOKEN_LIST &tokens = *pAd->PktTokenCtrl->TxTokenQue.list;
-    u32 sum = 0;
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && HcGetTxRingIdx(pAd, wdev) == ring)
-            sum += tokens.TxFramesFor[wdev->tr_tb_idx];
-    return sum;
-}
-
-// A band's frames for groups leave slowly and in order. Behind a film that the air can't carry whatever is for all
-// would be lost, or so late that nobody waits for it any more: at 1 Mbit/s each frame takes 10 ms, unless it is copied
-// for members. Whoever searches for a printer, or an address, in a broadcast finds room behind the film.
-static bool is_film_too_many(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
-{
-    constexpr u32 few = 64, most = 256, cck_2_mbit = 1;
-    const TR_ENTRY &group = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
-    if (group.EntryType != ENTRY_CAT_MCAST || !group.wdev || !may_be_film(pkt))
+    if (type == ETHER_ARP || type == ETHER_EAPOL)
         return false;
-    const TX_RATE_WORD rate = group.wdev->bss_info_argument.McTransmit;
-    const bool crawls = rate.MODE == MODE_CCK && rate.MCS <= cck_2_mbit && !group.wdev->IgmpSnoopEnable;
-    return frames_for_groups(pAd, ring) > (crawls ? few : most) + (is_broadcast(pkt->data) ? few : 0);
-}
-
-// All hosts behind a link share its access point, and what they send leaves in order: while one uploads more than the
-// air carries, the others' requests would wait for seconds. A fast link never makes anybody wait that long.
-static bool fills_link(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
-{
-    constexpr u32 few = 64, large = 1000, long_wait = OS_HZ / 5;
-    const u8 wcid = packet_marks(pkt).wcid;
-    return has > few && pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_APCLI_ROOT && pkt->len > large &&
-           pAd->PktTokenCtrl->TxTokenQue.list->TxWaitFor[wcid] > long_wait && !is_urgent(pkt);
-}
-
-bool has_his_share(VSMP_ADAPTER *pAd, u8 ring, NDIS_PACKET *pkt)
-{
-    constexpr u32 few = 32;
-    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 has = tx_tokens_ready(ctrl) ? ctrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid] : 0;
-    if (has <= few) [[likely]]
-        return false;
-    if (is_film_too_many(pAd, ring, pkt) || fills_link(pAd, has, pkt))
+    if (pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
         return true;
-    if (pAd->MacTab.Size < 2)
-        return false;
-    const u32 share = std::max(few, 2 * tx_tokens_left(ctrl, ring));
-    return has > share && !brings_key(pkt) && (has > 2 * share || !is_urgent(pkt));
+    const u32 left = tx_tokens_left(pAd->PktTokenCtrl);
+    const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
+    return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
+}
+
+static inline bool exceeds_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
+{
+    constexpr u32 never_too_many = 64;
+    const u32 has = tokens.TxFramesFor[packet_marks(pkt).wcid];
+    return has > never_too_many && is_too_many(pAd, has, pkt);
+}
+
+bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+{
+    return tx_tokens_ready(pAd->PktTokenCtrl) && exceeds_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
 }
 
 static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
@@ -610,7 +543,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
     if (marks.wdev_idx != burst->wdev_idx || !burst->room)
         if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
             return fate;
-    if (has_his_share(pAd, burst->ring_idx, pkt))
+    if (exceeds_share(pAd, *burst->tokens, pkt))
         return LOST;
     const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
     const u32 len = pkt->len;
@@ -618,99 +551,36 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
                        [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
-static void add_behind_keys(PacketList *list, NDIS_PACKET *pkt) // which leave in order, too
+// Sends one frame of data, with the rings locked. False: it found no room, and waits in front of its queue.
+[[gnu::always_inline]] static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
-    NDIS_PACKET **at = &list->head;
-    while (*at && brings_key(*at))
-        at = &(*at)->next;
-    if (!*at)
-        return packet_list_add_tail(list, pkt);
-    pkt->next = *at;
-    *at = pkt;
-    list->Number++;
-}
-
-// What its ring refuses waits apart, in order, and the other band's frames pass it. Keys pass all others.
-[[gnu::noinline]] static void hold(VSMP_ADAPTER *pAd, const PacketList *from, NDIS_PACKET *pkt, Burst *burst)
-{
-    burst->rings_full |= burst->ring_bit;
-    burst->room = 0;
-    pAd->FPTxElementFreeNum--;
-    const bool key = brings_key(pkt);
-    PacketList *held = &(key || is_urgent(pkt)            ? pAd->FastPathUrgent
-                         : packet_marks(pkt).from_station ? pAd->FastPathOfStations
-                                                          : pAd->FastPathHeld)[burst->ring_idx];
-    (from == held ? packet_list_add_head : key ? add_behind_keys : packet_list_add_tail)(held, pkt);
-}
-
-bool fast_path_takes_of_station(VSMP_ADAPTER *pAd, u8 ring, const NDIS_PACKET *pkt)
-{
-    BhOff guard;
-    const PacketList &held = (is_urgent(pkt) ? pAd->FastPathUrgent : pAd->FastPathOfStations)[ring];
-    u32 all = 0, own = 0;
-    for (NDIS_PACKET *other = held.head; other; other = other->next) {
-        if (!packet_marks(other).from_station) // a film from the stack
-            continue;
-        all++;
-        own += os_equal_mem(other->data + ADDR_LEN, pkt->data + ADDR_LEN, ADDR_LEN);
-    }
-    return own + all <= MOST_HELD_OF_STATIONS;
-}
-
-// One frame of data from a queue that has one, with the rings locked.
-[[gnu::always_inline]] static inline void send_data(VSMP_ADAPTER *pAd, PacketList *queue, Burst *burst)
-{
-    NDIS_PACKET *pkt = packet_list_take(queue);
-    pAd->FPTxElementFreeNum++;
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
-    if (!to)
-        return nobody(pAd, pkt);
+    if (!to) {
+        nobody(pAd, pkt);
+        return true;
+    }
     u8 peer_wcid = WCID_NONE;
     if (over_client_link(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
             pkt = take_own_address(pAd, to, pkt);
         if (!pkt)
-            return;
+            return true;
         packet_marks(pkt).translated = 1;
         peer_wcid = packet_marks(pkt).wcid;
     }
 
     const u32 len = pkt->len;
     const Fate fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
-    if (fate == REFUSED)
-        return hold(pAd, queue, pkt, burst);
+    if (fate == REFUSED) {
+        put_back(pAd, &pAd->FastPathTxQue, pkt);
+        return false;
+    }
     if (fate == LOST)
         VSMPFreeNdisPacket(pAd, pkt);
     if (to->EntryType & ENTRY_CAT_MCAST && fate == SENT)
         count_group_frame(pAd, burst->wdev, pkt->data);
     count(to, counters_of(to, burst->wdev), len, fate == SENT);
-}
-
-// The chip sends what is urgent first, and so it goes there first. Once much of it waits, others have every second
-// turn: whoever has nothing else must not stop them. Null: all rings that frames are held for are full.
-[[gnu::noinline]] static PacketList *next_held(VSMP_ADAPTER *pAd, const Burst *burst)
-{
-    constexpr u32 much = 32;
-    for (u8 ring = 0; ring < TX_RING_NUM; ring++) {
-        PacketList *urgent = &pAd->FastPathUrgent[ring], *stack = &pAd->FastPathHeld[ring],
-                   *stations = &pAd->FastPathOfStations[ring];
-        if (!(urgent->head || stack->head || stations->head) || burst->rings_full & 1u << ring)
-            continue;
-        const u32 turn = pAd->TxRing[ring].TxCpuIdx;
-        PacketList *others = !stack->head || (stations->head && turn & 2) ? stations : stack;
-        const bool others_turn = urgent->Number > much && turn % 2 == 0;
-        return !urgent->head || (others->head && others_turn) ? others : urgent;
-    }
-    return nullptr;
-}
-
-static inline PacketList *next_data(VSMP_ADAPTER *pAd, const Burst *burst) // null: nothing more goes now
-{
-    PacketList *fresh = &pAd->FastPathTxQue;
-    if (fast_path_length(pAd) != fresh->Number) [[unlikely]]
-        if (PacketList *held = next_held(pAd, burst))
-            return held;
-    return fresh->head ? fresh : nullptr;
+    return true;
 }
 
 // False: there is no room for it now, and it is still the caller's.
@@ -739,39 +609,15 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     return true;
 }
 
-// What a full ring refuses keeps its order, and the other band's passes it.
-[[gnu::noinline]] static void send_all_mgmt(VSMP_ADAPTER *pAd, Burst *burst)
-{
-    PacketList *queue = &pAd->FastPathTxMgmtQue;
-    u32 full = 0;
-    for (u32 left = queue->Number; left; left--) {
-        NDIS_PACKET *pkt = take(pAd, queue);
-        const u8 idx = packet_marks(pkt).wdev_idx;
-        const WDEV *wdev = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
-        const u32 ring = 1u << (wdev ? HcGetTxRingIdx(pAd, wdev) : 0);
-        if (!(full & ring) && send_mgmt(pAd, pkt, burst))
-            continue;
-        full |= ring;
-        put_back(pAd, queue, pkt);
-    }
-}
-
+// Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
 static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    if (pAd->FastPathTxMgmtQue.head) // goes first
-        send_all_mgmt(pAd, burst);
-    while (PacketList *queue = next_data(pAd, burst))
-        send_data(pAd, queue, burst);
-}
-
-static void resume_devices(VSMP_ADAPTER *pAd)
-{
-    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!(ctrl->tx_flow_state[0] | ctrl->tx_flow_state[1])) [[likely]]
-        return;
-    for (u8 ring = 0; ring < TX_RING_NUM; ring++)
-        tx_ring_unblock(pAd, ring);
-    cut_through_tx_resume(ctrl);
+    while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxMgmtQue))
+        if (!send_mgmt(pAd, pkt, burst))
+            return put_back(pAd, &pAd->FastPathTxMgmtQue, pkt);
+    while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxQue))
+        if (!send_data(pAd, pkt, burst))
+            return;
 }
 
 static void kick(VSMP_ADAPTER *pAd, u32 rings)
@@ -791,10 +637,8 @@ void FastPathDequeBh(uptr data)
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
         Burst burst = begin_burst();
-        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl)) {
+        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
             send_all(pAd, &burst);
-            resume_devices(pAd);
-        }
         kick(pAd, burst.rings_used);
     }
     // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.

@@ -12,7 +12,6 @@
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mac/ql_dmac.h"
-#include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -109,39 +108,15 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
     return forbids;
 }
 
-// Anybody may look for us, or send us data, on and on.
-bool is_for_stranger(const FrameHeader &header, bool is_known)
-{
-    return header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !is_known && !header.to_group());
-}
-
-u32 waiting_for_strangers(VSMP_ADAPTER *pAd, u8 ring)
-{
-    const u32 header_at = pAd->chipCap.tx_hw_hdr_len;
-    const auto is_one = [=](NDIS_PACKET *pkt) {
-        const u8 idx = packet_marks(pkt).wdev_idx;
-        const WDEV *sender = idx < WDEV_NUM_MAX ? pAd->wdev_list[idx] : nullptr;
-        return sender && HcGetTxRingIdx(pAd, sender) == ring && pkt->len >= header_at + sizeof(FrameHeader) &&
-               is_for_stranger(*reinterpret_cast<const FrameHeader *>(pkt->data + header_at), packet_marks(pkt).wcid);
-    };
-    BhOff guard; // whatever has left is freed
-    u32 sum = 0;
-    for (NDIS_PACKET *pkt = pAd->FastPathTxMgmtQue.head; pkt; pkt = pkt->next)
-        sum += is_one(pkt);
-    for (const CT_TOKEN &token : pAd->PktTokenCtrl->TxTokenQue.list->PktToken)
-        sum += token.pkt && token.type == CT_TYPE_MGMT && is_one(token.pkt);
-    return sum;
-}
-
-// Behind so many answers of its band the next one comes too late for whoever asked, and everybody else's frames, too.
-bool comes_too_late(VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
+// True for an answer to a stranger while more than 64 frames wait, in the chip or in front of it, that are for no
+// station of ours. Anybody may search for us, or send us data, on and on: the answer would come too late, and so would
+// all other frames behind it.
+bool comes_too_late(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 most = 64;
-    if (!is_for_stranger(header, entry) || !tx_tokens_ready(pAd->PktTokenCtrl))
-        return false;
-    const u32 to_nobody = pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0]; // strangers' among them
-    return to_nobody + pAd->FastPathTxMgmtQue.Number > most &&                // a look at each takes long
-           waiting_for_strangers(pAd, HcGetTxRingIdx(pAd, wdev)) > most;
+    const bool to_stranger = header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
+    return to_stranger && tx_tokens_ready(pAd->PktTokenCtrl) &&
+           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > most;
 }
 
 // The receiver's entry in the chip's table. False: there is none to send with.
@@ -234,7 +209,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
     if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
-        comes_too_late(pAd, wdev, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
+        comes_too_late(pAd, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))

@@ -54,12 +54,12 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
     const u32 slots = fragments + SLOTS_KEPT;
     if (tx_ring_free(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (tx_tokens_left(ctrl, ring) <= fragments)
+    if (tx_tokens_left(ctrl) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
     u8 lacks = 0;
     if (tx_ring_free(pAd, ring) < slots)
         lacks = CT_BLOCK_RING_FULL;
-    else if (tx_tokens_left(ctrl, ring) <= fragments)
+    else if (tx_tokens_left(ctrl) <= fragments)
         lacks = CT_BLOCK_NO_TOKEN;
     if (lacks && wdev)
         cut_through_tx_flow_block(ctrl, wdev->if_dev, lacks, TRUE, ring);
@@ -135,7 +135,7 @@ int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
             count = u16(max);
     }
     for (; deq->cur_qidx >= QID_BE; deq->cur_qidx--) {
-        const u8 wcid = oldest(pAd->tx_swq[deq->band][deq->cur_qidx]);
+        const u8 wcid = oldest(pAd->tx_swq[deq->cur_qidx]);
         if (!wcid || !deq->q_max_cnt[deq->cur_qidx])
             continue;
         deq->cur_wcid = wcid;
@@ -197,7 +197,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     if (deq->cur_qidx < QID_BE || !deq->deq_pkt_cnt)
         return TRUE;
     BhLock guard{pAd->TxQueueLock};
-    TX_SWQ &order = pAd->tx_swq[deq->band][deq->cur_qidx];
+    TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
     for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
         retire(pAd, order);
@@ -209,10 +209,12 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     return TRUE;
 }
 
-[[gnu::noinline]] static void dequeue(VSMP_ADAPTER *pAd, u8 band, u32 max)
+void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
+    if (!pAd->TxSwqPlaces) // after every reclaim, and almost always
+        return;
     constexpr u32 passes = 1024;
-    DEQ_INFO deq{.band = band};
+    DEQ_INFO deq{};
     u32 pass = 0, rings_used = 0;
     while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
         pass++;
@@ -225,12 +227,4 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     // Nobody tells when a slot or a token comes free: a queue that was closed asks again, while there is a card to ask.
     if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
-}
-
-void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
-{
-    if (!pAd->TxSwqPlaces) // after every reclaim, and almost always
-        return;
-    for (u8 band = 0; band < TX_RING_NUM; band++)
-        dequeue(pAd, band, max);
 }

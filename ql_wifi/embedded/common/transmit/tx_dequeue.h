@@ -7,8 +7,7 @@
 // queues (4) of all stations (WCID_NONE) served; "max" holds for each queue.
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
 
-struct DEQ_INFO { // of one call and band
-    u8 band;
+struct DEQ_INFO { // of one call
     u8 inited;
     u8 end;    // nothing more can be selected
     u8 closed; // queues that found too little room in the hardware, a bit each

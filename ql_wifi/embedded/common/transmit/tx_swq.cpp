@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -22,17 +21,6 @@ void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
     BhLock guard{pAd->TxQueueLock};
     os_zero_mem(pAd->tx_swq, sizeof pAd->tx_swq);
     pAd->TxSwqPlaces = 0;
-}
-
-TX_SWQ &tx_order(VSMP_ADAPTER *pAd, const TR_ENTRY *peer, u8 qidx)
-{
-    return pAd->tx_swq[peer->wdev ? HcGetTxRingIdx(pAd, peer->wdev) : 0][qidx];
-}
-
-bool leaves_places(VSMP_ADAPTER *pAd, const TR_ENTRY *peer, u8 qidx)
-{
-    BhLock guard{pAd->TxQueueLock};
-    return peer->tx_queue[qidx].Number < room(tx_order(pAd, peer, qidx));
 }
 
 // --- in -------------------------------------------------------------------------------------------------------------
@@ -82,7 +70,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
     std::optional<BhLock> guard;
     if (!locked)
         guard.emplace(pAd->TxQueueLock);
-    TX_SWQ &ring = tx_order(pAd, peer, qidx);
+    TX_SWQ &ring = pAd->tx_swq[qidx];
     const u32 slot = ring.EnqIdx;
     const int taken = enqueue_all(pAd, ring, peer, qidx, pkt, list);
     LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
@@ -137,8 +125,7 @@ void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
     if (qidx >= WMM_QUE_NUM)
         return;
     BhLock guard{pAd->TxQueueLock};
-    for (u32 band = 0; band <= (pAd->CommonCfg.dbdc_mode ? 1u : 0u); band++)
-        dump(pAd->tx_swq[band][qidx], qidx);
+    dump(pAd->tx_swq[qidx], qidx);
 }
 
 void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)

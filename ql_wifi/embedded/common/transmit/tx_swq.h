@@ -5,16 +5,13 @@
 
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
-// The order in which packets leave on the station's band, and a place there for one more. The queues are locked.
-TX_SWQ &tx_order(VSMP_ADAPTER *, const TR_ENTRY *, u8 qidx);
+// Takes a place for one more packet in the order of its access category. The caller holds TxQueueLock.
 inline void take_place(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;
     order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
     pAd->TxSwqPlaces++;
 }
-// Whoever gets more than leaves for him fills half of the places, and others find theirs.
-bool leaves_places(VSMP_ADAPTER *, const TR_ENTRY *, u8 qidx);
 int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid); // frees what waits there; WCID_NONE: for all stations
 
 // A packet, a list of them, or both. TRUE: the last one was taken; what was not stays the caller's. A list that finds

@@ -2,11 +2,9 @@
 
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
-#include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -103,21 +101,13 @@ static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
     return send_down(pAd, wdev, pkt, PacketFrom::Host);
 }
 
-// Behind those of another network its packets would soon find no place.
-static void dequeue_for(VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    dequeue_all(pAd);
-    if (pAd->TxSwqPlaces && pAd->PktTokenCtrl)
-        cut_through_tx_stop_with(pAd->PktTokenCtrl, wdev->if_dev, HcGetTxRingIdx(pAd, wdev));
-}
-
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count))
         queued |= check_and_send(pAd, wdev, pkt);
     if (queued)
-        dequeue_for(pAd, wdev);
+        dequeue_all(pAd);
     return 0;
 }
 
@@ -137,6 +127,6 @@ int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
     if (too_short || ate_running(pAd))
         VSMPFreeNdisPacket(pAd, pkt);
     else if (check_and_send(pAd, wdev, pkt))
-        dequeue_for(pAd, wdev);
+        dequeue_all(pAd);
     return 0;
 }

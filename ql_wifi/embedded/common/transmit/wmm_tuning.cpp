@@ -34,19 +34,18 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
     may_fail(HW_SET_TX_BURST(pAd, wdev, ac, priority, txop, enable)); // without a burst it is slower
 }
 
-// Calls and films are on either radio.
-void ask_for_all_interfaces(VSMP_ADAPTER *pAd, bool enable)
+// Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
+void ask_while_others_wait(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (enable ? link.Enable : link.DevCreated) // one may have been disabled meanwhile
+        if (enable ? link.Enable : link.DevCreated) // a link that was disabled meanwhile still withdraws its request
             ask(pAd, &link.wdev, OTHERS_WAIT, enable);
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        ask(pAd, &pAd->ApCfg.MBSSID[i].wdev, OTHERS_WAIT, enable);
+    ask(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
 
-// Somebody else fills the channel while we mostly send: long bursts keep our share.
+// True: other devices fill the channel while this band mostly sends. Long bursts keep its share of the air.
 bool is_disturbed(u32 others, u32 own, u32 tx_share)
 {
     return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
@@ -64,22 +63,12 @@ const char *disturbance(const MIB_SECOND_BUCKET &second, u32 band)
     return nullptr;
 }
 
-bool is_open_on(const WDEV *wdev, u32 band) { return HcIsRadioAcq(wdev) && HcGetBandByWdev(wdev) == band; }
-
 WDEV *first_interface_on(VSMP_ADAPTER *pAd, u32 band)
 {
     for (WDEV *wdev : pAd->wdev_list)
-        if (wdev && is_open_on(wdev, band))
+        if (wdev && HcGetBandByWdev(wdev) == band)
             return wdev;
     return nullptr;
-}
-
-bool is_registered(const VSMP_ADAPTER *pAd, const WDEV *asked)
-{
-    for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev == asked)
-            return wdev != nullptr;
-    return false;
 }
 
 } // namespace
@@ -111,7 +100,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    ask_for_all_interfaces(pAd, others_wait);
+    ask_while_others_wait(pAd, others_wait);
     may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -129,15 +118,10 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
     for (u32 band = 0; band < bands; band++) {
         const char *found = disturbance(pAd->OneSecMibBucket, band);
         u16 &filed = pAd->InterferenceTxop[band];
-        WDEV *&whose = pAd->InterferenceWdev[band];
-        const bool asks = filed && is_registered(pAd, whose) && is_open_on(whose, band); // others share its queues
-        if (found ? asks : !filed)
+        if ((found != nullptr) == (filed != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        if (filed && is_registered(pAd, whose))
-            ask(pAd, whose, INTERFERENCE, false);
-        whose = found ? first_interface_on(pAd, band) : nullptr;
-        ask(pAd, whose, INTERFERENCE, true);
+        ask(pAd, first_interface_on(pAd, band), INTERFERENCE, found != nullptr);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }

@@ -40,21 +40,22 @@ TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
-TEST(Translating, AnUploadOverASlowLinkLeavesOthersTheirPages)
+// The access point passes on what a host sends to all, so over the link it is no group frame.
+TEST(Translating, ABroadcastBehindAnUploadArrives)
 {
     Street street;
     ASSERT_TRUE(street.join());
-    street.moveIn(2);
-    street.qchip.data->air_us = 2400, street.qchip.data->at_once = 1;
-    const Bytes part = ethernet(street.server.address, street.hosts[0].address, std::string(1400, '.'));
-    for (u32 ms = 0; ms < 3000; ms++) {
-        street.kernel.send("apcli0", part);
-        street.wait(1);
-    }
-    street.up.received();
-    street.kernel.send("apcli0", echo(street.hosts[1], street.server, false, Bytes(40)));
-    street.wait(600);
-    EXPECT_EQ(1u, street.up.received().size());
+    street.moveIn(1);
+    street.qchip.data->hold_tokens = true;
+    const Address &host = street.hosts[0].address;
+    for (u32 i = 0; i < 300; i++)
+        street.kernel.send("apcli0", ethernet(street.server.address, host, std::string(1400, '.')));
+    street.kernel.send("apcli0", ethernet(EVERYONE, host, "anybody there?"));
+    street.wait(100);
+    EXPECT_EQ(301u, street.server.heard().size());
+    EXPECT_EQ(Texts{"anybody there?"}, street.printer.heard());
+    street.qchip.data->hold_tokens = false;
+    street.qchip.data->wake();
 }
 
 TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)

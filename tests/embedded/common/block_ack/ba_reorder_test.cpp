@@ -103,7 +103,6 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
         {"no block left", "9 11 x 13 10 12 14", "9 11 13 14"},
         {"in the middle of an A-MSDU", "9 11f x 11m 11l 12", "9 11f 11m 11l 12"},
         {"nor at its beginning", "9 11 x 12f 12m 12l 13", "9 11 12f 12m 12l 13"},
-        {"nor for one that waits already", "9 11 x 11 12", "9 11 12"},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);

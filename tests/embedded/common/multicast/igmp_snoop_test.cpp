@@ -109,11 +109,6 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
     Bytes v2 = {143, 0, 0, 0, 0, 0, 0, 1, 4, 0, 0, 0};
     v2.resize(v2.size() + 15), v2.push_back(7);
     EXPECT_EQ("+1,1 333300000007 020202020202;", mld(v2));
-
-    Bytes endless = {0x22, 0, 0, 0, 0, 0, 0, 180};
-    for (u8 i = 0; i < 180; i++)
-        endless.insert(endless.end(), {4, 0, 0, 0, 239, 1, 2, i});
-    EXPECT_GE(64, std::ranges::count(igmp(endless), ';')) << "the firmware has other work";
 }
 
 TEST_F(Multicast, CommandsNameGroupsAndMembers)

@@ -75,26 +75,6 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
     EXPECT_FALSE(stopped()) << "nobody would wake it";
 }
 
-// After radar it may hold them for a minute.
-TEST_F(CutThrough, ABandWaitsForNoTokensOfTheOther)
-{
-    char mark[] = "1700";
-    CT_TOKEN_LIST &list = *ctrl->TxTokenQue.list;
-    pAd->CommonCfg.dbdc_mode = 1;
-    EXPECT_TRUE(Set_CtLowWaterMark_Proc(pAd, mark));
-    list.TotalTxUsedTokenNum[1] += 1000;
-    list.FreeTokenNum -= 1000;
-    for (const u8 ring : {0, 1}) {
-        cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, ring);
-        cut_through_tx_resume(ctrl);
-        EXPECT_EQ(ring == 1, kern::queue_stopped(board.dev));
-    }
-    list.TotalTxBackTokenNum[1] += 1000;
-    list.FreeTokenNum += 1000;
-    cut_through_tx_resume(ctrl);
-    EXPECT_FALSE(kern::queue_stopped(board.dev));
-}
-
 TEST_F(CutThrough, ADeviceThatGoesIsNotWokenAfterwards)
 {
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");

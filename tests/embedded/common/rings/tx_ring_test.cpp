@@ -116,7 +116,7 @@ TEST_F(TxRings, AStationWithMorePacketsIsServedAgain)
     }
     dma_idx = 2;
     VSMPFreeTXDUponTxDmaDone(pAd, QID_VI, 0);
-    EXPECT_EQ(1u, pAd->tx_swq[0][QID_VI].EnqIdx);
-    EXPECT_EQ(RingBoard::STATION, pAd->tx_swq[0][QID_VI].swq[0]);
+    EXPECT_EQ(1u, pAd->tx_swq[QID_VI].EnqIdx);
+    EXPECT_EQ(RingBoard::STATION, pAd->tx_swq[QID_VI].swq[0]);
     EXPECT_EQ(0u, station.TokenCount[QID_VI]);
 }

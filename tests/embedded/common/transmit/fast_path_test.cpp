@@ -111,29 +111,6 @@ TEST_F(FastPathTx, ManagementGoesFirst)
     expectAllBack();
 }
 
-TEST_F(FastPathTx, ManagementWaitsForNoOtherBand)
-{
-    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
-    on_band1.pHdev->HdevIdx = 1;
-    WDEV &five = pAd->ApCfg.MBSSID[1].wdev;
-    five.pHObj = &on_band1;
-    five.if_dev = board.dev;
-    pAd->wdev_list[1] = &five;
-    pAd->TxRing[1].TxCpuIdx = TX_RING_SIZE - 1; // full, and the engine stands still
-    for (const u8 wdev_idx : {1, 0}) {
-        NDIS_PACKET *pkt = board.managementPacket(100);
-        packet_marks(pkt).wdev_idx = wdev_idx;
-        pkt->data[3] |= u8(wdev_idx << 4); // the other band's queue
-        VsmpPCIMgmtKickOut(pAd, 16, pkt, pkt->data);
-    }
-    board.served();
-    EXPECT_EQ(1u, onAir());
-    pAd->TxRing[1].TxCpuIdx = 0;
-    board.served();
-    EXPECT_EQ(2u, onAir());
-    expectAllBack();
-}
-
 // Whoever gets its place in the table would get them, too, or everybody: the chip has no key for them any more.
 TEST_F(FastPathTx, WhatWaitsGoesWithItsStation)
 {
@@ -241,59 +218,6 @@ TEST_F(FastPathTx, AFilmStaysInOrderAndLeavesRoomForOthers)
             ASSERT_EQ(next++, one.frame[16]);
         }
     EXPECT_EQ(210u, next);
-    expectAllBack();
-}
-
-// Else its frames would take every place, also those of the other band and of management.
-TEST_F(FastPathTx, WhoeverSharesAFullBandIsStopped)
-{
-    NetDevice *second = kern::netdev_alloc(0);
-    pAd->wdev_list[1] = &pAd->ApCfg.MBSSID[1].wdev;
-    pAd->wdev_list[1]->if_dev = second;
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1;
-    send(100);
-    NDIS_PACKET *pkt = board.packet(100);
-    packet_marks(pkt).wdev_idx = 1;
-    FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
-    EXPECT_TRUE(kern::queue_stopped(second));
-    ctrl->TxTokenLowMark = 211;
-    board.served();
-    EXPECT_FALSE(kern::queue_stopped(second));
-    expectAllBack();
-    kern::netdev_free(second);
-}
-
-TEST_F(FastPathTx, ABandLeavesTheOtherItsPlaces)
-{
-    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
-    on_band1.pHdev->HdevIdx = 1;
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
-    while (!pAd->FPTxElementFullNum)
-        send(100);
-    EXPECT_EQ(FP_TX_ELEMENT_NUM / 2, pAd->FPTxElementFreeNum);
-    board.bss.wdev.pHObj = &on_band1;
-    send(100);
-    EXPECT_EQ(1u, pAd->FPTxElementFullNum);
-    ctrl->TxTokenLowMark = 211;
-    board.served(100'000);
-    expectAllBack();
-}
-
-// A server's last word, and the first message of the handshake behind it.
-TEST_F(FastPathTx, KeysPassOthersInOrder)
-{
-    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // none leaves
-    send(100);
-    for (const u8 message : {1, 2}) {
-        NDIS_PACKET *pkt = board.packet(100);
-        pkt->data[12] = 0x88, pkt->data[13] = 0x8E, pkt->data[14] = message;
-        FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
-    }
-    ctrl->TxTokenLowMark = 211;
-    board.served(100'000);
-    ASSERT_EQ(3u, onAir());
-    EXPECT_EQ(1, board.card.data->sent[0].frame[14]);
-    EXPECT_EQ(2, board.card.data->sent[1].frame[14]);
     expectAllBack();
 }
 

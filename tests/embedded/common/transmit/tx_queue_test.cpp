@@ -114,31 +114,6 @@ TEST_F(TxQueue, VoiceGoesFirstAndBestEffortLast)
     EXPECT_EQ((Bytes{QID_VO, QID_VO, QID_VI, QID_BK, QID_BE, QID_BE}), order);
 }
 
-// Long frames wait here, also for a band that is slow or silent.
-TEST_F(TxQueue, NobodyWaitsForTheOtherBand)
-{
-    HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
-    on_band1.pHdev->HdevIdx = 1;
-    WDEV five = wdev;
-    five.pHObj = &on_band1;
-    five.wdev_idx = 1;
-    pAd->wdev_list[1] = &five;
-    TR_ENTRY &other = pAd->MacTab.tr_entry[OTHER];
-    other.wdev = &five;
-    pAd->CommonCfg.dbdc_mode = 1;
-    kern::tasklet_init(
-        pAd->OS_Handle->tasklets.dequeue_tasklet, [](uptr) {}, 0);
-    u32 &used = pAd->PktTokenCtrl->TxTokenQue.list->TotalTxUsedTokenNum[1];
-    used += CT_TOKEN_NUM;
-    for (u32 i = 0; i < 512; i++)
-        EXPECT_TRUE(enqueue(QID_BE, other)) << i;
-    EXPECT_TRUE(enqueue(QID_BE, tr));
-    EXPECT_EQ(1u, leave().size());
-    used -= CT_TOKEN_NUM;
-    EXPECT_EQ(512u, leave().size());
-    EXPECT_EQ(0u, pAd->TxSwqPlaces);
-}
-
 TEST_F(TxQueue, PacketsAreDroppedForAReason)
 {
     const u32 level = DebugLevel;

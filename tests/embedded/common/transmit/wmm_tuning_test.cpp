@@ -4,8 +4,6 @@
 #include "ql_wifi/hw_ctrl/hw_ctrl.h"
 #include "tests/fixtures/one_card.h"
 
-#include "platform/chip/firmware.h"
-
 #include <gtest/gtest.h>
 
 struct Bursts : testing::Test {
@@ -40,24 +38,6 @@ TEST_F(Bursts, EndWhileOtherQueuesAreBusy)
     EXPECT_EQ(3, query_tx_burst_prio(pAd, &wdev));
 }
 
-// A call may be on either of them.
-TEST(BurstsOfTwoRadios, EndWhileOtherQueuesAreBusy)
-{
-    constexpr u32 threshold = 50, best_effort = 1;
-    OneCard card{{.profile = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"}};
-    for (const char *device : {"vn0", "vn1"})
-        ASSERT_EQ(0, card.open(device));
-    for (const bool busy : {false, true, false}) {
-        card.pAd->WmmTrafficCount = busy ? threshold + 1 : 0;
-        ql_dynamic_wmm_be_tx_op(card.pAd, threshold);
-        card.kernel.run(20'000);
-        for (const chip::Bss &bss : card.qchip.state.bsses)
-            if (bss.active) {
-                EXPECT_EQ(busy, !card.qchip.firmware->asked.queues[4 * bss.wmm_set + best_effort].txop) << +bss.wmm_set;
-            }
-    }
-}
-
 TEST_F(Bursts, KeepOurShareBesideOthers)
 {
     constexpr u32 prio = 1 << 7;
@@ -77,27 +57,4 @@ TEST_F(Bursts, KeepOurShareBesideOthers)
         CCI_ACI_scenario_maintain(pAd);
         EXPECT_EQ(second.disturbed ? prio : 0u, asked() & prio) << second.others << ' ' << second.tx;
     }
-}
-
-// The neighbour goes on, and so does whoever shares the queues with a network that closes.
-TEST(BurstsOfTwoNetworks, KeepOurShareAlsoWhenTheFirstOneCloses)
-{
-    constexpr u32 best_effort = 1;
-    OneCard card{{.profile = "BssidNum=2\n"}};
-    for (const char *device : {"vn0", "vn1"})
-        ASSERT_EQ(0, card.open(device));
-    MIB_SECOND_BUCKET &seen = card.pAd->OneSecMibBucket;
-    const auto txop = [&](u32 others) {
-        seen.OBSSAirtime[0] = 10000 * others, seen.MyTxAirtime[0] = 10000 * 50;
-        CCI_ACI_scenario_maintain(card.pAd);
-        card.kernel.run(20'000);
-        return card.qchip.firmware->asked.queues[best_effort].txop;
-    };
-    const u32 usual = txop(0);
-    EXPECT_EQ(0xFEu, txop(41));
-    EXPECT_EQ(0, card.close("vn0"));
-    EXPECT_EQ(0xFEu, txop(41));
-    EXPECT_EQ(usual, txop(0));
-    EXPECT_EQ(0, card.open("vn0"));
-    EXPECT_EQ(usual, txop(0));
 }

@@ -516,9 +516,9 @@ TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
     u32 &tokens = home.pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
     const u32 all = std::exchange(tokens, 0);
     home.stack("vn1").send(air::EVERYONE, "a secret");
-    EXPECT_EQ(1u, home.pAd->FastPathHeld[0].Number);
+    EXPECT_EQ(1u, home.pAd->FastPathTxQue.Number);
     home.kernel.ifDown("vn1");
-    EXPECT_EQ(0u, home.pAd->FastPathHeld[0].Number);
+    EXPECT_EQ(0u, home.pAd->FastPathTxQue.Number);
     tokens = all;
 }
 
