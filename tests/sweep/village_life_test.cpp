@@ -94,6 +94,13 @@ class Homes : public Village {
             radio->silent = is, radio->forget();
     }
 
+    // A repeater that starts looks for the router on its profile's channel.
+    void moveBack()
+    {
+        if (router.channel != 36)
+            router.move(36, 5), talk(10'000);
+    }
+
     std::string happen()
     {
         const u32 i = plan.roll(u32(relays.size()));
@@ -102,10 +109,10 @@ class Homes : public Village {
             silence(true), talk(1000 * (20 + plan.roll(70))), silence(false);
             return "the router restarts";
         case 1:
-            cut(i), talk(30'000), begin(i);
+            moveBack(), cut(i), talk(30'000), begin(i);
             return std::to_string(i) + " loses its power";
         case 2:
-            silence(true);
+            moveBack(), silence(true);
             for (u32 each = 0; each < relays.size(); each++)
                 cut(each);
             for (u32 each = 0; each < relays.size(); each++)
