@@ -55,7 +55,7 @@ TEST(Village, OfTwoIsNoCircle)
 TEST(Village, OfTwoIsNoCircleOverAnotherCard)
 {
     for (const u64 later_ms : {0, 3000}) {
-        Village village(addresses("12"), 2);
+        Village village({"", addresses("2")[0]}, 2); // a profile's address would be both cards'
         village.router.silent = true;
         village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
         village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);
