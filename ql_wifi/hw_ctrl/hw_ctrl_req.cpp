@@ -25,6 +25,7 @@
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
@@ -82,10 +83,8 @@ static void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
     }
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
-    const auto send = [&] {
-        return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset) == STATUS_OK;
-    };
-    if (!send() && !send()) // an answer may have been lost
+    const auto send = [&] { return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset); };
+    if (send_twice(send) != STATUS_OK)
         refuse_station(pAd, u8(req.Wcid));
 }
 
@@ -129,8 +128,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    const auto send = [&] { return AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK; };
-    const bool taken = send() || send(); // an answer may have been lost
+    const bool taken = send_twice([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         group_key_answered(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
@@ -407,9 +405,8 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    int status = QlCmdBcnOffloadSet(pAd, offload);
-    if (status != STATUS_OK && !req.Enable) // its BSS ends next, and nobody would tell it again
-        status = QlCmdBcnOffloadSet(pAd, offload);
+    const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
+    const int status = req.Enable ? send() : send_twice(send); // a beacon ends now: its BSS closes next
     if (status != STATUS_OK)
         wdev->bcn_buf.TellAgain = TRUE;
     wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;

@@ -7,6 +7,7 @@
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -357,9 +358,9 @@ int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
         return STATUS_FAIL;
     int status = 0;
     if (band->Mode & ATE_MODE_BIT_TXCONT)
-        status = insist([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
+        status = send_twice([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
-        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
+        status |= send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
     return status;
 }
 
