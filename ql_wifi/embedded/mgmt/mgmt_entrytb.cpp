@@ -11,9 +11,9 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -456,30 +456,28 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
 }
 
 // --- everybody -------------------------------------------------------------------------------------------------------
-static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const u8 *to = entry->Addr;
-    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving) {
+        MacTableDeleteEntry(pAd, entry->wcid, to);
         return;
+    }
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, to[0],
         to[1], to[2], to[3], to[4], to[5]);
-    if (send_farewell(pAd, {.kind = FrameKind::Deauth,
-                            .to = to,
-                            .from = sender_toward(pAd, entry),
-                            .reason = REASON_NO_LONGER_VALID}) == STATUS_NO_RESOURCE)
-        LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+    dismiss(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+        if (status == STATUS_NO_RESOURCE)
+            LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+        return true;
+    });
 }
 
 static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType == ENTRY_TYPE_FREE || (of && entry.wdev != of))
-            continue;
-        say_goodbye(pAd, &entry);
-        u8 addr[ADDR_LEN];
-        os_move_mem(addr, entry.Addr, ADDR_LEN);
-        MacTableDeleteEntry(pAd, wcid, addr);
+        if (entry.EntryType != ENTRY_TYPE_FREE && (!of || entry.wdev == of))
+            delete_one(pAd, &entry);
     }
 }
 

@@ -31,6 +31,7 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
@@ -806,12 +807,10 @@ void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)
         LOG(LOG_SEC, LOG_ERROR, "%s: Invalid Apidx=%d\n", __func__, pEntry->func_tb_idx);
         return;
     }
-    u8 a[ADDR_LEN]; // the caller's may be the entry's own, which the deletion clears
-    os_move_mem(a, addr, ADDR_LEN);
+    const u8 *a = addr;
     LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %02x:%02x:%02x:%02x:%02x:%02x; Send DISASSOC request\n", a[0],
         a[1], a[2], a[3], a[4], a[5]);
-    send_farewell(pAd, {FrameKind::Disassoc, a, {pEntry->wdev->bssid, pEntry->wdev->bssid}, reason, 0});
-    MacTableDeleteEntry(pAd, pEntry->wcid, a);
+    dismiss(pAd, pEntry, FrameKind::Disassoc, reason);
 }
 
 void MbssKickOutStas(VSMP_ADAPTER *pAd, u32 bss_idx, u16 reason)

@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/random_byte.h"
@@ -333,10 +334,7 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *a = request.Addr;
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
         a[5]);
-    // While the entry stands: a protected station heeds only a protected frame.
-    send_farewell(pAd,
-                  {FrameKind::Deauth, request.Addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, request.Reason, 0});
-    MacTableDeleteEntry(pAd, pEntry->wcid, request.Addr);
+    dismiss(pAd, pEntry, FrameKind::Deauth, request.Reason);
 }
 
 constexpr StateRow kRows[] = {

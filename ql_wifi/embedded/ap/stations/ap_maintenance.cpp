@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -185,21 +186,20 @@ bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     return is_too_weak(pAd, entry) || goes;
 }
 
-// Told first: without its entry, a station that protects its management frames would not believe it.
 void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    u8 a[ADDR_LEN];
-    os_move_mem(a, entry.Addr, ADDR_LEN);
-    if (entry.Sst == SST_ASSOC) {
-        LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1],
-            a[2], a[3], a[4], a[5]);
-        const u8 *bssid = entry.wdev->bssid;
-        if (send_farewell(pAd, {FrameKind::Deauth, a, {bssid, bssid}, REASON_LEAVING, 0}) == STATUS_NO_RESOURCE) {
-            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-            return; // again in the next second
-        }
+    const u8 *a = entry.Addr;
+    if (entry.Sst != SST_ASSOC) {
+        MacTableDeleteEntry(pAd, entry.wcid, a);
+        return;
     }
-    MacTableDeleteEntry(pAd, entry.wcid, a);
+    LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1], a[2],
+        a[3], a[4], a[5]);
+    dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
+        if (status == STATUS_NO_RESOURCE)
+            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+        return status != STATUS_NO_RESOURCE; // false: the next second tries again
+    });
 }
 
 // --- packets for sleepers -------------------------------------------------------------------------------------------
