@@ -463,8 +463,7 @@ static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         MacTableDeleteEntry(pAd, entry->wcid, to);
         return;
     }
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, to[0],
-        to[1], to[2], to[3], to[4], to[5]);
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, to);
     dismiss(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");

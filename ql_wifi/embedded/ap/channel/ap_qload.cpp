@@ -47,13 +47,12 @@ void send_coexistent_away(VSMP_ADAPTER *pAd)
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
             HcGetBandByWdev(entry.wdev) != FIRST_BAND)
             continue;
-        dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [a = entry.Addr](int status) {
+        dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](int status) {
             if (status == STATUS_NO_RESOURCE) {
                 LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
                 return false;
             }
-            LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2],
-                a[3], a[4], a[5]);
+            LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %pM\n", entry.Addr);
             return true;
         });
     }

@@ -40,9 +40,7 @@ static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
 static void send_away(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u32 on_its_way = 5000; // us: the frame leaves before the station's entry does
-    const u8 *a = pEntry->Addr;
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
     dismiss(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_OK)
             VsmpusecDelay(on_its_way);
