@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -342,7 +343,6 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
 // The firmware refuses to close what others stand on: stations first, own-MACs last.
 int close_opened(VSMP_ADAPTER *pAd)
 {
-    static constexpr u8 none[ADDR_LEN] = {};
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
@@ -358,7 +358,7 @@ int close_opened(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+                status |= AsicDevInfoUpdate(pAd, omac, ZERO_ADDR, band, FALSE, DEVINFO_ACTIVE_FEATURE);
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;

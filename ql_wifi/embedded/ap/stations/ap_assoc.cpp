@@ -646,11 +646,9 @@ void answer(Joining &j, u16 status)
 // walk out of reach, its entry is gone by then.
 void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u8 nobody[ADDR_LEN] = {};
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
-    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM ||
-        same_address(from, nobody))
+    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
@@ -829,14 +827,13 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
         u8 id, length, zeros[16];
     } const mic{76, 16, {}};
     const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
-    constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
     const le16 body = reason;
     LOG(LOG_SEC, LOG_ERROR, "Send DISASSOC Broadcast frame(%d) with vn%d \n", reason, bss_idx);
     const bool is_robust = wdev.SecConfig.PmfCfg.MFPC == 1;
     if (is_robust)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, everybody, wdev.bssid, wdev.bssid);
+    MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, BROADCAST_ADDR, wdev.bssid, wdev.bssid);
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&mic, is_robust ? u32(sizeof mic) : 0}});
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -357,7 +358,6 @@ static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
-    constexpr u16 not_valid_any_more = 2;
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // it may have gone on to another BSS
@@ -381,7 +381,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
     if (goes) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
-        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+        MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
         return nullptr;
     }
     if (code == EAP_REQUEST && state >= WPA_STATE_PTK_DONE) {

@@ -57,6 +57,7 @@ enum : u16 { // reasons of a farewell, and of the end of an agreement
     REASON_CLASS_3 = 7, // or not associated
     REASON_SENDER_LEFT = 8,
     REASON_MIC_FAILURE = 14,
+    REASON_HANDSHAKE_TIMEOUT = 15,
     REASON_NOT_ADMITTED = 37,
     REASON_TIMEOUT = 39,
 };

@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/common/profile/profile_wsc.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
@@ -161,10 +162,9 @@ static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 
 static s32 set_first_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
 {
-    constexpr std::size_t least = 8;
     const std::size_t len = std::strlen(text);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
-    if (len >= least && len < sizeof pAd->WscOobPassphrase)
+    if (len >= PASSPHRASE_LEN_MIN && len < sizeof pAd->WscOobPassphrase)
         os_move_mem(pAd->WscOobPassphrase, text, u32(len));
     return 0;
 }

@@ -78,12 +78,11 @@ namespace {
 // One that nobody could join with leaves the old one.
 void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
-    constexpr u32 shortest = 8;
     char text[PASSPHRASE_LEN_MAX + 1];
     const u32 len = std::min<u32>(network.KeyLength, PASSPHRASE_LEN_MAX);
     os_zero_mem(text, sizeof text);
     os_move_mem(text, network.Key, len);
-    if (network.KeyLength < shortest || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
+    if (network.KeyLength < PASSPHRASE_LEN_MIN || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
         LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     } else {
         sec_set_passphrase(&sec, text);
