@@ -494,8 +494,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
     MAC_TABLE &table = pAd->MacTab;
     delete_all(pAd, nullptr);
     see_off(pAd, ALL_INTERFACES);
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        forget_stations(pAd->ApCfg.MBSSID[i]);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        forget_stations(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The firmware holds what waits for sleepers.
