@@ -385,7 +385,7 @@ static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN
 
 static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 {
-    WDEV *wdev = req.WdevIdx < WDEV_NUM_MAX ? pAd->wdev_list[req.WdevIdx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, req.WdevIdx);
     if (!wdev) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no interface in slot %d", __func__, req.WdevIdx);
         return;

@@ -116,7 +116,7 @@ bool find_station_and_bss(Joining &j)
         LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
         return false;
     }
-    j.mbss = static_cast<MBSS_ENTRY *>(j.wdev->func_dev);
+    j.mbss = bss_of(j.wdev);
     j.tr = &j.pAd->MacTab.tr_entry[j.pEntry->tr_tb_idx];
     if (!j.wdev->bss_ready) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): AP is not ready, disallow new Association\n", "ap_cmm_peer_assoc_req_action");
