@@ -37,7 +37,8 @@ struct Directive {
     int width;
     int precision; // -1: none
     char conversion;
-    bool as_symbol; // %pS
+    bool as_symbol;  // %pS
+    bool as_address; // %pM
 };
 
 struct Reader {
@@ -119,6 +120,12 @@ void put_pointer(Output &out, Directive d, const Arg &a)
         return put_padded(out, d, detail::symbol(reinterpret_cast<const void *>(bits)));
     if (!bits)
         return put_padded(out, d, "(null)");
+    if (d.as_address) {
+        char text[18];
+        const auto *a = reinterpret_cast<const u8 *>(bits);
+        std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
+        return put_padded(out, d, text);
+    }
     d.precision = 2 * sizeof(void *);
     put_number(out, d, "", bits, 16, false);
 }
@@ -188,9 +195,10 @@ Directive Reader::directive()
 
     if (*text && std::strchr("%diuxXocsp", *text))
         d.conversion = *text++;
-    if (d.conversion == 'p' && *text == 'S') {
-        d.as_symbol = true;
-        text++;
+    if (d.conversion == 'p') {
+        d.as_symbol = *text == 'S';
+        d.as_address = *text == 'M';
+        text += d.as_symbol || d.as_address;
     }
     return d;
 }

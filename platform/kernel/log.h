@@ -44,7 +44,7 @@ struct Arg {
     }
 };
 
-// %d %i %u %x %X %o %c %s %p %pS %%, with flags, width (also *) and precision; l, h and z are skipped, the
+// %d %i %u %x %X %o %c %s %p %pS %pM %%, with flags, width (also *) and precision; l, h and z are skipped, the
 // argument knows its size. %x of a negative number shows as many digits as its type has. Always
 // terminated; returns the length that the whole text has.
 std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);

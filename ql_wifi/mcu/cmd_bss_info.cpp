@@ -277,9 +277,8 @@ int CmdExtDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band,
     if (features & DEVINFO_ACTIVE_FEATURE) {
         LOG(LOG_FW, LOG_TRACE, "%s: if (u4EnableFeature & DEVINFO_ACTIVE_FEATURE): BandIdx = %d", __func__, band);
         LOG(LOG_FW, LOG_TRACE, "%s, DevInfoBasic.ucDbdcIdx = %d ", __func__, band);
-        LOG(LOG_FW, LOG_TRACE,
-            "%s(CMD_DEVINFO_BASIC_T), OwnMacIdx = %d, ucActive = %d, aucOwnMAC = %02x:%02x:%02x:%02x:%02x:%02x",
-            __func__, omac_idx, active, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+        LOG(LOG_FW, LOG_TRACE, "%s(CMD_DEVINFO_BASIC_T), OwnMacIdx = %d, ucActive = %d, aucOwnMAC = %pM", __func__,
+            omac_idx, active, addr);
         DevInfoActive device{.active = active, .band = band};
         os_move_mem(device.addr, addr, ADDR_LEN);
         list.add(device);

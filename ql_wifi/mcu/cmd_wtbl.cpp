@@ -48,10 +48,9 @@ constexpr const char *kBytes[] = {
 void log_fields(const char *name, const WtblGeneric &e)
 {
     LOG(LOG_FW, LOG_INFO,
-        "%s(WTBL_GENERIC), aucPeerAddress = %02x:%02x:%02x:%02x:%02x:%02x, ucMUARIndex = %d, ucSkipTx = %d, "
-        "ucCfAck = %d, ucQos = %d, ucQos = %d, ucAdm = %d, u2PartialAID = %d",
-        name, e.peer_addr[0], e.peer_addr[1], e.peer_addr[2], e.peer_addr[3], e.peer_addr[4], e.peer_addr[5],
-        e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
+        "%s(WTBL_GENERIC), aucPeerAddress = %pM, ucMUARIndex = %d, ucSkipTx = %d, ucCfAck = %d, ucQos = %d, ucQos = "
+        "%d, ucAdm = %d, u2PartialAID = %d",
+        name, e.peer_addr, e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
 }
 
 void log_fields(const char *name, const WtblSecurityKey &e) // the key itself is nobody's business
@@ -64,10 +63,9 @@ void log_fields(const char *name, const WtblBa &e)
 {
     if (e.session_type == BA_SESSION_RECIPIENT)
         LOG(LOG_FW, LOG_INFO,
-            "%s(WTBL_BA), Recipient, ucTid = %d, ucBaSessionType = %d, aucPeerAddress = %02x:%02x:%02x:%02x:%02x:%02x, "
-            "ucRstBaTid = %d, ucRstBaSel = %d, ucStartRstBaSb = %d",
-            name, e.tid, e.session_type, e.peer_addr[0], e.peer_addr[1], e.peer_addr[2], e.peer_addr[3], e.peer_addr[4],
-            e.peer_addr[5], e.reset_tid, e.reset_sel, e.start_reset);
+            "%s(WTBL_BA), Recipient, ucTid = %d, ucBaSessionType = %d, aucPeerAddress = %pM, ucRstBaTid = %d, "
+            "ucRstBaSel = %d, ucStartRstBaSb = %d",
+            name, e.tid, e.session_type, e.peer_addr, e.reset_tid, e.reset_sel, e.start_reset);
     else
         LOG(LOG_FW, LOG_INFO,
             "%s(WTBL_BA), Originator, ucTid = %d, ucBaSessionType = %d, u2Sn = %d, ucBaEn = %d, ucBaSize = %d", name,

@@ -78,9 +78,7 @@ static void ExtEventBeaconLostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     enum : u8 { AP_DISABLED = 0x10, RECOVERY = 0x11, ERROR = 0x12 };
     const auto &lost = *reply_at<BeaconLost>(event.payload);
-    const u8 *mac = lost.own_mac;
-    LOG(LOG_FW, LOG_OFF, "%s::FW LOG, Beacon lost (%02x:%02x:%02x:%02x:%02x:%02x), Reason 0x%x", __func__, mac[0],
-        mac[1], mac[2], mac[3], mac[4], mac[5], lost.reason);
+    LOG(LOG_FW, LOG_OFF, "%s::FW LOG, Beacon lost (%pM), Reason 0x%x", __func__, lost.own_mac, lost.reason);
     if (lost.reason == AP_DISABLED)
         LOG(LOG_FW, LOG_OFF, "  Beacon lost - AP disabled!!!");
     if (lost.reason == RECOVERY)

@@ -251,12 +251,10 @@ void dump_frame(VSMP_ADAPTER *pAd, std::span<const u8> descriptor, std::span<con
     PRINT("[TXD RAW]: ");
     for (const u8 byte : descriptor)
         PRINT("%04x", byte);
-    constexpr const char *lines[] = {"\nADDR1: %02x:%02x:%02x:%02x:%02x:%02x\n",
-                                     "ADDR2: %02x:%02x:%02x:%02x:%02x:%02x\n",
-                                     "ADDR3: %02x:%02x:%02x:%02x:%02x:%02x\n"};
+    constexpr const char *lines[] = {"\nADDR1: %pM\n", "ADDR2: %pM\n", "ADDR3: %pM\n"};
     const u8 *addr = &frame[ADDR1_AT];
     for (const char *line : lines) {
-        PRINT(line, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+        PRINT(line, addr);
         addr += ADDR_LEN;
     }
     PRINT("FC: %04x\n", frame[0] | frame[1] << 8);

@@ -98,15 +98,13 @@ int QL_ATESetAutoResp(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 on)
 
 int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, band, omac_idx,
-        addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+    LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, omac_idx, addr);
     return open_own_mac(pAd, band, omac_idx, addr);
 }
 
 int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
 {
-    LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, omac_idx,
-        bss_idx, bssid[0], bssid[1], bssid[2], bssid[3], bssid[4], bssid[5]);
+    LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%pM\n", __func__, omac_idx, bss_idx, bssid);
     BSS_INFO_ARGUMENT bss{.State = BSS_INFO_STATE_ACTIVE,
                           .OwnMacIdx = omac_idx,
                           .BssIndex = bss_idx,

@@ -307,8 +307,7 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
     u8 a[ADDR_LEN];
     if (!text || std::strlen(text) <= address_len + 1 || !(rest = read_address(text, a)) || *rest != '-')
         return FALSE;
-    LOG(LOG_CFG, LOG_TRACE, "\n%02x:%02x:%02x:%02x:%02x:%02x-%02x\n", a[0], a[1], a[2], a[3], a[4], a[5],
-        number(rest + 1));
+    LOG(LOG_CFG, LOG_TRACE, "\n%pM-%02x\n", a, number(rest + 1));
     if (MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a))
         trigger_vht_ndpa(pAd, entry);
     return TRUE;

@@ -71,9 +71,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *grou
                  .short_gi = u8(group->shortGI),
                  .bw = u8(group->bw)};
     for (u32 i = 0; i < MU_USER_NUM; i++) {
-        const u8 *addr = group->aucUserMacAddr[i];
-        PRINT("aucUser%uMacAddr = %02x:%02x:%02x:%02x:%02x:%02x", i, addr[0], addr[1], addr[2], addr[3], addr[4],
-              addr[5]);
+        PRINT("aucUser%uMacAddr = %pM", i, group->aucUserMacAddr[i]);
         cmd.ldpc[i] = u8(group->fgUserLdpc[i]);
         cmd.nss[i] = u8(group->userNss[i]);
         cmd.init_mcs[i] = u8(group->userInitMCS[i]);

@@ -233,8 +233,7 @@ static void start_beacon_timing(VSMP_ADAPTER *pAd)
 static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[0].wdev.bssid;
-    LOG(LOG_SEC, LOG_OFF, "Main bssid = %02x:%02x:%02x:%02x:%02x:%02x\n", bssid[0], bssid[1], bssid[2], bssid[3],
-        bssid[4], bssid[5]);
+    LOG(LOG_SEC, LOG_OFF, "Main bssid = %pM\n", bssid);
     LOG(LOG_SEC, LOG_TRACE, "<=== %s()\n", caller);
 }
 

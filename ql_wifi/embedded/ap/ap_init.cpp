@@ -158,8 +158,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         mbss.WscControl.WscRxBufLen = mbss.WscControl.WscTxBufLen = 0;
     APOneShotSettingInitialize(pAd);
-    LOG(LOG_SEC, LOG_TRACE, "apstart up %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
-        addr[5]);
+    LOG(LOG_SEC, LOG_TRACE, "apstart up %pM\n", addr);
     APStartUpForMain(pAd);
     MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);

@@ -128,8 +128,8 @@ int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *from = pRxBlk->Addr2;
     if (!is_stranger(pAd, pRxBlk))
         return FALSE;
-    LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %02x:%02x:%02x:%02x:%02x:%02x with WCID(%d) > %d\n", __func__, from[0],
-        from[1], from[2], from[3], from[4], from[5], pRxBlk->wcid, HcGetMaxStaNum(pAd));
+    LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %pM with WCID(%d) > %d\n", __func__, from, pRxBlk->wcid,
+        HcGetMaxStaNum(pAd));
     APCls2errAction(pAd, pRxBlk);
     return TRUE;
 }

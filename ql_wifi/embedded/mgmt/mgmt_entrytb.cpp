@@ -461,8 +461,7 @@ static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     const u8 *to = entry->Addr;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
         return;
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, to[0],
-        to[1], to[2], to[3], to[4], to[5]);
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, to);
     if (send_farewell(pAd, {.kind = FrameKind::Deauth,
                             .to = to,
                             .from = sender_toward(pAd, entry),

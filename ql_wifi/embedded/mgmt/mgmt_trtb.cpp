@@ -98,11 +98,7 @@ void MgmtTableSetMcastEntry(VSMP_ADAPTER *pAd, u8 wcid)
     entry->wdev = get_default_wdev(pAd);
 }
 
-static void dump_addr(const char *name, const u8 *addr)
-{
-    LOG(LOG_TX, LOG_OFF, "\t%s=%02x:%02x:%02x:%02x:%02x:%02x\n", name, addr[0], addr[1], addr[2], addr[3], addr[4],
-        addr[5]);
-}
+static void dump_addr(const char *name, const u8 *addr) { LOG(LOG_TX, LOG_OFF, "\t%s=%pM\n", name, addr); }
 
 void TRTableEntryDump(VSMP_ADAPTER *pAd, u32 idx, const char *caller, u32 line)
 {

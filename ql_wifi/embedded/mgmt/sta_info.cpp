@@ -368,7 +368,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     u8 a[ADDR_LEN];
     if (!read_peer(arg, a, __func__))
         return FALSE;
-    PRINT("\nAddr %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
         LastRates{pAd}.of(*entry); // brings its counts

@@ -170,10 +170,7 @@ struct SaQuery {
 };
 WIRE_SIZE(SaQuery, 28);
 
-void log_peer(u32 level, const char *line, const char *who, const u8 *a)
-{
-    LOG(LOG_PMF, level, line, who, a[0], a[1], a[2], a[3], a[4], a[5]);
-}
+void log_peer(u32 level, const char *line, const char *who, const u8 *a) { LOG(LOG_PMF, level, line, who, a); }
 
 void stop_query(PMF_CONFIG *pmf)
 {
@@ -191,11 +188,11 @@ MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, con
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !os_equal_mem(entry->Addr, a, ADDR_LEN))
         entry = MacTableLookup(pAd, a);
     if (!entry) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", who, a);
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not found, STA(%pM)\n", who, a);
         return nullptr;
     }
     if (!entry->SecConfig.PmfCfg.PmfInUse) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", who, a);
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", who, a);
         return nullptr;
     }
     return entry;
@@ -223,12 +220,11 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         return;
     const u8 *a = query.header.addr2;
     if (!(query.header.fc1 & FC1_PROTECTED)) {
-        log_peer(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n",
-                 __func__, a);
+        log_peer(LOG_ERROR, "[PMF]%s : un-Protected SA Query Req.!!! Drop it!!, STA(%pM)\n", __func__, a);
         return;
     }
     send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_RESPONSE, &query.id, sizeof query.id, QID_MGMT});
-    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, a);
+    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Response to STA(%pM)\n", __func__, a);
 }
 
 void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
@@ -242,13 +238,11 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
     const u16 id = query.id, first = pmf.FirstTransactionID; // who has to wake up first answers an earlier one
     const bool was_asked = u16(id - first) <= u16(pmf.TransactionID - first);
     if (!was_asked || !(query.header.fc1 & FC1_PROTECTED)) {
-        log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
-                 entry->Addr);
+        log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%pM)\n", __func__, entry->Addr);
         return;
     }
     stop_query(&pmf);
-    log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
-             entry->Addr);
+    log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%pM)\n", __func__, entry->Addr);
 }
 
 } // namespace
@@ -368,8 +362,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
     if (!pmf.PmfInUse) {
-        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
-                 entry->Addr);
+        log_peer(LOG_ERROR, "[PMF]%s : Entry is not PMF capable, STA(%pM)\n", __func__, entry->Addr);
         return;
     }
     BhOff guard;
@@ -384,8 +377,7 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     pmf.SAQueryState = PMF_SA_QUERY_SENT;
     VSMPModTimer(&pmf.SAQueryConfirmTimer, QUERY_REPEAT_MS);
     send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT});
-    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__,
-             entry->Addr);
+    log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%pM)\n", __func__, entry->Addr);
 }
 
 void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -403,7 +395,7 @@ void PMF_PeerAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)
 {
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
-    log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
+    log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
     entry->SecConfig.PmfCfg.SAQueryState = PMF_SA_QUERY_RESEND;
     PMF_MlmeSAQueryReq(entry->pAd, entry);
 }
@@ -413,7 +405,7 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     constexpr u16 station_leaves = 8;
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
-    log_peer(LOG_ERROR, "[PMF]%s - STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, entry->Addr);
+    log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
     if (!over_client_link(entry)) // it may have slept, or looked around, while somebody else asked in its name
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_query(&entry->SecConfig.PmfCfg);

@@ -64,9 +64,8 @@ void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
         return;
     const u8 *to = pRxBlk->Addr1, *from = transmitter_of(pRxBlk);
     LOG_PIECE(LOG_RX, LOG_WARN, "ICV Error");
-    LOG_PIECE(LOG_RX, LOG_WARN, ", Addr1 = %02x:%02x:%02x:%02x:%02x:%02x", to[0], to[1], to[2], to[3], to[4], to[5]);
-    LOG(LOG_RX, LOG_WARN, ", Addr2 = %02x:%02x:%02x:%02x:%02x:%02x", from[0], from[1], from[2], from[3], from[4],
-        from[5]);
+    LOG_PIECE(LOG_RX, LOG_WARN, ", Addr1 = %pM", to);
+    LOG(LOG_RX, LOG_WARN, ", Addr2 = %pM", from);
     dump_rmac_info_for_ICVERR(pAd, pRxBlk->rmac_info);
     if (log_wanted(LOG_RX, LOG_TRACE))
         dump_rxblk(pAd, pRxBlk);

@@ -24,8 +24,7 @@ void block_ack(const RX_BLK *pRxBlk)
         return;
     const u8 control = frame.byte(CONTROL_AT), *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     LOG(LOG_RX, LOG_INFO, "%s():BlockAck From WCID:%d\n", "dev_rx_ctrl_frm", pRxBlk->wcid);
-    LOG(LOG_RX, LOG_INFO, "\tA1:%02x:%02x:%02x:%02x:%02x:%02x,A2:%02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2],
-        to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+    LOG(LOG_RX, LOG_INFO, "\tA1:%pM,A2:%pM\n", to, from);
     LOG(LOG_RX, LOG_INFO, "\tBA control: ACKPolicy=%d, Compressed=%d, TID=%d\n", control & NO_ACK,
         (control & COMPRESSED) != 0, frame.byte(CONTROL_AT + 1) >> 4);
     if ((control & (COMPRESSED | NO_ACK)) != COMPRESSED)
@@ -84,11 +83,8 @@ void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_TRACE, "%s(): Cannot found WCID of BAR packet!\n", "dev_rx_ctrl_frm");
     } else if (!find_agreement_owner(pAd, entry, pRxBlk)) {
         const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
-        LOG(LOG_RX, LOG_ERROR,
-            "%s():Cannot found WCID of BAR packet!. "
-            "A1:%02x:%02x:%02x:%02x:%02x:%02x,A2:%02x:%02x:%02x:%02x:%02x:%02x \n\r",
-            "dev_rx_ctrl_frm", to[0], to[1], to[2], to[3], to[4], to[5], from[0], from[1], from[2], from[3], from[4],
-            from[5]);
+        LOG(LOG_RX, LOG_ERROR, "%s():Cannot found WCID of BAR packet!. A1:%pM,A2:%pM \n\r", "dev_rx_ctrl_frm", to,
+            from);
         return;
     }
     const u8 *header = pRxBlk->pHeader;

@@ -67,10 +67,8 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
     }
     const RX_INFO &info = *pRxBlk->pRxInfo;
     LOG(LOG_RX, LOG_ERROR,
-        "%s()[%d]:Cannot found WCID of data packet!. A1:%02x:%02x:%02x:%02x:%02x:%02x,"
-        "A2:%02x:%02x:%02x:%02x:%02x:%02x,wcid=%d,orig_wcid=%d,M/B/U=%d/%d/%d\n\r",
-        "dev_rx_802_3_data_frm", __LINE__, to[0], to[1], to[2], to[3], to[4], to[5], from[0], from[1], from[2], from[3],
-        from[4], from[5], entry->wcid, pRxBlk->wcid, info.Mcast, info.Bcast, info.U2M);
+        "%s()[%d]:Cannot found WCID of data packet!. A1:%pM,A2:%pM,wcid=%d,orig_wcid=%d,M/B/U=%d/%d/%d\n\r",
+        "dev_rx_802_3_data_frm", __LINE__, to, from, entry->wcid, pRxBlk->wcid, info.Mcast, info.Bcast, info.U2M);
     return entry;
 }
 
@@ -253,9 +251,7 @@ void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
         (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= patience) ||
         sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
-    const u8 *addr = entry->Addr;
-    LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2], addr[3],
-        addr[4], addr[5]);
+    LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%pM)\n", entry->Addr);
     MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
 }
 
@@ -263,8 +259,7 @@ void report_mismatch(const RX_BLK *pRxBlk)
 {
     const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
-    LOG(LOG_RX, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x %02x:%02x:%02x:%02x:%02x:%02x\n", to[0], to[1], to[2], to[3],
-        to[4], to[5], from[0], from[1], from[2], from[3], from[4], from[5]);
+    LOG(LOG_RX, LOG_TRACE, "%pM %pM\n", to, from);
 }
 
 // Data that is not EAPOL, whatever form it has.

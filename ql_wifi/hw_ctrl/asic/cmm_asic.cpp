@@ -232,16 +232,14 @@ void AsicSetChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 bw, u8 control_cha
 int AsicDevInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features)
 {
     constexpr AsicOp update{"AsicDevInfoUpdate", &ARCH_OPS::archDevInfoUpdate};
-    LOG(LOG_HW, LOG_TRACE, "%s(): Set OwnMac=%02x:%02x:%02x:%02x:%02x:%02x", __func__, addr[0], addr[1], addr[2],
-        addr[3], addr[4], addr[5]);
+    LOG(LOG_HW, LOG_TRACE, "%s(): Set OwnMac=%pM", __func__, addr);
     return update(pAd, omac_idx, addr, band, active, features);
 }
 
 int AsicBssInfoUpdate(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT info)
 {
     constexpr AsicOp update{"AsicBssInfoUpdate", &ARCH_OPS::archBssInfoUpdate};
-    LOG(LOG_HW, LOG_TRACE, "%s(): Set Bssid=%02x:%02x:%02x:%02x:%02x:%02x, BssIndex(%d)", __func__, info.Bssid[0],
-        info.Bssid[1], info.Bssid[2], info.Bssid[3], info.Bssid[4], info.Bssid[5], info.BssIndex);
+    LOG(LOG_HW, LOG_TRACE, "%s(): Set Bssid=%pM, BssIndex(%d)", __func__, info.Bssid, info.BssIndex);
     return update(pAd, info);
 }
 

@@ -359,16 +359,14 @@ int QlAsicSetReptFuncEnableByFw(VSMP_ADAPTER *pAd, u8 enable)
 // Each proxy client has a pair of entries: its own address, and the root access point's.
 int QlAsicInsertRepeaterEntryByFw(VSMP_ADAPTER *pAd, u8 cli_idx, const u8 *addr)
 {
-    LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x\n", __func__, addr[0], addr[1], addr[2], addr[3],
-        addr[4], addr[5], cli_idx);
+    LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x\n", __func__, addr, cli_idx);
     const CMD_MUAR cmd = muar_entries(1, 2 * cli_idx, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }
 
 int QlAsicInsertRepeaterRootEntryByFw(VSMP_ADAPTER *pAd, u8 muar_pair, const u8 *addr, u8 rept_idx)
 {
-    LOG(LOG_HW, LOG_ERROR, "\n%s %02x:%02x:%02x:%02x:%02x:%02x-%02x (%d)\n", __func__, addr[0], addr[1], addr[2],
-        addr[3], addr[4], addr[5], muar_pair, rept_idx);
+    LOG(LOG_HW, LOG_ERROR, "\n%s %pM-%02x (%d)\n", __func__, addr, muar_pair, rept_idx);
     const CMD_MUAR cmd = muar_entries(1, 2 * muar_pair + 1, addr);
     return QlCmdMuarConfigSet(pAd, &cmd);
 }

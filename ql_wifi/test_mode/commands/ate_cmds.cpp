@@ -290,18 +290,13 @@ static bool take_address(const char *text, u8 *addr)
     return true;
 }
 
-static void show_address(const char *line, const char *name, const u8 *a)
-{
-    LOG(LOG_BF, LOG_TRACE, line, name, a[0], a[1], a[2], a[3], a[4], a[5]);
-}
-
 static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr1;
     LOG(LOG_BF, LOG_TRACE, "%s: Da = %s\n", __func__, shown(text));
     if (!take_address(text, addr))
         return FALSE;
-    show_address("%s: (DA = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
     if (ate_is_served(pAd, ATE_TEST_PEER)) // the entry is no test's yet
         return TRUE;
     WtblGeneric peer{};
@@ -318,7 +313,7 @@ static int SetATESa(VSMP_ADAPTER *pAd, char *text)
     ECHO("%s: Sa = %s\n", __func__, shown(text));
     if (!take_address(text, addr))
         return FALSE;
-    show_address("%s: (SA = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
     return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0; // else it would be the access point's
 }
 
@@ -327,7 +322,7 @@ static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)
     u8 *addr = pAd->ATECtrl.Band[0].Addr2;
     if (!take_address(text, addr))
         return FALSE;
-    show_address("%s: (BSSID = %02x:%02x:%02x:%02x:%02x:%02x)\n", __func__, addr);
+    LOG(LOG_BF, LOG_TRACE, "%s: (BSSID = %pM)\n", __func__, addr);
     return TRUE;
 }
 

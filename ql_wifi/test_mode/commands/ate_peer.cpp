@@ -183,10 +183,9 @@ WORD word_of(const char *from, const char *end) // cut, and of no use then
 
 void show_peer(const Peer &peer, u32 level)
 {
-    const u8 *a = peer.Addr;
     const auto say = [level](const char *line, u32 value) { LOG(LOG_CFG, level, line, value); };
     LOG(LOG_CFG, level, "%s():User manual configured peer STA info:\n", "SetATEAssocProc");
-    LOG(LOG_CFG, level, "\tMAC=>0x%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_CFG, level, "\tMAC=>0x%pM\n", peer.Addr);
     say("\tBAND=>%d\n", peer.Band);
     say("\tOwnMacIdx=>%d\n", peer.OwnMacIdx);
     say("\tWTBL_Idx=>%d\n", peer.Wcid);
@@ -271,9 +270,8 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
             info.SupportVHT = (peer.PhyMode & WMODE_AC) != 0;
         }
     }
-    const u8 *a = info.Addr;
-    TELL("%s():Update WTBL table, WCID=%d, Addr=%02x:%02x:%02x:%02x:%02x:%02x, WtblInfo.MacAddrIdx=%d\n", __func__,
-         info.Wcid, a[0], a[1], a[2], a[3], a[4], a[5], info.MacAddrIdx);
+    TELL("%s():Update WTBL table, WCID=%d, Addr=%pM, WtblInfo.MacAddrIdx=%d\n", __func__, info.Wcid, info.Addr,
+         info.MacAddrIdx);
     ate_note_station(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
     return TRUE;

@@ -129,17 +129,15 @@ void show(Test &test, Band &band, std::span<const FIELD> fields)
         PRINT(field.text, s32(field.value(test, band)));
 }
 
-void show_address(const char *text, const u8 *a) { PRINT(text, a[0], a[1], a[2], a[3], a[4], a[5]); }
-
 void show_summary(Test &test, Band &band)
 {
     title("\tBand %d INFO\n", u32(&band - test.Band));
     PRINT("ATE Mode = %s\n", name_of(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
     show(test, band, kRadio);
     PRINT("TxMode = %s\n", name_of(kTxModes, band.TxMode, "ERROR! Unknown TxMode!\n", "Unknown TxMode"));
-    show_address("Addr1 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr1);
-    show_address("Addr2 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr2);
-    show_address("Addr3 = %02x:%02x:%02x:%02x:%02x:%02x\n", band.Addr3);
+    PRINT("Addr1 = %pM\n", band.Addr1);
+    PRINT("Addr2 = %pM\n", band.Addr2);
+    PRINT("Addr3 = %pM\n", band.Addr3);
     show(test, band, kChannel);
     if (&band == test.Band)
         PRINT("Payload = 0x%02x\n", band.Payload[0]);

@@ -60,14 +60,12 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_OFF, "ret:%u, len:%u, param_len:%u\n", PQT_STATUS_OK, qa.length, count);
     LOG(LOG_BF, LOG_OFF, "%s, FC:%04x, dur:%u, seq:%u, plen:%u, txlen:%u, GENPKT:%u\n", __func__, control, duration,
         sequence, band.PayloadLen, band.TxLength, band.FixedPayload);
-    constexpr const char *lines[] = {"%s, addr1:%02x:%02x:%02x:%02x:%02x:%02x\n",
-                                     "%s, addr2:%02x:%02x:%02x:%02x:%02x:%02x\n",
-                                     "%s, addr3:%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    constexpr const char *lines[] = {"%s, addr1:%pM\n", "%s, addr2:%pM\n", "%s, addr3:%pM\n"};
     u8 *const addresses[] = {band.Addr1, band.Addr2, band.Addr3};
     for (u32 i = 0; i < std::size(addresses); i++) {
         u8 *a = addresses[i];
         qa.address(a);
-        LOG(LOG_BF, LOG_OFF, lines[i], __func__, a[0], a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_BF, LOG_OFF, lines[i], __func__, a);
     }
     os_move_mem(band.Payload, qa.rest().data(), band.PayloadLen);
     return PQT_STATUS_OK;
@@ -121,8 +119,7 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     u8 a[ADDR_LEN];
     qa.address(a);
     const u32 path = qa.word();
-    LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
-        count, band, path, a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%pM\n", __func__, count, band, path, a);
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     int status = QL_ATESetRxAntenna(pAd, path, u8(band));

@@ -242,8 +242,7 @@ int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     const u8 own_mac = qa.byte(), bss = qa.byte();
     u8 a[ADDR_LEN];
     qa.address(a);
-    LOG(LOG_BF, LOG_TRACE, "%s, BssIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, bss, a[0], a[1], a[2], a[3],
-        a[4], a[5]);
+    LOG(LOG_BF, LOG_TRACE, "%s, BssIdx:%d Bssid:%pM\n", __func__, bss, a);
     return QL_ATEBssInfoUpdate(pAd, own_mac, bss, a);
 }
 
@@ -253,8 +252,7 @@ int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     const u8 own_mac = qa.byte();
     u8 a[ADDR_LEN];
     qa.address(a);
-    LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, band, own_mac,
-        a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, own_mac, a);
     return is_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
 }
 

@@ -46,10 +46,7 @@ int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
     return pqt_wifi_test_mu_table_set(pAd, &table);
 }
 
-void show_address(u32 user, const u8 *a)
-{
-    LOG(LOG_BF, LOG_TRACE, "%d: %02x:%02x:%02x:%02x:%02x:%02x\n", user, a[0], a[1], a[2], a[3], a[4], a[5]);
-}
+void show_address(u32 user, const u8 *a) { LOG(LOG_BF, LOG_TRACE, "%d: %pM\n", user, a); }
 
 // Records that the tool fills word by word.
 template <class Record>
@@ -225,7 +222,7 @@ int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
                  {"MACTriggerEvent:%d ", icap.MACTriggerEvent}};
     for (const auto &piece : shown)
         LOG_PIECE(LOG_BF, LOG_TRACE, piece.text, piece.value);
-    LOG_PIECE(LOG_BF, LOG_TRACE, "SourceAddress:%02x:%02x:%02x:%02x:%02x:%02x\n ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG_PIECE(LOG_BF, LOG_TRACE, "SourceAddress:%pM\n ", a);
     LOG(LOG_BF, LOG_TRACE, "Band:%d ", icap.Band);
 
     switch (control) {

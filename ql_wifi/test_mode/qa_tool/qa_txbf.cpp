@@ -189,8 +189,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 wcid = qa.word(), bss = qa.word(), aid = qa.word();
     u8 a[ADDR_LEN];
     qa.address(a);
-    LOG(LOG_BF, LOG_TRACE, "%s, wlan_idx:%x, bss_idx:%x, aid:%x, mac:%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, wcid,
-        bss, aid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_BF, LOG_TRACE, "%s, wlan_idx:%x, bss_idx:%x, aid:%x, mac:%pM\n", __func__, wcid, bss, aid, a);
     if (qa.length > size || wcid >= ATE_PEER_NUM)
         return PQT_STATUS_BAD_PARAM;
 
@@ -200,7 +199,7 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     os_move_mem(peer.Addr, a, ADDR_LEN);
     ate_note_station(pAd, u8(wcid));
     char text[TEXT_SIZE];
-    os_format(text, "%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", wcid, bss, aid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    os_format(text, "%02x:%02x:%02x:%pM", wcid, bss, aid, a);
     return done(Set_StaRecCmmUpdate(pAd, text));
 }
 

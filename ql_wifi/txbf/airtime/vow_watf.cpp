@@ -45,11 +45,6 @@ static bool take_entry(const char *text, u32 *level, u8 *addr)
     return false;
 }
 
-static void tell_address(const char *line, const u8 *a)
-{
-    LOG(LOG_CFG, LOG_ERROR, line, a[0], a[1], a[2], a[3], a[4], a[5]);
-}
-
 int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
@@ -58,7 +53,7 @@ int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     for (VOW_WATF_LIST &list : pAd->vow_watf_list)
         if (find_listed(list, addr)) {
-            tell_address("This MAC Address %02x:%02x:%02x:%02x:%02x:%02x is duplicate.\n", addr);
+            LOG(LOG_CFG, LOG_ERROR, "This MAC Address %pM is duplicate.\n", addr);
             return TRUE;
         }
 
@@ -66,8 +61,7 @@ int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
     if (list.vow_watf_num == VOW_WATF_ENTRY_NUM)
         return FALSE;
     os_move_mem(list.addr[list.vow_watf_num++], addr, ADDR_LEN);
-    LOG(LOG_CFG, LOG_ERROR, "The entry Level %d - %02x:%02x:%02x:%02x:%02x:%02x is set complete! \n", level, addr[0],
-        addr[1], addr[2], addr[3], addr[4], addr[5]);
+    LOG(LOG_CFG, LOG_ERROR, "The entry Level %d - %pM is set complete! \n", level, addr);
     return TRUE;
 }
 
@@ -80,10 +74,10 @@ int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
     VOW_WATF_LIST &list = pAd->vow_watf_list[level];
     u8 *entry = find_listed(list, addr);
     if (!entry) {
-        tell_address("The entry %02x:%02x:%02x:%02x:%02x:%02x is not in the list!\n", addr);
+        LOG(LOG_CFG, LOG_ERROR, "The entry %pM is not in the list!\n", addr);
         return TRUE;
     }
-    tell_address("The entry %02x:%02x:%02x:%02x:%02x:%02x founded will be deleted!\n", addr);
+    LOG(LOG_CFG, LOG_ERROR, "The entry %pM founded will be deleted!\n", addr);
     u8 *last = list.addr[--list.vow_watf_num];
     os_move_mem(entry, entry + ADDR_LEN, u32(last - entry));
     os_zero_mem(last, ADDR_LEN);
@@ -109,7 +103,7 @@ void set_vow_watf_sta_dwrr(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
     bool is_listed = false;
     for (u8 i = 0; i < VOW_WATF_LEVEL_NUM && !is_listed; i++)
         if (find_listed(pAd->vow_watf_list[i], addr)) {
-            tell_address("This MAC Address %02x:%02x:%02x:%02x:%02x:%02x is found in list.\n", addr);
+            LOG(LOG_CFG, LOG_ERROR, "This MAC Address %pM is found in list.\n", addr);
             is_listed = true;
             level = i;
         }
@@ -154,8 +148,7 @@ int show_vow_watf_info(VSMP_ADAPTER *pAd, char *)
         LOG(LOG_CFG, LOG_ERROR, "======== WATF LV%d's MAC Address List ========\n", level);
         const VOW_WATF_LIST &list = pAd->vow_watf_list[level];
         for (u32 i = 0; i < list.vow_watf_num; i++) {
-            const u8 *a = list.addr[i];
-            LOG(LOG_CFG, LOG_ERROR, "Entry %d: %02x:%02x:%02x:%02x:%02x:%02x\n", i, a[0], a[1], a[2], a[3], a[4], a[5]);
+            LOG(LOG_CFG, LOG_ERROR, "Entry %d: %pM\n", i, list.addr[i]);
         }
     }
     return TRUE;

@@ -27,6 +27,8 @@ TEST(Format, EachArgumentShowsWhatItIs)
     EXPECT_EQ("[-0042][ab   ][   ab][a]", text("[%05d][%-*s][%*s][%.1s]", -42, 5, "ab", 5, "ab", "ab"));
     EXPECT_EQ("(null) 100% A 7", text("%s %d%% %c %zu", static_cast<const char *>(nullptr), 100, 'A', sizeof(char[7])));
     EXPECT_EQ("00000000000012ab (null)", text("%p %p", reinterpret_cast<void *>(0x12AB), nullptr));
+    constexpr u8 address[] = {0x00, 0x0C, 0x43, 0xAB, 0xCD, 0xEF};
+    EXPECT_EQ("(00:0c:43:ab:cd:ef)", text("(%pM)", address));
     EXPECT_EQ("(missing) %q", text("%d %q"));
     EXPECT_NE(std::string::npos, text("%pS", &simple_strtol).find("simple_strtol"));
 }

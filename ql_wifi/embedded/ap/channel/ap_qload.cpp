@@ -54,8 +54,7 @@ void send_coexistent_away(VSMP_ADAPTER *pAd)
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
             continue;
         }
-        LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2],
-            a[3], a[4], a[5]);
+        LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %pM\n", a);
         MacTableDeleteEntry(pAd, u8(wcid), a);
     }
 }

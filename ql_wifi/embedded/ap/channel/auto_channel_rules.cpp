@@ -256,9 +256,7 @@ u8 choose_by_ap_count(const CHANNEL_CHOICE &choice)
 u8 choose_by_false_cca(const CHANNEL_CHOICE &choice)
 {
     for (const BSSINFO &bss : choice.heard) {
-        const u8 *a = bss.Bssid;
-        LOG(LOG_SEC, LOG_TRACE, " ch%d bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", bss.Channel, a[0], a[1], a[2], a[3],
-            a[4], a[5]);
+        LOG(LOG_SEC, LOG_TRACE, " ch%d bssid=%pM\n", bss.Channel, bss.Bssid);
         soil_around(choice, bss);
     }
     for (const CHANNELINFO &info : choice.channels)

@@ -119,8 +119,7 @@ void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *pAd, const u8 *addr)
     entry->Valid = TRUE;
     append(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
     pAd->ReptIgnoreCount++;
-    LOG(LOG_CLIENT, LOG_TRACE, " Store Invaild MacAddr = %02x:%02x:%02x:%02x:%02x:%02x. !!!", addr[0], addr[1], addr[2],
-        addr[3], addr[4], addr[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, " Store Invaild MacAddr = %pM. !!!", addr);
 }
 
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
@@ -273,8 +272,7 @@ static REPT_CLI_ENTRY *free_slot(VSMP_ADAPTER *pAd, const u8 *station)
         if (!client.CliInUse) {
             first = first ? first : &client;
         } else if (same_address(client.RealMac, station) || same_address(client.FakeMac, station)) {
-            LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%02x:%02x:%02x:%02x:%02x:%02x !!!", station[0], station[1],
-                station[2], station[3], station[4], station[5]);
+            LOG(LOG_CLIENT, LOG_TRACE, "\n  receive mac :%pM !!!", station);
             LOG(LOG_CLIENT, LOG_TRACE, " duplicate Insert !!!");
             return nullptr;
         }
@@ -453,8 +451,7 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
         pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, station, TRUE) : nullptr;
     if (!client)
         return;
-    LOG(LOG_CFG, LOG_TRACE, "Delete (%02x:%02x:%02x:%02x:%02x:%02x) mac repeater entry\n", station[0], station[1],
-        station[2], station[3], station[4], station[5]);
+    LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
     may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
 }
 

@@ -54,9 +54,9 @@ static void print_client(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
     const ADDRESS own = read_muar(pAd, client.CliIdx, false), root = read_muar(pAd, client.CliIdx, true);
     a = own.byte;
-    PRINT("%02x:%02x:%02x:%02x:%02x:%02x  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%pM  ", a);
     a = root.byte;
-    PRINT("%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%pM\n", a);
 }
 
 static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)

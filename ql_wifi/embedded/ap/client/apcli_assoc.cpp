@@ -381,8 +381,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_move_mem(&request, Elem->Msg, sizeof request);
     release_reserved_entry(pAd, who);
     const u8 *a = request.Addr;
-    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%02x:%02x:%02x:%02x:%02x:%02x] \n", a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
     const int status = send_farewell(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");

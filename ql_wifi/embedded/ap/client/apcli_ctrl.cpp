@@ -80,9 +80,8 @@ void probe(VSMP_ADAPTER *pAd, const Party &who)
     os_move_mem(request.Ssid, wanted.ssid, wanted.ssid_len);
     if (wanted.bssid)
         os_move_mem(request.Bssid, wanted.bssid, ADDR_LEN);
-    const u8 *b = request.Bssid;
-    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", "ApCliCtrlJoinReqAction",
-        SSID_TEXT(wanted.ssid, wanted.ssid_len).text, b[0], b[1], b[2], b[3], b[4], b[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%pM\n", "ApCliCtrlJoinReqAction",
+        SSID_TEXT(wanted.ssid, wanted.ssid_len).text, request.Bssid);
     enter(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
 }
 
@@ -266,9 +265,8 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     const JOIN_RECORD &aux = who.link->MlmeAux;
-    const u8 *b = aux.Bssid;
-    LOG(LOG_CLIENT, LOG_TRACE, "%s():ProbeResp success. SSID=%s, Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
-        SSID_TEXT(aux.Ssid, aux.SsidLen).text, b[0], b[1], b[2], b[3], b[4], b[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "%s():ProbeResp success. SSID=%s, Bssid=%pM\n", __func__,
+        SSID_TEXT(aux.Ssid, aux.SsidLen).text, aux.Bssid);
     who.conn->AuthRetryCnt = 0;
     if (!who.client)
         who.link->ProbeReqCnt = 0;

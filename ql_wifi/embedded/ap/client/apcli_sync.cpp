@@ -433,8 +433,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
-    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%02x:%02x:%02x:%02x:%02x:%02x\n", b[0], b[1], b[2], b[3],
-        b[4], b[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
     if (!os_equal_mem(b, nobody, ADDR_LEN) && still_fits(pAd, *who.link)) {
         end_window(pAd, who);
         return;

@@ -86,8 +86,7 @@ static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     }
     if (from)
         os_move_mem(addr, from, ADDR_LEN);
-    LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWAP(=%02x:%02x:%02x:%02x:%02x:%02x)\n", addr[0], addr[1], addr[2], addr[3],
-        addr[4], addr[5]);
+    LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWAP(=%pM)\n", addr);
     return 0;
 }
 

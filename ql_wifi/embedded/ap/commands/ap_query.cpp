@@ -64,11 +64,9 @@ int bssid(const INFO_REQUEST &r) // additional BSSs never answered it
         return 0;
     const int status = answer(r.req, r.wdev->bssid);
     if (r.link)
-        LOG(LOG_CFG, LOG_INFO, "IOCTL::SIOCGIWAP(=%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3], a[4],
-            a[5]);
+        LOG(LOG_CFG, LOG_INFO, "IOCTL::SIOCGIWAP(=%pM)\n", a);
     else
-        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_BSSID (%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3],
-            a[4], a[5]);
+        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_BSSID (%pM)\n", a);
     return status;
 }
 

@@ -122,15 +122,13 @@ void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const u8 *a = record.addr;
     const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, a);
     if (!pEntry) {
-        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%02x:%02x:%02x:%02x:%02x:%02x, Not Found)\n", a[0],
-            a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%pM, Not Found)\n", a);
         return;
     }
     record.value = pEntry->Aid;
     if (answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record}) != 0)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
-    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%02x:%02x:%02x:%02x:%02x:%02x, AID=%d)\n", a[0], a[1],
-        a[2], a[3], a[4], a[5], pEntry->Aid);
+    LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%pM, AID=%d)\n", a, pEntry->Aid);
 }
 
 void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
@@ -167,9 +165,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     VS_HMAC_SHA1(record.pmk, LEN_PMK, text, sizeof text, id, sizeof id);
     VSMPAddPMKIDCache(pAd, bss->wdev.func_idx, record.station, id, record.pmk);
     os_zero_mem(record.pmk, sizeof record.pmk);
-    const u8 *a = record.station;
-    LOG(LOG_CFG, LOG_TRACE, "WPA2(pre-auth):(%02x:%02x:%02x:%02x:%02x:%02x)Calc PMKID=%02x:%02x:%02x:%02x:%02x:%02x\n",
-        a[0], a[1], a[2], a[3], a[4], a[5], id[0], id[1], id[2], id[3], id[4], id[5]);
+    LOG(LOG_CFG, LOG_TRACE, "WPA2(pre-auth):(%pM)Calc PMKID=%pM\n", record.station, id);
     LOG(LOG_CFG, LOG_TRACE, "<== VSMPIoctlAddPMKIDCache\n");
 }
 

@@ -62,8 +62,7 @@ int remove_station(const INFO_REQUEST &r)
     u8 a[ADDR_LEN];
     if (const int status = take_exactly(r, &a, -T_EFAULT))
         return status;
-    LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%02x:%02x:%02x:%02x:%02x:%02x)\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
+    LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%pM)\n", a);
     if (!find_station(r.pAd, a))
         return 0;
     end_proxy_client(r.pAd, a, APCLI_DISCONNECT_SUB_MANUAL_DEL_ENTRY);

@@ -65,6 +65,9 @@ void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
     for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
         if (is_5g_channel(entry.Channel) && reaches(primary, bw, entry.Channel))
             entry.NonOccupancy = half_an_hour;
+    for (u32 channel = LAST_2G_CHANNEL + 1; channel < std::size(pAd->ClosedFor); channel++)
+        if (reaches(primary, bw, u8(channel)))
+            pAd->ClosedFor[channel] = half_an_hour; // a region that lacks the channel may change back
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)

@@ -33,8 +33,7 @@ int ApCheckAccessControlList(VSMP_ADAPTER *pAd, const u8 *addr, u8 bss_idx)
     const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
     if (list.Policy == POLICY_OFF || is_listed(list, addr) == (list.Policy == POLICY_ONLY_THESE))
         return TRUE;
-    LOG(LOG_SEC, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x failed in ACL checking\n", addr[0], addr[1], addr[2],
-        addr[3], addr[4], addr[5]);
+    LOG(LOG_SEC, LOG_TRACE, "%pM failed in ACL checking\n", addr);
     return FALSE;
 }
 

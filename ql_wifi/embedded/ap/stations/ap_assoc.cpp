@@ -95,7 +95,7 @@ bool find_station_and_bss(Joining &j)
     const u8 *a = j.info.Addr2;
     j.pEntry = MacTableLookup(j.pAd, a);
     if (!j.pEntry) {
-        LOG(LOG_SEC, LOG_ERROR, "NoAuth MAC - %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_SEC, LOG_ERROR, "NoAuth MAC - %pM\n", a);
         return false;
     }
     if (j.pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
@@ -113,7 +113,7 @@ bool find_station_and_bss(Joining &j)
         j.wdev && j.wdev->wdev_type == WDEV_TYPE_AP && (j.wdev == j.pEntry->wdev || is_protected(j.pAd, j.pEntry));
     if (!is_here) {
         a = j.info.Addr1;
-        LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %pM\n", a);
         return false;
     }
     j.mbss = bss_of(j.wdev);
@@ -700,9 +700,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         refuse(j);
         return;
     }
-    const u8 *a = j.info.Addr2;
-    LOG(LOG_SEC, LOG_TRACE, "%s - MBSS(%d), receive %s request from %02x:%02x:%02x:%02x:%02x:%02x\n", name(j),
-        j.wdev->func_idx, name(j), a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "%s - MBSS(%d), receive %s request from %pM\n", name(j), j.wdev->func_idx, name(j),
+        j.info.Addr2);
 
     const u16 status = judge(j);
     if (status != STATUS_OK_TO_JOIN) {
@@ -747,15 +746,14 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     const u8 *addr1 = &frame.left[4], *a = &frame.left[10];
     LOG(LOG_SEC, LOG_TRACE, "ASSOC - 1 receive DIS-ASSOC request \n");
-    LOG(LOG_SEC, LOG_TRACE, "ASSOC - receive DIS-ASSOC(seq-%d) request from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
-        frame.get_le16(22) >> 4, a[0], a[1], a[2], a[3], a[4], a[5], frame.get_le16(24));
+    LOG(LOG_SEC, LOG_TRACE, "ASSOC - receive DIS-ASSOC(seq-%d) request from %pM, reason=%d\n", frame.get_le16(22) >> 4,
+        a, frame.get_le16(24));
 
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, a);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || Elem->Wcid >= HcGetMaxStaNum(pAd))
         return;
     if (!os_equal_mem(addr1, pEntry->wdev->if_addr, ADDR_LEN)) {
-        LOG(LOG_SEC, LOG_TRACE, "ASSOC - The DA of this DIS-ASSOC request is %02x:%02x:%02x:%02x:%02x:%02x, ignore.\n",
-            addr1[0], addr1[1], addr1[2], addr1[3], addr1[4], addr1[5]);
+        LOG(LOG_SEC, LOG_TRACE, "ASSOC - The DA of this DIS-ASSOC request is %pM, ignore.\n", addr1);
         return;
     }
     if (uses_dot1x(pAd, pEntry))
@@ -784,8 +782,7 @@ static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     if (!pkt)
         return;
     announce_802_3_packet(pAd, pkt, OPMODE_AP);
-    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%pM\n", a);
 }
 
 // It may come from next door, where its client has lost its keys: its next packet over a link makes a new one.
@@ -808,8 +805,7 @@ void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)
     }
     u8 a[ADDR_LEN]; // the caller's may be the entry's own, which the deletion clears
     os_move_mem(a, addr, ADDR_LEN);
-    LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %02x:%02x:%02x:%02x:%02x:%02x; Send DISASSOC request\n", a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %pM; Send DISASSOC request\n", a);
     send_farewell(pAd, {FrameKind::Disassoc, a, {pEntry->wdev->bssid, pEntry->wdev->bssid}, reason, 0});
     MacTableDeleteEntry(pAd, pEntry->wcid, a);
 }
@@ -850,7 +846,6 @@ void APCls3errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *a = pRxBlk->Addr2;
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd))
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
-    LOG(LOG_SEC, LOG_TRACE, "ASSOC - Class 3 Error, Send DISASSOC frame to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1],
-        a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "ASSOC - Class 3 Error, Send DISASSOC frame to %pM\n", a);
     send_farewell(pAd, {FrameKind::Disassoc, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_3, 0});
 }

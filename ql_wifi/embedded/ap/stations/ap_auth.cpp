@@ -113,10 +113,8 @@ bool device_is_up(const WDEV &wdev)
 
 void log_received(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
 {
-    const u8 *a = auth.Addr2;
-    LOG(LOG_SEC, LOG_TRACE,
-        "AUTH - MBSS(%d), Rcv AUTH seq#%d, Alg=%d, Status=%d from [wcid=%d]%02x:%02x:%02x:%02x:%02x:%02x\n",
-        mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - MBSS(%d), Rcv AUTH seq#%d, Alg=%d, Status=%d from [wcid=%d]%pM\n",
+        mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, auth.Addr2);
 }
 
 // A station that joins anew begins without agreements; one that comes from another BSS begins without anything.
@@ -313,8 +311,8 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         else if (!let_go(pAd, pEntry, addr1))
             return;
     }
-    LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %02x:%02x:%02x:%02x:%02x:%02x, reason=%d\n",
-        frame.get_le16(22) >> 4, addr2[0], addr2[1], addr2[2], addr2[3], addr2[4], addr2[5], frame.get_le16(24));
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %pM, reason=%d\n", frame.get_le16(22) >> 4, addr2,
+        frame.get_le16(24));
 }
 
 void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -331,8 +329,7 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return;
     const u8 *a = request.Addr;
-    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %pM\n", a);
     // While the entry stands: a protected station heeds only a protected frame.
     send_farewell(pAd,
                   {FrameKind::Deauth, request.Addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, request.Reason, 0});
@@ -362,8 +359,7 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd) && pAd->MacTab.Content[pRxBlk->wcid].EntryType == ENTRY_TYPE_STA_CLIENT) {
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
     } else if (apidx >= pAd->ApCfg.BssidNum) {
-        LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error but not my bssid %02x:%02x:%02x:%02x:%02x:%02x\n",
-            pRxBlk->Addr1[0], pRxBlk->Addr1[1], pRxBlk->Addr1[2], pRxBlk->Addr1[3], pRxBlk->Addr1[4], pRxBlk->Addr1[5]);
+        LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error but not my bssid %pM\n", pRxBlk->Addr1);
         return;
     }
     const bool has_radar = apidx < MAX_MBSSID_NUM && is_5g_channel(pAd->ApCfg.MBSSID[apidx].wdev.channel);
@@ -371,7 +367,6 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_SEC, LOG_OFF, "Do not send Class 2 Deauth under DFS Radar Detected scenario.\n");
         return;
     }
-    LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1],
-        a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %pM\n", a);
     send_farewell(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
 }

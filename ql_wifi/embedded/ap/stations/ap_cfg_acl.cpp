@@ -108,16 +108,14 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
                 continue;
             is_new = false;
             LOG(LOG_CFG, LOG_WARN, "You have added an entry before :\n");
-            LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3],
-                a[4], a[5]);
+            LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %pM\n", a);
         }
         if (is_new)
             os_move_mem(list.Entry[list.Num++].Addr, a, ADDR_LEN);
         if (list.Num < MAX_NUM_OF_ACL_LIST)
             return true;
         LOG(LOG_CFG, LOG_WARN, full);
-        LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4],
-            a[5]);
+        LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %pM\n", a);
         return false;
     });
     if (!any)
@@ -141,12 +139,10 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
                 continue;
             os_zero_mem(list.Entry[i].Addr, ADDR_LEN);
             found = true;
-            LOG(LOG_CFG, LOG_TRACE, "The entry %02x:%02x:%02x:%02x:%02x:%02x founded will be deleted!\n", a[0], a[1],
-                a[2], a[3], a[4], a[5]);
+            LOG(LOG_CFG, LOG_TRACE, "The entry %pM founded will be deleted!\n", a);
         }
         if (!found)
-            LOG(LOG_CFG, LOG_TRACE, "The entry %02x:%02x:%02x:%02x:%02x:%02x is not in the list!\n", a[0], a[1], a[2],
-                a[3], a[4], a[5]);
+            LOG(LOG_CFG, LOG_TRACE, "The entry %pM is not in the list!\n", a);
         return true;
     });
     if (!any)

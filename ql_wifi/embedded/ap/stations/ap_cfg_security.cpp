@@ -61,10 +61,8 @@ static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     for (u32 i = 0; number(value) == 1 && i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
-        const u8 *mac = entry.MAC;
         if (entry.Valid)
-            LOG(LOG_CFG, LOG_OFF, "Cacheidx = %d, Mbssidx = %d, Mac = %02x:%02x:%02x:%02x:%02x:%02x\n", i,
-                entry.BssIndex, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+            LOG(LOG_CFG, LOG_OFF, "Cacheidx = %d, Mbssidx = %d, Mac = %pM\n", i, entry.BssIndex, entry.MAC);
     }
     return TRUE;
 }

@@ -42,8 +42,7 @@ static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u32 on_its_way = 5000; // us: the frame leaves before the station's entry does
     const u8 *a = pEntry->Addr;
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %02x:%02x:%02x:%02x:%02x:%02x\n", REASON_NO_LONGER_VALID, a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, a);
     const Farewell farewell{FrameKind::Deauth, a, sender_toward(pAd, pEntry), REASON_NO_LONGER_VALID, 0};
     if (send_farewell(pAd, farewell) == STATUS_OK)
         VsmpusecDelay(on_its_way);

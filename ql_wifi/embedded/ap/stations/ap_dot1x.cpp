@@ -74,7 +74,6 @@ int DOT1X_EapTriggerAction(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     const u8 *a = pEntry->Addr;
     if (!send_to_daemon(pAd, bss_of_station(pAd, pEntry), a, eapol_start, sizeof eapol_start))
         return 0;
-    LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%02x:%02x:%02x:%02x:%02x:%02x)\n",
-        a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, "Notify 8021.x daemon to trigger EAP-SM for this sta(%pM)\n", a);
     return 1;
 }

@@ -136,8 +136,7 @@ bool never_associated(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     if (entry.Sst == SST_ASSOC || entry.IdleSeconds < entry.AssocTimeout)
         return false;
     const u8 *a = entry.Addr;
-    LOG(LOG_SEC, LOG_TRACE, "%02x:%02x:%02x:%02x:%02x:%02x fail to complete ASSOC in %d sec\n", a[0], a[1], a[2], a[3],
-        a[4], a[5], shown_s);
+    LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", a, shown_s);
     MacTableDeleteEntry(pAd, entry.wcid, a);
     return true;
 }
@@ -163,9 +162,7 @@ bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     const s8 least = entry.pMbss->RssiLowForStaKickOut, rssi = VSMPAvgRssi(pAd, entry.wdev, entry.AvgRssi);
     if (!least || rssi >= least || rssi <= nothing_heard)
         return false;
-    const u8 *a = entry.Addr;
-    LOG(LOG_SEC, LOG_WARN, "Disassoc STA %02x:%02x:%02x:%02x:%02x:%02x , RSSI Kickout Thres[%d]-[%d]\n", a[0], a[1],
-        a[2], a[3], a[4], a[5], least, rssi);
+    LOG(LOG_SEC, LOG_WARN, "Disassoc STA %pM , RSSI Kickout Thres[%d]-[%d]\n", entry.Addr, least, rssi);
     return true;
 }
 
@@ -175,11 +172,9 @@ bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     const u32 most = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
     bool goes = true;
     if (entry.IdleSeconds >= entry.StaIdleTimeout)
-        LOG(LOG_SEC, LOG_WARN, "ageout %02x:%02x:%02x:%02x:%02x:%02x after %d-sec silence\n", a[0], a[1], a[2], a[3],
-            a[4], a[5], entry.IdleSeconds);
+        LOG(LOG_SEC, LOG_WARN, "ageout %pM after %d-sec silence\n", a, entry.IdleSeconds);
     else if (most && entry.LifeCheckCount >= most && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
-        LOG(LOG_SEC, LOG_WARN, "STA-%02x:%02x:%02x:%02x:%02x:%02x had left (%d %lu)\n", a[0], a[1], a[2], a[3], a[4],
-            a[5], entry.LifeCheckCount, most);
+        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, most);
     else
         goes = false;
     return is_too_weak(pAd, entry) || goes;

@@ -11,8 +11,7 @@ s32 VSMPSearchPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr)
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
         if (!entry.Valid || entry.BssIndex != apidx || !os_equal_mem(entry.MAC, addr, ADDR_LEN))
             continue;
-        LOG(LOG_SEC, LOG_TRACE, "%s():%02x:%02x:%02x:%02x:%02x:%02x cache(%d) from IF(vn%d)\n", __func__, addr[0],
-            addr[1], addr[2], addr[3], addr[4], addr[5], i, apidx);
+        LOG(LOG_SEC, LOG_TRACE, "%s():%pM cache(%d) from IF(vn%d)\n", __func__, addr, i, apidx);
         return s32(i);
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): - IF(%d) not found\n", __func__, apidx);
@@ -55,8 +54,7 @@ s32 VSMPAddPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr, const u8 *pmk
     os_move_mem(entry->MAC, addr, ADDR_LEN);
     os_move_mem(entry->PMKID, pmkid, sizeof entry->PMKID);
     os_move_mem(entry->PMK, pmk, sizeof entry->PMK);
-    LOG(LOG_SEC, LOG_TRACE, "%s(): add %02x:%02x:%02x:%02x:%02x:%02x cache(%d) for vn%d\n", __func__, addr[0], addr[1],
-        addr[2], addr[3], addr[4], addr[5], idx, apidx);
+    LOG(LOG_SEC, LOG_TRACE, "%s(): add %pM cache(%d) for vn%d\n", __func__, addr, idx, apidx);
     return idx;
 }
 

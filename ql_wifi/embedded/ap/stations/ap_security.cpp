@@ -360,8 +360,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
     BhOff guard;
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // it may have gone on to another BSS
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
-        LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %02x:%02x:%02x:%02x:%02x:%02x\n", frame[0], frame[1], frame[2],
-            frame[3], frame[4], frame[5]);
+        LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %pM\n", frame);
         return nullptr;
     }
     const FrameView view{{frame, len}};

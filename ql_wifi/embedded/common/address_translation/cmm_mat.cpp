@@ -155,9 +155,7 @@ static int Show_MATTable_Proc(VSMP_ADAPTER *pAd, char *)
     dumpSesMacTb(&pAd->MatCfg, -1);
     dumpUidMacTb(&pAd->MatCfg, -1);
     dumpIPv6MacTb(&pAd->MatCfg, -1);
-    const u8 *all = BROADCAST_ADDR;
-    LOG(LOG_CFG, LOG_OFF, "Default BroadCast Address=%02x:%02x:%02x:%02x:%02x:%02x!\n", all[0], all[1], all[2], all[3],
-        all[4], all[5]);
+    LOG(LOG_CFG, LOG_OFF, "Default BroadCast Address=%pM!\n", BROADCAST_ADDR);
     return TRUE;
 }
 

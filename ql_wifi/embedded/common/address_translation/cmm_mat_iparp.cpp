@@ -143,8 +143,7 @@ void name_proxy_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     const std::span<u8> addr = address_in_client_id(udp);
     if (addr.empty())
         return;
-    LOG(LOG_CLIENT, LOG_TRACE, "Client Identifier found, change Hardware Address to %02x:%02x:%02x:%02x:%02x:%02x\n",
-        own[0], own[1], own[2], own[3], own[4], own[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "Client Identifier found, change Hardware Address to %pM\n", own);
     os_move_mem(client->DhcpId, addr.data(), ADDR_LEN);
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
@@ -290,9 +289,8 @@ void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
     mat_dump(pMatCfg->IPMacTable, bucket, [](int slot, const IPMAC_ENTRY &entry) {
-        const u8 *mac = entry.macAddr;
         LOG(LOG_CFG, LOG_OFF, "IPMac[%d]:\n", slot);
-        LOG(LOG_CFG, LOG_OFF, "\t:IP=0x%x,Mac=%02x:%02x:%02x:%02x:%02x:%02x, lastTime=0x%lx, next=%p\n", entry.ipAddr,
-            mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], entry.lastTime, static_cast<const void *>(entry.next));
+        LOG(LOG_CFG, LOG_OFF, "\t:IP=0x%x,Mac=%pM, lastTime=0x%lx, next=%p\n", entry.ipAddr, entry.macAddr,
+            entry.lastTime, static_cast<const void *>(entry.next));
     });
 }

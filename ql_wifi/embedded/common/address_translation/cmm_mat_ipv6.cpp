@@ -199,13 +199,9 @@ void dumpIPv6MacTb(const MAT_CFG *pMatCfg, int bucket)
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
     mat_dump(pMatCfg->IPv6MacTable, bucket, [](int slot, const IPV6MAC_ENTRY &entry) {
         const FrameView ip{entry.ipv6Addr};
-        const u8 *mac = entry.macAddr;
         LOG(LOG_CFG, LOG_OFF, "IPv6Mac[%d]:\n", slot);
-        LOG(LOG_CFG, LOG_OFF,
-            "\t:IPv6=%04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x,Mac=%02x:%02x:%02x:%02x:%02x:%02x, lastTime=0x%lx, "
-            "next=%p\n",
+        LOG(LOG_CFG, LOG_OFF, "\t:IPv6=%04x:%04x:%04x:%04x:%04x:%04x:%04x:%04x,Mac=%pM, lastTime=0x%lx, next=%p\n",
             ip.get_be16(0), ip.get_be16(2), ip.get_be16(4), ip.get_be16(6), ip.get_be16(8), ip.get_be16(10),
-            ip.get_be16(12), ip.get_be16(14), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], entry.lastTime,
-            static_cast<const void *>(entry.next));
+            ip.get_be16(12), ip.get_be16(14), entry.macAddr, entry.lastTime, static_cast<const void *>(entry.next));
     });
 }

@@ -60,8 +60,7 @@ const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 
     if (!entry)
         return nullptr;
     const u8 *mac = entry->inMac;
-    LOG(LOG_CLIENT, LOG_TRACE, "%s(): find it! dstMac=%02x:%02x:%02x:%02x:%02x:%02x\n", __func__, mac[0], mac[1],
-        mac[2], mac[3], mac[4], mac[5]);
+    LOG(LOG_CLIENT, LOG_TRACE, "%s(): find it! dstMac=%pM\n", __func__, mac);
     return mac;
 }
 
@@ -236,10 +235,7 @@ void dumpSesMacTb(const MAT_CFG *pMatCfg, int bucket)
     mat_dump(pMatCfg->SesMacTable, bucket, [](int slot, const SESMAC_ENTRY &entry) {
         const u8 *in = entry.inMac, *out = entry.outMac;
         LOG(LOG_CFG, LOG_OFF, "SesMac[%d]:\n", slot);
-        LOG(LOG_CFG, LOG_OFF,
-            "\tsesID=%d,inMac=%02x:%02x:%02x:%02x:%02x:%02x,outMac=%02x:%02x:%02x:%02x:%02x:%02x,lastTime=0x%lx, "
-            "pNext=%p\n",
-            entry.sesID, in[0], in[1], in[2], in[3], in[4], in[5], out[0], out[1], out[2], out[3], out[4], out[5],
+        LOG(LOG_CFG, LOG_OFF, "\tsesID=%d,inMac=%pM,outMac=%pM,lastTime=0x%lx, pNext=%p\n", entry.sesID, in, out,
             entry.lastTime, static_cast<const void *>(entry.next));
     });
 }
@@ -252,12 +248,9 @@ void dumpUidMacTb(const MAT_CFG *pMatCfg, int bucket)
     }
     LOG(LOG_CFG, LOG_OFF, "%s():\n", __func__);
     mat_dump(pMatCfg->UidMacTable, bucket, [](int slot, const UIDMAC_ENTRY &entry) {
-        const u8 *mac = entry.macAddr;
         LOG(LOG_CFG, LOG_OFF, "UidMac[%d]:\n", slot);
-        LOG(LOG_CFG, LOG_OFF,
-            "\tisSrv=%d, uIDAddbyUs=%d, Mac=%02x:%02x:%02x:%02x:%02x:%02x, lastTime=0x%lx, pNext=%p\n", entry.isSrv,
-            entry.uIDAddbyUs, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5], entry.lastTime,
-            static_cast<const void *>(entry.next));
+        LOG(LOG_CFG, LOG_OFF, "\tisSrv=%d, uIDAddbyUs=%d, Mac=%pM, lastTime=0x%lx, pNext=%p\n", entry.isSrv,
+            entry.uIDAddbyUs, entry.macAddr, entry.lastTime, static_cast<const void *>(entry.next));
         LOG_PIECE(LOG_CFG, LOG_OFF, "\tuIDStr=");
         for (const u8 byte : entry.uIDStr)
             LOG_PIECE(LOG_CFG, LOG_OFF, "%02x", byte);

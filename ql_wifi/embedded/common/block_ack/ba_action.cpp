@@ -378,9 +378,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     const bool renews = idx;
     BARecEntry *ba = renews ? &pAd->BATable.BARecEntry[idx % BA_ENTRY_NUM] : BATableAllocRecEntry(pAd, &idx);
     if (!ba) {
-        const u8 *a = pEntry->Addr;
-        LOG(LOG_MGMT, LOG_ERROR, "Can't Accept ADDBA for %02x:%02x:%02x:%02x:%02x:%02x TID = %d", a[0], a[1], a[2],
-            a[3], a[4], a[5], tid);
+        LOG(LOG_MGMT, LOG_ERROR, "Can't Accept ADDBA for %pM TID = %d", pEntry->Addr, tid);
         return false;
     }
     ba_end(pAd, ba);

@@ -24,8 +24,7 @@ static PEER_ARG read_peer(VSMP_ADAPTER *pAd, const char *text, s32 most) // "aa:
     const u8 number = u8(os_str_tol(rest + 1, nullptr, 10));
     if (number > most)
         return {};
-    LOG(LOG_CFG, LOG_OFF, "\n%02x:%02x:%02x:%02x:%02x:%02x-%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
-        addr[5], number);
+    LOG(LOG_CFG, LOG_OFF, "\n%pM-%02x\n", addr, number);
     return {MacTableLookup(pAd, addr), number};
 }
 

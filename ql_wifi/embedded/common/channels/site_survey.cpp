@@ -111,8 +111,7 @@ bool add_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
     const u8 *b = bss.Bssid, mode = NetworkTypeInUseSanity(&bss);
     const char *how = bss.WscDPIDFromWpsAP == 0 ? " PIN" : bss.WscDPIDFromWpsAP == 4 ? " PBC" : " ";
     const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", mode_text(bss));
-    return text.add("%-4d%-4d%-33s%02x:%02x:%02x:%02x:%02x:%02x   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number,
-                    bss.Channel, ssid_text(bss).text, b[0], b[1], b[2], b[3], b[4], b[5],
+    return text.add("%-4d%-4d%-33s%pM   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number, bss.Channel, ssid_text(bss).text, b,
                     SHORT_TEXT("%s/%s", GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher)).text,
                     percent_of(bss.Rssi), mode_column.text, side_text(bss), bss.BssType ? " In" : " Ad",
                     bss.WpsAP & 1 ? " YES" : "  NO", how, reports_beacons(bss) ? " YES" : " NO");

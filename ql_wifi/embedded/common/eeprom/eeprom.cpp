@@ -222,8 +222,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
         addr[0] = e2p_draw_address_byte(pAd, addr, 0);
     addr[0] &= 0xFE; // nobody joins a group
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
-    LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3], addr[4],
-        addr[5]);
+    LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }
 
 static bool is_given(const char *mac, u8 *addr)

@@ -197,8 +197,7 @@ static int show_devinfo_proc(VSMP_ADAPTER *pAd, char *)
 
 static void print_device(const NetDevice *dev, const u8 *a)
 {
-    PRINT("\t\tOS NetDev status(%s[%d]-%02x:%02x:%02x:%02x:%02x:%02x):\n", VsmpOsGetNetDevName(dev),
-          VsmpOsGetNetIfIndex(dev), a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("\t\tOS NetDev status(%s[%d]-%pM):\n", VsmpOsGetNetDevName(dev), VsmpOsGetNetIfIndex(dev), a);
     PRINT("\t\t\tdev->state: 0x%lx\n", VsmpOSGetNetDevState(dev));
     PRINT("\t\t\tdev->flag: 0x%x\n", VsmpOSGetNetDevFlag(dev));
     for (u32 queue = 0; queue < VsmpOSGetNetDevQNum(dev); queue++)
@@ -213,8 +212,8 @@ static void print_interface(const WDEV &wdev)
     PRINT("\n\t\tName/Type:%s/%s\n", wdev.if_dev ? VsmpOsGetNetDevName(wdev.if_dev) : "",
           wdev_type2str(wdev.wdev_type));
     PRINT("\t\tWdev(list) Idx:%d\n", wdev.wdev_idx);
-    PRINT("\t\tMacAddr:%02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
-    PRINT("\t\tBSSID:%02x:%02x:%02x:%02x:%02x:%02x\n", b[0], b[1], b[2], b[3], b[4], b[5]);
+    PRINT("\t\tMacAddr:%pM\n", a);
+    PRINT("\t\tBSSID:%pM\n", b);
     print_modes("\t\tPhyMode:%s\n", wdev.PhyMode, 0);
     PRINT("\t\tChannel:%d,ExtCha:%d\n", wdev.channel, wlan_config_get_ext_cha(&wdev));
     PRINT("\t\tPortSecured/ForbidTx: %d(%sSecured)/%lx\n", wdev.PortSecured, secured ? "" : "Not", wdev.ForbidTx);

@@ -147,8 +147,7 @@ int wdev_attr_update(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO) {
         const u8 *addr = wdev->if_addr;
         AsicSetMbssWdevIfAddr(pAd, wdev->func_idx, wdev->if_addr, OPMODE_AP);
-        LOG(LOG_OS, LOG_ERROR, "%s(): wdevId%d = %02x:%02x:%02x:%02x:%02x:%02x", __func__, wdev->wdev_idx, addr[0],
-            addr[1], addr[2], addr[3], addr[4], addr[5]);
+        LOG(LOG_OS, LOG_ERROR, "%s(): wdevId%d = %pM", __func__, wdev->wdev_idx, addr);
         VsmpOSNetDevAddrSet(pAd, wdev->if_dev, addr);
         os_move_mem(wdev->bssid, addr, ADDR_LEN);
     }

@@ -148,8 +148,7 @@ void trigger_vht_ndpa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     os_move_mem(ndpa.Ta, entry->wdev->if_addr, ADDR_LEN);
     entry->NdpaToken = (entry->NdpaToken + 1) & 0x3F;
 
-    LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%02x:%02x:%02x:%02x:%02x:%02x)", ra[0], ra[1], ra[2], ra[3],
-        ra[4], ra[5]);
+    LOG(LOG_MGMT, LOG_OFF, "Send VHT NDPA Frame to STA(%pM)", ra);
     hex_dump("VHT NDPA Frame", &ndpa, sizeof ndpa);
     MiniportMMRequest(pAd, 0, reinterpret_cast<const u8 *>(&ndpa), sizeof ndpa);
 }

@@ -52,7 +52,7 @@ struct Report {
     void joins(const GroupAddr &group, bool joins) const
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
-        LOG(LOG_RX, LOG_TRACE, group_text, g[0], g[1], g[2], g[3], g[4], g[5]);
+        LOG(LOG_RX, LOG_TRACE, group_text, g);
         if (group.is_for_all)
             return;
         if (joins)
@@ -99,7 +99,7 @@ void IGMPSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span
     const FrameView ip{packet.subspan(2)}, message = ip.from(4 * (ip.byte(0) & 0xF));
     const u8 type = message.byte(0);
     LOG(LOG_RX, LOG_TRACE, "IGMP type=%0x\n", type);
-    const Report report{pAd, wdev, member, wcid, "IGMP Group=%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    const Report report{pAd, wdev, member, wcid, "IGMP Group=%pM\n"};
     if (!message.has(8))
         return;
     if (type == REPORT_V3)
@@ -146,7 +146,7 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
     if (!isMldPkt(dest, packet, &type, &message.left))
         return;
     LOG(LOG_RX, LOG_TRACE, "MLD type=%0x\n", type);
-    const Report report{pAd, wdev, member, wcid, "MLD Group=%02x:%02x:%02x:%02x:%02x:%02x\n"};
+    const Report report{pAd, wdev, member, wcid, "MLD Group=%pM\n"};
     if (type == MLD_REPORT_V2)
         read_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
     else if (message.has(shortest))

@@ -287,8 +287,7 @@ static void fill_access_list(ACCESS_CONTROL_LIST &list, char *value)
         }
         if (list.Num == MAX_NUM_OF_ACL_LIST) {
             LOG(LOG_CFG, LOG_WARN, "The AccessControlList is full, and no more entry can join the list!\n");
-            LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1],
-                addr[2], addr[3], addr[4], addr[5]);
+            LOG(LOG_CFG, LOG_WARN, "The last entry of ACL is %pM\n", addr);
             return;
         }
         os_move_mem(list.Entry[list.Num++].Addr, addr, ADDR_LEN);

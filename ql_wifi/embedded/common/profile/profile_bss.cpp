@@ -31,11 +31,9 @@ static void read_addresses(const PROFILE &p)
             continue;
         const u8 *addr = i ? pAd->MbssAddress[i] : pAd->CurrentAddress;
         if (i)
-            LOG(LOG_CFG, LOG_OFF, "MacAddress%d = %02x:%02x:%02x:%02x:%02x:%02x\n", i, addr[0], addr[1], addr[2],
-                addr[3], addr[4], addr[5]);
+            LOG(LOG_CFG, LOG_OFF, "MacAddress%d = %pM\n", i, addr);
         else
-            LOG(LOG_CFG, LOG_TRACE, "MacAddress = %02x:%02x:%02x:%02x:%02x:%02x\n", addr[0], addr[1], addr[2], addr[3],
-                addr[4], addr[5]);
+            LOG(LOG_CFG, LOG_TRACE, "MacAddress = %pM\n", addr);
     }
 }
 

@@ -192,9 +192,8 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
     APCLI_ENTRY *link = link_of(pAd, frame);
     u32 machine, msg_type;
     if (!route(pAd, {frame, len}, link, &machine, &msg_type)) {
-        const u8 *from = frame + ADDR2_AT;
-        LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%02x:%02x:%02x:%02x:%02x:%02x\n", __func__,
-            frame[0] >> 4, from[0], from[1], from[2], from[3], from[4], from[5]);
+        LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%pM\n", __func__, frame[0] >> 4,
+            frame + ADDR2_AT);
         return FALSE;
     }
 

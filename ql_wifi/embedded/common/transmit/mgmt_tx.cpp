@@ -61,8 +61,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
     const u8 *own = header.addr2;
     const Sender sender = find_sender(pAd, own);
     if (!sender.wdev) {
-        LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %02x:%02x:%02x:%02x:%02x:%02x\n", __func__, own[0],
-            own[1], own[2], own[3], own[4], own[5]);
+        LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %pM\n", __func__, own);
         return STATUS_FAIL;
     }
 

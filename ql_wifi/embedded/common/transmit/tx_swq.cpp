@@ -136,10 +136,8 @@ void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)
     }
     BhLock guard{pAd->TxQueueLock};
     const PacketList &queue = peer->tx_queue[qidx];
-    const u8 *addr = peer->Addr;
-    LOG(LOG_TX, LOG_OFF, "\nDump TxQ[%d] of TR_ENTRY(ID:%d, MAC:%02x:%02x:%02x:%02x:%02x:%02x): %s, enq_cap=%d\n", qidx,
-        peer->wcid, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5], queue.head ? "HasEntry" : "Empty",
-        peer->enq_cap);
+    LOG(LOG_TX, LOG_OFF, "\nDump TxQ[%d] of TR_ENTRY(ID:%d, MAC:%pM): %s, enq_cap=%d\n", qidx, peer->wcid, peer->Addr,
+        queue.head ? "HasEntry" : "Empty", peer->enq_cap);
     u32 walked = 0;
     for (const NDIS_PACKET *pkt = queue.head; pkt; pkt = pkt->next) {
         LOG_PIECE(LOG_TX, LOG_OFF, " 0x%p ", pkt);

@@ -243,9 +243,7 @@ bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
     wsc.WscActionMode = WSC_REGISTRAR;
     if (!is_station(in.entry) || buttons_overlap(pAd, in) || !(wsc.WscConfMode & (WSC_REGISTRAR | WSC_PROXY)))
         return true;
-    const u8 *a = in.entry->Addr;
-    LOG(LOG_CFG, LOG_TRACE, "%s: pEntry->Addr=%02x:%02x:%02x:%02x:%02x:%02x\n", "WscEAPAction", a[0], a[1], a[2], a[3],
-        a[4], a[5]);
+    LOG(LOG_CFG, LOG_TRACE, "%s: pEntry->Addr=%pM\n", "WscEAPAction", in.entry->Addr);
     stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
     wsc.RegistrarID = 0;
     wsc.M2DAckBalance = 0;
@@ -542,8 +540,8 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const std::span<const u8> body{elem->Msg, elem->MsgLen};
     hex_dump("(WscEAPAction)Elem->MsgLen", elem->Msg, elem->MsgLen);
     INCOMING in{elem, body, WscRxMsgType(body), elem->MsgType == WSC_MSG_UPNP_EAP};
-    LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %02x:%02x:%02x:%02x:%02x:%02x, MsgType: 0x%02X, bUPnPMsg: %s\n", a[0],
-        a[1], a[2], a[3], a[4], a[5], in.msg_type, in.from_daemon ? "TRUE" : "FALSE");
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %pM, MsgType: 0x%02X, bUPnPMsg: %s\n", a, in.msg_type,
+        in.from_daemon ? "TRUE" : "FALSE");
     in.entry = in.from_daemon ? nullptr : setup_sender(pAd, elem, a);
     in.wsc = in.from_daemon ? record_of_bss(pAd, a) : in.entry ? setup_record(pAd, in.entry) : nullptr;
     if (!in.wsc) {
@@ -593,8 +591,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAPOL-Start.\n");
         return;
     }
-    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %02x:%02x:%02x:%02x:%02x:%02x\n", a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
     if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
         peer_left(pAd, wsc);
     WscTakeUpNow(pAd, wsc);
@@ -607,8 +604,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
     entry->WscPeer |= SAID_START;
     entry->WscCapable = TRUE;
-    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %02x:%02x:%02x:%02x:%02x:%02x\n",
-        index_of(*wsc), a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %pM\n", index_of(*wsc), a);
     WscSendEapReqId(pAd, entry);
     if (!wsc->EapolTimerRunning)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);

@@ -179,9 +179,8 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         PBC_BSS found;
         if (is_of_this_house(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
             continue;
-        const u8 *a = entry.Bssid;
         LOG(LOG_CFG, LOG_TRACE, "DPID=PBC Found --> \n");
-        LOG(LOG_CFG, LOG_TRACE, "#  Bssid %02x:%02x:%02x:%02x:%02x:%02x\n", a[0], a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_CFG, LOG_TRACE, "#  Bssid %pM\n", entry.Bssid);
         os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
         found.channel = entry.Channel;
         found.is_5g = is_5g_channel(entry.Channel);

@@ -196,9 +196,7 @@ int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
             continue;
         WscMaintainPeerList(pAd, &wsc);
         for (const WSC_PEER_ENTRY &peer : std::span(wsc.WscPeerList.Entry, wsc.WscPeerList.Num)) {
-            const u8 *a = peer.MacAddr;
-            log_args<log_line>(LOG_ANY, LOG_OFF, "MAC:%02x:%02x:%02x:%02x:%02x:%02x\tReveive Time:%lu\n", a[0], a[1],
-                               a[2], a[3], a[4], a[5], peer.Time);
+            log_args<log_line>(LOG_ANY, LOG_OFF, "MAC:%pM\tReveive Time:%lu\n", peer.MacAddr, peer.Time);
         }
     }
     log_args<log_line>(LOG_ANY, LOG_OFF, "\n");

@@ -252,13 +252,11 @@ void WPAStartFor4WayExec(void *, void *context, void *, void *)
     const u32 mode = entry->SecConfig.AuthMode;
     const u8 *a = entry->Addr;
     if (mode & AKM_KIND_PSK || entry->EnqueueEapolStartTimerRunning == 1) {
-        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-PSK for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
-            a[3], a[4], a[5]);
+        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-PSK for sta(%pM) \n", a);
         MlmeEnqueue(entry->pAd, WPA_STATE_MACHINE, EAPOL_PACKET_START, ADDR_LEN, a, 0);
         MlmeWakeUp(entry->pAd);
     } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every device asks for itself
-        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%02x:%02x:%02x:%02x:%02x:%02x) \n", a[0], a[1], a[2],
-            a[3], a[4], a[5]);
+        LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%pM) \n", a);
         DOT1X_EapTriggerAction(entry->pAd, entry);
     }
     entry->EnqueueEapolStartTimerRunning = FALSE;

@@ -124,8 +124,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
         return;
     u8 a[ADDR_LEN]; // the entry's own goes with it
     os_move_mem(a, entry->Addr, ADDR_LEN);
-    LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %02x:%02x:%02x:%02x:%02x:%02x \n", reason, a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %pM \n", reason, a);
     if (const FrameSender own = sender_toward(pAd, entry); own.addr) {
         os_zero_mem(&frame, sizeof frame);
         MgtMacHeaderInit(pAd, &frame.header, FrameKind::Deauth, 0, a, own.addr, own.bssid);

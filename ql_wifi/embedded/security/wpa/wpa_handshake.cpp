@@ -198,8 +198,7 @@ void remember_pmk(VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTR
     u8 pmkid[LEN_PMKID];
     calculate_pmkid(sec, pmkid);
     VSMPAddPMKIDCache(pAd, entry->func_tb_idx, entry->Addr, pmkid, sec->PMK);
-    LOG(LOG_PMF, LOG_TRACE, "Calc PMKID=%02x:%02x:%02x:%02x:%02x:%02x\n", pmkid[0], pmkid[1], pmkid[2], pmkid[3],
-        pmkid[4], pmkid[5]);
+    LOG(LOG_PMF, LOG_TRACE, "Calc PMKID=%pM\n", pmkid);
 }
 
 } // namespace

@@ -617,12 +617,12 @@ TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
 TEST(Detectors, GoOnThoughTheRegionHasChanged)
 {
-    const std::tuple<std::string, u8, const char *, const char *> cases[] = {
-        {kWide, 52, "CountryRegionABand=4", "VhtBw=0"},
-        {kWide, 52, "CountryRegionABand=4", "DtimPeriod=2"},
-        {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3"},
+    const std::tuple<std::string, u8, const char *, const char *, const char *> cases[] = {
+        {kWide, 52, "CountryRegionABand=4", "VhtBw=0", "Channel=52"},
+        {kWide, 52, "CountryRegionABand=4", "DtimPeriod=2", "Channel=56"},
+        {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3", "Channel=100"},
     };
-    for (const auto &[widths, channel, region, typed] : cases) {
+    for (const auto &[widths, channel, region, typed, heard] : cases) {
         RuledHouse house(widths + "Channel=" + std::to_string(channel) + "\n");
         house.pass(75);
         house.type(region);
@@ -630,6 +630,9 @@ TEST(Detectors, GoOnThoughTheRegionHasChanged)
         house.radar();
         house.pass(15);
         EXPECT_NE(channel, house.channel()) << typed;
+        house.type("CountryRegionABand=7");
+        house.type("HtBw=0");
+        EXPECT_NE(0, house.set("vn0", heard)) << typed;
     }
 }
 
