@@ -221,7 +221,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
         const PacketMarks &marks = packet_marks(pkt);
         if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
             return 0;
-        const WDEV *wdev = marks.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[marks.wdev_idx] : nullptr;
+        const WDEV *wdev = wdev_at(pAd, marks.wdev_idx);
         if (!wdev) {
             LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev by idx:%x\n", __func__, marks.wdev_idx);
             return 0;

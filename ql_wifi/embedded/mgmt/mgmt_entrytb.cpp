@@ -114,7 +114,7 @@ static void release_timers(MAC_TABLE_ENTRY *entry)
 // --- joining ---------------------------------------------------------------------------------------------------------
 static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_TO_COME = WPA_STATE_HS_TIMEOUT;
 
-static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
+static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
 {
     const u8 idx = wdev->func_idx;
     const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
@@ -124,7 +124,7 @@ static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS i
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 most = HcGetMaxStaNum(pAd);
-    const MBSS_ENTRY *bss = bss_of(pAd, wdev);
+    const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
     if (pAd->StaCount >= most) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry", most);
         return false;
@@ -209,7 +209,7 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 
 static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    MBSS_ENTRY *bss = bss_of(pAd, entry->wdev);
+    MBSS_ENTRY *bss = bss_in_use(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
     SEC_CONFIG &sec = entry->SecConfig;
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -491,8 +491,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
     MAC_TABLE &table = pAd->MacTab;
     delete_all(pAd, nullptr);
     see_off(pAd, ALL_INTERFACES);
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        forget_stations(pAd->ApCfg.MBSSID[i]);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        forget_stations(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The firmware holds what waits for sleepers.
@@ -504,7 +504,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     delete_all(pAd, wdev);
-    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_of(pAd, wdev) : nullptr;
+    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_in_use(pAd, wdev) : nullptr;
     if (bss)
         forget_stations(*bss);
 }

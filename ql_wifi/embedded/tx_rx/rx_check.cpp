@@ -224,9 +224,9 @@ void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
     if (pRxBlk->pHeader[1] & from_ds || !pRxBlk->pRxInfo->U2M)
         return;
     const WDEV *wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
-    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+    MBSS_ENTRY *bss = wdev ? bss_of(wdev) : nullptr;
+    if (!bss)
         return;
-    MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
     bss->counters.RxErrorCount += error;
     bss->cast.RxDropped++;
 }

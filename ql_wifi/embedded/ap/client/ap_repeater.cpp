@@ -169,11 +169,10 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 // True: a repeater client, a network or a link of this card has the address.
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    const AP_CFG &ap = pAd->ApCfg;
     bool taken = find(pAd, false, addr);
-    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-        taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
-    for (const APCLI_ENTRY &link : ap.ApCliTab)
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        taken |= same_address(bss.wdev.bssid, addr);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
     return taken;
 }

@@ -179,9 +179,9 @@ void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 template <class Action>
 static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (WDEV &bss = pAd->ApCfg.MBSSID[i].wdev; HcGetBandByWdev(&bss) == HcGetBandByWdev(link))
-            action(&bss);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        if (HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(link))
+            action(&bss.wdev);
 }
 
 void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)

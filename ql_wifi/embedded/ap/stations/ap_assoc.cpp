@@ -117,7 +117,7 @@ bool find_station_and_bss(Joining &j)
         LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %pM\n", a);
         return false;
     }
-    j.mbss = static_cast<MBSS_ENTRY *>(j.wdev->func_dev);
+    j.mbss = bss_of(j.wdev);
     j.tr = &j.pAd->MacTab.tr_entry[j.pEntry->tr_tb_idx];
     if (!j.wdev->bss_ready) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): AP is not ready, disallow new Association\n", "ap_cmm_peer_assoc_req_action");
@@ -812,11 +812,10 @@ void MbssKickOutStas(VSMP_ADAPTER *pAd, u32 bss_idx, u16 reason)
         LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
         return;
     }
-    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.func_tb_idx == bss_idx)
-            APMlmeKickOutSta(pAd, entry.Addr, entry.wcid, reason);
-    }
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &station) {
+        if (station.func_tb_idx == bss_idx)
+            APMlmeKickOutSta(pAd, station.Addr, station.wcid, reason);
+    });
 }
 
 void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)

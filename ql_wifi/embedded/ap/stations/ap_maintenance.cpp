@@ -300,13 +300,12 @@ void make_room(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
     const MAC_TABLE_ENTRY *longest = nullptr;
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const bool proved = pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED && entry.RxPackets;
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && !entry.Leaving && !proved &&
-            entry.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
-            longest = &entry;
-    }
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &station) {
+        const bool proved = pAd->MacTab.tr_entry[station.wcid].PortSecured == PORT_SECURED && station.RxPackets;
+        if (!station.Leaving && !proved &&
+            station.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
+            longest = &station;
+    });
     if (longest)
         remove(pAd, *longest);
 }
@@ -314,10 +313,7 @@ void make_room(VSMP_ADAPTER *pAd)
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)
 {
     u16 count = 0;
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        count = u16(count + (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC));
-    }
+    each_station(pAd, [&count](const MAC_TABLE_ENTRY &station) { count = u16(count + (station.Sst == SST_ASSOC)); });
     return count;
 }
 

@@ -106,8 +106,6 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 }
 
 // --- group keys ------------------------------------------------------------------------------------------------------
-static MBSS_ENTRY &bss_of(WDEV *wdev) { return *static_cast<MBSS_ENTRY *>(wdev->func_dev); }
-
 static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
 {
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
@@ -191,7 +189,7 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
 
 static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
-    MBSS_ENTRY &bss = bss_of(wdev);
+    MBSS_ENTRY &bss = *bss_of(wdev);
     const bool known =
         sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
@@ -211,7 +209,7 @@ static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 // RekeyCountDown: seconds since the last time, or the BSS's packets until then.
 static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
 {
-    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev).counters.TxCount : 0;
+    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
 }
 
 static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
@@ -220,7 +218,7 @@ static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
     case REKEY_METHOD_TIME:
         return ++sec.RekeyCountDown > sec.RekeyInterval;
     case REKEY_METHOD_PKT:
-        return (bss_of(wdev).counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
+        return (bss_of(wdev)->counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
     default:
         return false;
     }

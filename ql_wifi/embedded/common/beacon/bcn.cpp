@@ -170,7 +170,7 @@ static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
     FrameHeader header;
     MgtMacHeaderInit(frame.pAd, &header, frame.kind, FALSE, BROADCAST_ADDR, wdev->if_addr, wdev->bssid);
     const BeaconFields fields{.interval = frame.pAd->CommonCfg.BeaconPeriod,
-                              .capability = static_cast<const MBSS_ENTRY *>(wdev->func_dev)->CapabilityInfo};
+                              .capability = bss_of(wdev)->CapabilityInfo};
     const u32 length = MakeOutgoingFrame(room.data(), {{&header, sizeof header}, {&fields, sizeof fields}});
     return length + write_elements(frame, kHead, room.subspan(length));
 }

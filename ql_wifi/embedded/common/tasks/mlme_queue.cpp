@@ -132,8 +132,8 @@ static bool is_deauth_to_nobody(const u8 *frame)
 
 static bool is_for_our_bss(VSMP_ADAPTER *pAd, const u8 *addr1)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        if (os_equal_mem(pAd->ApCfg.MBSSID[i].wdev.bssid, addr1, ADDR_LEN))
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (os_equal_mem(bss.wdev.bssid, addr1, ADDR_LEN))
             return true;
     return false;
 }
