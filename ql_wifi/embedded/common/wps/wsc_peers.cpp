@@ -30,7 +30,7 @@ bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 {
     if (is_serving(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !wsc.bWscTrigger && // our own run is for whoever comes
+    const bool waits = !waits_for_guest(wsc) && // our own run is for whoever comes
                        !is_nobody(wsc.Awaited.MacAddr) &&
                        VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKS_FOR;
     return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
