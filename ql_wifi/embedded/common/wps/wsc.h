@@ -44,8 +44,8 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Renews what beacons and probe responses say of the registrar that is ready for a station: the access point itself while
-// a run waits for its guest, or else the daemon's.
+// Renews what beacons and probe responses say of the registrar that is ready for a station: the access point itself
+// while a run waits for its guest, or else the daemon's.
 void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *); // a link has none
 // Its task looks at what waits for it: a message, or a profile to be written (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);

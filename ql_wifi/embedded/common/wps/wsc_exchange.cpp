@@ -1,10 +1,8 @@
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
-#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_ends.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
@@ -16,120 +14,6 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
-
-#include <algorithm>
-
-static constexpr u32 DAEMON_TIME = 15000, LAST_WORD_TIME = 1000;
-
-static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
-static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }
-static bool is_configured(const WSC_CTRL &wsc) { return wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED; }
-
-void end_with_daemon(WSC_CTRL *wsc)
-{
-    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
-    wsc->bUPnPExchangeActive = FALSE;
-}
-
-void forget_exchange(WSC_CTRL *wsc)
-{
-    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
-    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
-    wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
-    wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
-    os_zero_mem(wsc->EntryAddr, ADDR_LEN);
-}
-
-bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
-
-void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
-{
-    if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
-        return;
-    if (may_have_key(wsc)) // the timer ends the run; the next one needn't wait for it
-        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
-    else
-        forget_exchange(&wsc);
-}
-
-void cut_off_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    if (!is_link(*wsc) && may_have_key(*wsc))
-        WscTimeOutProcess(pAd, setup_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
-    else if (!is_link(*wsc) && is_serving(*wsc))
-        WscSendEapFail(pAd, wsc, TRUE);
-    forget_exchange(wsc);
-}
-
-void forget_run(WSC_CTRL *wsc)
-{
-    wsc->bWscTrigger = FALSE;
-    wsc->WscSelReg = 0;
-    os_zero_mem(&wsc->Awaited, sizeof wsc->Awaited);
-    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
-}
-
-void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    forget_run(wsc);
-    WscAnnounce(pAd, wsc);
-}
-
-void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    const bool by_button = runs_by_button(*wsc);
-    if (wps_runs(*wsc)) { // else the owner has ended it, and typed what the next one is for
-        wsc->WscPinCode = 0;
-        wsc->WscMode = WSC_PIN_MODE;
-    }
-    end_run(pAd, wsc);
-    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
-    if (!by_button)
-        return;
-    each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        WscStop(card, FALSE, other);
-        other->WscMode = WSC_PIN_MODE; // else the next PIN there would count as a push
-        WscAnnounce(card, other);
-    });
-}
-
-void give_up_pin(WSC_CTRL *wsc)
-{
-    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
-        wsc->WscPinFailed = TRUE;
-    wsc->WscPinCode = 0;
-}
-
-// --- a client link leaves its setup association -----------------------------------------------------------------------
-static void rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link) // may sleep
-{
-    link.Holds++;
-    ApCliIfDown(pAd);
-    link.Holds--;
-}
-
-int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
-{
-    if (idx >= MAX_APCLI_NUM)
-        return FALSE;
-    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
-    WSC_CTRL &wsc = link.WscControl;
-    LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
-    os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    if (link.Enable)
-        rejoin(pAd, link);
-    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // once more, as long as the run lasts
-        wsc.WscStatus = WSC_STATUS_TRIGGERED;
-        wsc.bWscTrigger = TRUE;
-    }
-    return TRUE;
-}
-
-bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
-{
-    const u8 idx = index_of(wsc);
-    return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
-}
 
 // --- messages ---------------------------------------------------------------------------------------------------------
 namespace {
@@ -562,19 +446,6 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }
 
-static void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    const u32 state = wsc->WscState;
-    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // with all it needed
-        wsc->WscStatus = WSC_STATUS_CONFIGURED;
-        wsc->RegData.ReComputePke = TRUE;
-        state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);
-        WscTimeOutProcess(pAd, nullptr, state, wsc);
-    }
-    forget_exchange(wsc);
-    LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
-}
-
 void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 addr2_at = 10;
@@ -620,122 +491,4 @@ void WscInformFromWPA(MAC_TABLE_ENTRY *entry)
         wsc->WscState = WSC_STATE_CONFIGURED;
     }
     LOG(LOG_CFG, LOG_TRACE, "<----- WscInformFromWPA\n");
-}
-
-// --- silence ----------------------------------------------------------------------------------------------------------
-namespace {
-
-enum class AGAIN { NOTHING, EAPOL_START, START, MESSAGE };
-struct SILENCE {
-    u32 state;
-    u8 most; // repetitions
-    u32 wait;
-    AGAIN again;
-    u32 as_role; // that repeats it
-    u32 end;     // for WscTimeOutProcess
-};
-constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // ends with numbers of their own
-constexpr SILENCE kSilences[] = {
-    {WSC_STATE_SENT_EAPOL_START, 2, ANSWER_TIME, AGAIN::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
-    {WSC_STATE_WAIT_START, 2, ANSWER_TIME, AGAIN::NOTHING, 0, WSC_STATE_WAIT_START},
-    {WSC_STATE_WAIT_M1, 2, ANSWER_TIME, AGAIN::START, 0, WSC_STATE_WAIT_M1},
-    {WSC_STATE_SENT_M1, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, SENT_M1},
-    {WSC_STATE_RX_M2D, 2, ANSWER_TIME, AGAIN::NOTHING, 0, WSC_STATE_RX_M2D},
-    {WSC_STATE_SENT_M2, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M2},
-    {WSC_STATE_SENT_M3, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M3},
-    {WSC_STATE_SENT_M4, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M4},
-    {WSC_STATE_SENT_M5, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M5},
-    {WSC_STATE_SENT_M6, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M6},
-    {WSC_STATE_SENT_M7, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M7},
-    {WSC_STATE_SENT_M8, 2, ANSWER_TIME, AGAIN::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M8},
-    {WSC_STATE_SENT_DONE, 0, 0, AGAIN::NOTHING, 0, WSC_STATE_SENT_DONE},
-    {WSC_STATE_WAIT_EAPFAIL, 1, LAST_WORD_TIME, AGAIN::NOTHING, 0, WSC_STATE_WAIT_EAPFAIL},
-};
-
-void repeat(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const SILENCE &row)
-{
-    const WSC_MSG_BUF &last = wsc->RegData.LastTx;
-    if (row.again == AGAIN::EAPOL_START)
-        WscSendEapolStart(pAd, entry);
-    else if (row.again == AGAIN::START)
-        WscSendAgain(pAd, wsc, WSC_OPCODE_START, {});
-    else if (row.again == AGAIN::MESSAGE && wsc->WscActionMode == row.as_role)
-        WscSendAgain(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
-}
-
-u32 state_after(const WSC_CTRL &wsc, u32 end)
-{
-    if (end == WSC_STATE_SENT_DONE)
-        return WSC_STATE_CONFIGURED;
-    const bool is_over = end == BEFORE_START || end == WSC_STATE_WAIT_EAPFAIL;
-    return is_over || (end != WSC_STATE_RX_M2D && wsc.WscActionMode == WSC_PROXY) ? WSC_STATE_OFF : WSC_STATE_READY;
-}
-
-} // namespace
-
-void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
-{
-    MAC_TABLE_ENTRY *entry = setup_peer(pAd, *wsc);
-    if (!entry)
-        return peer_left(pAd, wsc);
-    if (!wsc->EapolTimerRunning) {
-        wsc->EapolRetryCount = 0;
-        return;
-    }
-    if (wsc->EapolTimerPending) { // its message is being handled
-        VSMPModTimer(&wsc->EapolTimer, ANSWER_TIME);
-        LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
-        return;
-    }
-    const bool with_daemon = wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE;
-    if (with_daemon || wsc->bUPnPExchangeActive) { // the state is that of the daemon's exchange
-        WscSendEapFail(pAd, wsc, TRUE);
-        forget_exchange(wsc);
-        return;
-    }
-    if (wsc->M2DTimerRunning) { // which ends it, if no registrar comes
-        wsc->EapolTimerRunning = FALSE;
-        return;
-    }
-    if (wsc->WscState < WSC_STATE_LINK_UP)
-        return WscTimeOutProcess(pAd, entry, BEFORE_START, wsc);
-    LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
-    const SILENCE *row = std::find_if(std::begin(kSilences), std::end(kSilences),
-                                      [wsc](const SILENCE &silence) { return silence.state == wsc->WscState; });
-    if (row == std::end(kSilences))
-        return;
-    if (wsc->EapolRetryCount >= row->most)
-        return WscTimeOutProcess(pAd, entry, row->end, wsc);
-    wsc->EapolRetryCount++;
-    repeat(pAd, entry, wsc, *row);
-    arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, row->wait);
-}
-
-void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
-{
-    const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
-    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a moment
-        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, LAST_WORD_TIME);
-        return;
-    }
-    wsc->WscState = state_after(*wsc, end);
-    if (end == WSC_STATE_WAIT_EAPFAIL) {
-        wsc->WscStatus = WSC_STATUS_CONFIGURED;
-        wsc->WscConfMode = 0;
-    }
-    if (end == WSC_STATE_SENT_M7 && !waits_for_guest(*wsc)) {
-        wsc->bWscTrigger = FALSE;
-        WscAnnounce(pAd, wsc);
-    }
-    if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
-        wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        wsc->WscStatus = WSC_STATUS_CONFIGURED;
-        end_run_with_guest(pAd, wsc);
-        WscUpdatePortCfgTimeout(pAd, wsc);
-    } else if (is_station(entry)) {
-        entry->WscCapable = FALSE;
-        WscSendEapFail(pAd, wsc, TRUE);
-    }
-    forget_exchange(wsc);
-    LOG(LOG_CFG, LOG_TRACE, "WscTimeOutProcess\n");
 }

@@ -25,7 +25,7 @@ int WscApShowPeerList(VSMP_ADAPTER *, char *);
 bool has_uuid(const u8 *uuid);
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
 bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
-void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);                // sets WscPBCOverlap
+void WscPBCSessionOverlapCheck(VSMP_ADAPTER *); // sets WscPBCOverlap
 
 // --- the house: its owner pushes one button, or types a PIN once, for the BSSs of all bands and cards ---
 template <class Action>

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
+#include "ql_wifi/embedded/common/wps/wsc_ends.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_keys.h"
@@ -17,8 +18,7 @@
 
 #include <algorithm>
 
-static constexpr u32 LAST_WORD_TIME = 1000, APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
-static constexpr u32 DAEMON_TIME = 15000;
+static constexpr u32 APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
 
 WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_v2.h"
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
+#include "ql_wifi/embedded/common/wps/wsc_ends.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"

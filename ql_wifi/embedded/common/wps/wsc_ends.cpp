@@ -1,0 +1,135 @@
+#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/embedded/common/wps/wsc_silence.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/text.h"
+#include "ql_wifi/records/adapter.h"
+
+void end_with_daemon(WSC_CTRL *wsc)
+{
+    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->bUPnPExchangeActive = FALSE;
+}
+
+void forget_exchange(WSC_CTRL *wsc)
+{
+    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
+    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
+    wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
+    wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
+    os_zero_mem(wsc->EntryAddr, ADDR_LEN);
+}
+
+bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
+
+void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
+{
+    if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
+        return;
+    if (may_have_key(wsc)) // the timer ends the run; the next one needn't wait for it
+        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
+    else
+        forget_exchange(&wsc);
+}
+
+void cut_off_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!is_link(*wsc) && may_have_key(*wsc))
+        WscTimeOutProcess(pAd, setup_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
+    else if (!is_link(*wsc) && is_serving(*wsc))
+        WscSendEapFail(pAd, wsc, TRUE);
+    forget_exchange(wsc);
+}
+
+void forget_run(WSC_CTRL *wsc)
+{
+    wsc->bWscTrigger = FALSE;
+    wsc->WscSelReg = 0;
+    os_zero_mem(&wsc->Awaited, sizeof wsc->Awaited);
+    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
+}
+
+void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    forget_run(wsc);
+    WscAnnounce(pAd, wsc);
+}
+
+void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const bool by_button = runs_by_button(*wsc);
+    if (wps_runs(*wsc)) { // else the owner has ended it, and typed what the next one is for
+        wsc->WscPinCode = 0;
+        wsc->WscMode = WSC_PIN_MODE;
+    }
+    end_run(pAd, wsc);
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    if (!by_button)
+        return;
+    each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        WscStop(card, FALSE, other);
+        other->WscMode = WSC_PIN_MODE; // else the next PIN there would count as a push
+        WscAnnounce(card, other);
+    });
+}
+
+void give_up_pin(WSC_CTRL *wsc)
+{
+    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
+        wsc->WscPinFailed = TRUE;
+    wsc->WscPinCode = 0;
+}
+
+// --- a client link leaves its setup association -----------------------------------------------------------------------
+void rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    link.Holds++;
+    ApCliIfDown(pAd);
+    link.Holds--;
+}
+
+int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
+{
+    if (idx >= MAX_APCLI_NUM)
+        return FALSE;
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    WSC_CTRL &wsc = link.WscControl;
+    LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
+    os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    if (link.Enable)
+        rejoin(pAd, link);
+    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // once more, as long as the run lasts
+        wsc.WscStatus = WSC_STATUS_TRIGGERED;
+        wsc.bWscTrigger = TRUE;
+    }
+    return TRUE;
+}
+
+bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+{
+    const u8 idx = index_of(wsc);
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
+}
+
+void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const u32 state = wsc->WscState;
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // with all it needed
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->RegData.ReComputePke = TRUE;
+        state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);
+        WscTimeOutProcess(pAd, nullptr, state, wsc);
+    }
+    forget_exchange(wsc);
+    LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
+}

@@ -1,0 +1,10 @@
+// A peer that doesn't answer: the last message is sent again, and after some times the exchange ends.
+#pragma once
+
+#include "ql_wifi/records/wsc.h"
+
+struct VSMP_ADAPTER;
+struct MAC_TABLE_ENTRY;
+
+void WscEAPOLTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
+void WscTimeOutProcess(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u32 state, WSC_CTRL *);
