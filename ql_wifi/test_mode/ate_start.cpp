@@ -1,9 +1,9 @@
 // The access point ends for a test, and begins again behind it.
 #include "ql_wifi/test_mode/ate_start.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"

@@ -1,8 +1,8 @@
 #include "ql_wifi/embedded/ap/ap_mbss.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"

@@ -1,9 +1,9 @@
 // Private commands that look for a better channel, and that shape scans.
 #include "ql_wifi/embedded/ap/ap_radio.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_coexist.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"

@@ -1,6 +1,6 @@
 // Private commands that say which channels there are, and which one is used.
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"

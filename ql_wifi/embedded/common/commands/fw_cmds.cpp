@@ -1,6 +1,6 @@
 // For factories and developers: what reaches the processors, their calibration and the chip's engines.
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"

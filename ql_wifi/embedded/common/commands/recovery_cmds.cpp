@@ -1,6 +1,6 @@
 // For developers: what brings the MAC back on its feet, and the card to sleep.
 #include "ql_wifi/embedded/ap/ap.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"

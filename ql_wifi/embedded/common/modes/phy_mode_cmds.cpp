@@ -1,7 +1,7 @@
 // Private commands that give a BSS another wireless mode.
 #include "ql_wifi/embedded/ap/ap.h"
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
-#include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"

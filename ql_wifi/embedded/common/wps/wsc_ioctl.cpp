@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_info.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
