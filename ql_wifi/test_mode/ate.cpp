@@ -1,6 +1,6 @@
 #include "ql_wifi/test_mode/ate.h"
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"

@@ -5,7 +5,7 @@
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/security/sec_cmm.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/security/sec_pmf_cfg.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 
 #include <algorithm>

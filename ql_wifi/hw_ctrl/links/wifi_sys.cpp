@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
+#include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"

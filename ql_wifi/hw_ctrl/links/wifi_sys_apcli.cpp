@@ -1,5 +1,5 @@
 // Client links to a root access point, and the repeater's stations on them.
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/bss_record.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"

@@ -1,5 +1,6 @@
 // The sync machine looks for the wanted network for a second, and remembers the best access point of it.
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
@@ -16,7 +17,6 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"

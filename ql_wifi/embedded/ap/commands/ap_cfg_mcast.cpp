@@ -1,6 +1,7 @@
 // Commands for the rate of multicast frames. The BSSs of a band share it.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/bss_record.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/channels/regulatory.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/common/commands/driver_version.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

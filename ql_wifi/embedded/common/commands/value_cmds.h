@@ -8,7 +8,7 @@
 // a field may stand a function that stores: stored_by<wlan_config_set_ht_bw>.
 #pragma once
 
-#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"

@@ -4,10 +4,6 @@
 #include "ql_wifi/records/netdev.h"
 #include "ql_wifi/records/wdev.h"
 
-struct MBSS_ENTRY;
-struct APCLI_ENTRY;
-struct WSC_CTRL;
-
 int wdev_init(VSMP_ADAPTER *, WDEV *, u32 wdev_type, NetDevice *, s32 func_idx, void *func_dev, VSMP_ADAPTER *owner);
 int wdev_deinit(VSMP_ADAPTER *, WDEV *);
 int wdev_attr_update(VSMP_ADAPTER *, WDEV *); // its own address into chip and device, then its radio
@@ -15,14 +11,6 @@ int wdev_config_init(VSMP_ADAPTER *);
 void wdev_if_up_down(VSMP_ADAPTER *, NetDevice *, u8 up);
 int vsmp_wdev_idx_reg(VSMP_ADAPTER *, WDEV *); // its slot, or -1
 int vsmp_wdev_idx_unreg(VSMP_ADAPTER *, WDEV *);
-
-// The record of an interface's BSS that the firmware gets.
-int BssInfoArgumentLinker(VSMP_ADAPTER *, WDEV *);
-u8 BssInfoArgumentUnLink(VSMP_ADAPTER *, WDEV *);
-void ReleaseBssIdx(VSMP_ADAPTER *, u32 idx);
-TX_RATE_WORD group_rate(const VSMP_ADAPTER *, const WDEV *); // that its band was set to, as it can be sent there
-// Rates of group frames, channel and width. 0, or the firmware refused: it is told again soon.
-[[nodiscard]] int renew_bss_record(VSMP_ADAPTER *, WDEV *);
 
 // Null when there is none.
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *, const u8 *addr);
@@ -33,16 +21,6 @@ constexpr u32 APCLI_IDX_BASE = 32;
 WDEV *get_wdev_by_idx(VSMP_ADAPTER *, u32 idx); // a BSS, or an AP-client link from APCLI_IDX_BASE on
 WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *, u32 idx, u32 if_type);
 NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *, u32 wdev_idx);
-
-// Which interface is a request for? Leaves the answer in the OS record. 0 or -T_...
-int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
-
-// Whose is the request that is being served? Its BSS or its client link; the other one is null.
-MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *);
-APCLI_ENTRY *link_of_request(VSMP_ADAPTER *);
-MBSS_ENTRY *bss_numbered_like_request(VSMP_ADAPTER *); // for commands of a client link that mean the BSS of its number
-WDEV *wdev_of_request(VSMP_ADAPTER *);                 // of either
-WSC_CTRL *wsc_of_request(VSMP_ADAPTER *);              // and its protected setup
 
 const char *wdev_type2str(u32 wdev_type);                // WDEV_TYPE_*
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *, u8 channel); // BW_*

@@ -1,0 +1,167 @@
+#include "ql_wifi/embedded/common/interfaces/bss_record.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/sec_cipher.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+static constexpr u8 BSS_IDX_NONE = 0xFF;
+
+static u8 GetBssIdx(VSMP_ADAPTER *pAd)
+{
+    BhLock guard{pAd->BssInfoIdxBitMapLock};
+    constexpr u32 bits = 8 * sizeof pAd->BssInfoIdxBitMap;
+    const u32 num = std::clamp(pAd->chipCap.max_rept_num + WDEV_NUM_MAX + 1, BSS_INFO_IDX_FIRST_MAP, bits);
+    for (u32 idx = 0; idx < num; idx++) {
+        if (OS_TEST_BIT(idx, pAd->BssInfoIdxBitMap))
+            continue;
+        OS_SET_BIT(idx, pAd->BssInfoIdxBitMap);
+        LOG(LOG_OS, LOG_TRACE, "%s: found non-used BssInfoIdx: %d", __func__, idx);
+        return u8(idx);
+    }
+    LOG(LOG_OS, LOG_ERROR, "%s: could not find usable BssInfoIdx", __func__);
+    return BSS_IDX_NONE;
+}
+
+void ReleaseBssIdx(VSMP_ADAPTER *pAd, u32 idx)
+{
+    if (idx >= 8 * sizeof pAd->BssInfoIdxBitMap)
+        return;
+    BhLock guard{pAd->BssInfoIdxBitMapLock};
+    OS_CLEAR_BIT(idx, pAd->BssInfoIdxBitMap);
+}
+
+struct BSS_KIND {
+    u32 wdev_type; // 0: every other
+    u32 NetworkType, ConnectionType;
+    bool group_key, tr_entry, mac_entry; // what its group frames need
+};
+static constexpr BSS_KIND kBssKinds[] = {
+    {WDEV_TYPE_STA, NETWORK_INFRA, CONN_TYPE_INFRA_STA, true, true, false},
+    {WDEV_TYPE_APCLI, NETWORK_INFRA, CONN_TYPE_INFRA_STA, true, true, false},
+    {WDEV_TYPE_ADHOC, NETWORK_IBSS, CONN_TYPE_IBSS_ADHOC, true, false, false},
+    {WDEV_TYPE_WDS, NETWORK_WDS, CONN_TYPE_WDS, false, false, false},
+    {WDEV_TYPE_GO, NETWORK_INFRA, CONN_TYPE_P2P_GO, true, true, true},
+    {WDEV_TYPE_GC, NETWORK_P2P, CONN_TYPE_P2P_GC, true, false, false},
+    {0, NETWORK_INFRA, CONN_TYPE_INFRA_AP, true, true, true},
+};
+
+static const BSS_KIND &bss_kind(u32 wdev_type)
+{
+    const BSS_KIND *kind = kBssKinds;
+    while (kind->wdev_type && kind->wdev_type != wdev_type)
+        kind++;
+    return *kind;
+}
+
+TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    if (!is_5g_channel(wdev->channel))
+        return pAd->CommonCfg.McastTransmit2G;
+    const TX_RATE_WORD rate = pAd->CommonCfg.McastTransmit5G;
+    return rate.MODE == MODE_CCK ? TX_RATE_WORD{.MODE = MODE_OFDM} : rate; // CCK can't be sent there
+}
+
+struct GROUP_RATES {
+    TX_RATE_WORD Broadcast, Multicast;
+};
+
+// Nobody in a narrow BSS hears anything wider.
+static GROUP_RATES group_rates_in_force(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    constexpr u16 highest_vht_at_20 = 8;
+    const bool is_5g = is_5g_channel(wdev->channel), cck = wdev->PhyMode & WMODE_B && !is_5g;
+    TX_RATE_WORD rate = group_rate(pAd, wdev);
+    rate.BW = std::min<u16>(rate.BW, wlan_operate_get_bw(wdev)) & 3;
+    if (rate.MODE == MODE_VHT && rate.BW == BW_20)
+        rate.MCS = std::min<u16>(rate.MCS, highest_vht_at_20);
+    const bool typed = is_5g ? pAd->CommonCfg.McastTyped5G : pAd->CommonCfg.McastTyped2G;
+    return {typed ? rate : TX_RATE_WORD{.MODE = cck ? MODE_CCK : MODE_OFDM}, rate};
+}
+
+static BSS_RADIO radio_of(const WDEV *wdev)
+{
+    return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
+}
+
+// While a move is announced, and during a scan, the radio is somewhere else.
+static bool has_arrived(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
+}
+
+int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
+    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    const BSS_RADIO radio = has_arrived(pAd, wdev) ? radio_of(wdev) : kept.Radio;
+    const bool same_rates =
+        rate_bits(kept.BcTransmit) == rate_bits(broadcast) && rate_bits(kept.McTransmit) == rate_bits(multicast);
+    BSS_INFO_ARGUMENT info = kept;
+    info.BcTransmit = broadcast;
+    info.McTransmit = multicast;
+    info.BssInfoFeature = (same_rates ? 0u : BSS_INFO_BROADCAST_INFO) | (radio == kept.Radio ? 0u : BSS_INFO_RF_CH);
+    if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
+        return STATUS_OK;
+    if (kept.State == BSS_INFO_STATE_ACTIVE) { // an answer to this would pass for one to the whole record
+        wdev->bcn_buf.TellAgain = TRUE;
+        return STATUS_OK;
+    }
+    const int status = AsicBssInfoUpdate(pAd, info);
+    if (status != STATUS_OK) { // or its answer was lost
+        kept.Radio.Channel = 0;
+        wdev->bcn_buf.TellAgain = TRUE;
+        return status;
+    }
+    kept.BcTransmit = broadcast;
+    kept.McTransmit = multicast;
+    kept.Radio = radio;
+    return STATUS_OK;
+}
+
+int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const BSS_KIND &kind = bss_kind(wdev->wdev_type);
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    bss.OwnMacIdx = wdev->OmacIdx;
+    bss.BssIndex = GetBssIdx(pAd);
+    os_move_mem(bss.Bssid, wdev->bssid, ADDR_LEN);
+    bss.CipherSuit = SecHWCipherSuitMapping(wdev->SecConfig.PairwiseCipher);
+    bss.WmmIdx = HcGetWmmIdx(pAd, wdev);
+    bss.pWdev = wdev;
+
+    bss.BssInfoDest = wdev->wdev_type == WDEV_TYPE_WDS ? 2 : 0;
+    bss.NetworkType = kind.NetworkType;
+    bss.ConnectionType = kind.ConnectionType;
+    if (kind.group_key)
+        bss.BcMcWlanIdx = HcAcquireGroupKeyWcid(pAd, wdev);
+    if (kind.tr_entry)
+        TRTableInsertMcastEntry(pAd, bss.BcMcWlanIdx, wdev);
+    if (kind.mac_entry)
+        MgmtTableSetMcastEntry(pAd, bss.BcMcWlanIdx);
+
+    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    bss.BcTransmit = broadcast;
+    bss.McTransmit = multicast;
+    bss.Radio = radio_of(wdev);
+    bss.State = BSS_INFO_STATE_INACTIVE;
+    return TRUE;
+}
+
+u8 BssInfoArgumentUnLink(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
+    ReleaseBssIdx(pAd, bss.BssIndex);
+    const u8 released = HcReleaseGroupKeyWcid(pAd, wdev, bss.BcMcWlanIdx);
+    bss.State = BSS_INFO_STATE_NONE;
+    return released;
+}
