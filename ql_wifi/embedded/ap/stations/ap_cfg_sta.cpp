@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 
-#include "ql_wifi/embedded/ap/stations/ap_assoc.h"
+#include "ql_wifi/embedded/ap/stations/ap_leave.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"

@@ -63,10 +63,14 @@ enum : u16 { // reasons of a farewell, and of the end of an agreement
 };
 
 enum : u16 { // statuses of an answer
+    STATUS_OK_TO_JOIN = 0,
     STATUS_UNSPECIFIED = 1,
+    STATUS_NO_SECURITY_ELEMENT = 12,
     STATUS_ALG_NOT_SUPPORTED = 13,
     STATUS_CHALLENGE_FAILED = 15,
-    STATUS_TRY_LATER = 30,
+    STATUS_NO_ROOM = 17,
+    STATUS_RATES = 18,
+    STATUS_TRY_LATER = 30, // to a protected station, which is asked first whether it really joins anew
 };
 
 enum : u16 { // ways to authenticate

@@ -1,0 +1,280 @@
+#include "ql_wifi/embedded/ap/stations/ap_assoc_steps.h"
+
+#include "ql_wifi/embedded/ap/ap_protection.h"
+#include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht_station.h"
+#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power_save/uapsd.h"
+#include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
+#include "ql_wifi/embedded/tx_rx/rx_defrag.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/timer.h"
+
+void take_rates(Joining &j)
+{
+    const auto *ht = reinterpret_cast<const HT_CAPABILITY *>(j.info.HtCap);
+    const auto *vht = reinterpret_cast<const VHT_CAPABILITY *>(j.info.VhtCap);
+    const PEER_RATES rates{.SupRate = j.info.SupportedRates,
+                           .SupRateLen = j.info.SupportedRatesLen,
+                           .HtCapLen = j.info.HtCapLen,
+                           .HtMcsSet = ht->MCSSet,
+                           .VhtCapLen = j.info.VhtCapLen,
+                           .VhtRxMcsMap = vht->RxMcsMap};
+    j.pEntry->RateLen = j.info.SupportedRatesLen;
+    VSMPSetSupportMCS(j.pAd, OPMODE_AP, j.pEntry, &rates);
+}
+
+// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
+static void close_port(const Joining &j)
+{
+    BhOff guard;
+    j.tr->PortSecured = PORT_NOT_SECURED;
+    vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
+    forget_fragments(j.pAd, j.pEntry->wcid);
+}
+
+// What a station agreed on in its last association ends, but for its key in the chip, which stays until the next one is
+// written over it: anybody can send this request in a station's name, and the chip may still have frames for it.
+void forget_last_association(Joining &j, const SavedSecurity &before)
+{
+    end_handshake(&j.pEntry->SecConfig);
+    j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
+    if (j.pEntry->Sst == SST_ASSOC) // else its authentication has ended them
+        BASessionTearDownALL(j.pAd, j.pEntry->wcid);
+    if (before.AuthMode && (before.AuthMode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X))
+        DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
+}
+
+static void begin_handshake_state(Joining &j)
+{
+    const u32 mode = j.pEntry->SecConfig.AuthMode;
+    SEC_HANDSHAKE &handshake = j.pEntry->SecConfig.Handshake;
+    if (mode & AKM_KIND_PSK) {
+        j.pEntry->HandshakeRunning = TRUE;
+        handshake.WpaState = WPA_STATE_PMK_READY;
+    } else if (mode & AKM_KIND_8021X || j.wdev->SecConfig.IEEE8021X) {
+        j.pEntry->HandshakeRunning = TRUE;
+        handshake.WpaState = WPA_STATE_REAUTH;
+    } else {
+        handshake.WpaState = WPA_STATE_NONE;
+    }
+}
+
+bool begins_secured(const Joining &j)
+{
+    const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
+    const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
+    return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.refused_by_acl;
+}
+
+bool uses_wep(const Joining &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
+
+// One station that can't bear 40 MHz narrows its BSS.
+static void heed_intolerance(Joining &j)
+{
+    VSMP_ADAPTER *pAd = j.pAd;
+    WDEV *wdev = j.wdev;
+    j.pEntry->FortyMhzIntolerant = TRUE;
+    pAd->MacTab.fAnyStaFortyIntolerant = TRUE;
+    const bool is_wide = wlan_config_get_ht_bw(wdev) == HT_BW_40M && wlan_operate_get_ht_bw(wdev) == HT_BW_40M &&
+                         wlan_operate_get_ext_cha(wdev) != EXT_CHA_NONE;
+    if (is_wide && !is_5g_channel(wdev->channel) && pAd->CommonCfg.bBssCoexEnable) {
+        pAd->BSSCoexist2040 |= COEX_40M_INTOLERANT;
+        wlan_operate_set_ht_bw(wdev, HT_BW_20M);
+        wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
+        pAd->CoexFlags |= COEX_WIDTH_SETTLED;
+        LOG(LOG_TMR, LOG_INFO, "%s, Update Beacon for mbss_idx:%d\n", "update_associated_mac_entry", wdev->func_idx);
+        UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
+    }
+    LOG(LOG_SEC, LOG_TRACE, "pEntry set 40MHz Intolerant as 1\n");
+    Handle_BSS_Width_Trigger_Events(pAd, wdev->channel);
+}
+
+static void take_vht(Joining &j)
+{
+    const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(j.info.VhtCap);
+    const auto *op = j.info.VhtOpLen ? reinterpret_cast<const VHT_OPERATION *>(j.info.VhtOp) : nullptr;
+    MAC_TABLE_ENTRY *pEntry = j.pEntry;
+    vht_mode_adjust(j.pAd, pEntry, &cap, op);
+    dot11_vht_mcs_to_internal_mcs(j.pAd, j.wdev, &cap, &pEntry->MaxHTPhyMode);
+    const TX_RATE_WORD rate = pEntry->MaxHTPhyMode;
+    LOG(LOG_SEC, LOG_INFO, "%s(): Peer's PhyCap=>Mode:%s, BW:%s, NSS:%d, MCS:%d\n", "update_associated_mac_entry",
+        get_phymode_str(rate.MODE), get_bw_str(rate.BW), (rate.MCS >> 4) + 1, rate.MCS & 0xF);
+    set_vht_cap(j.pAd, pEntry, &cap);
+    pEntry->VhtCapInfo = cap.Info;
+    pEntry->VhtRxMcsMap = cap.RxMcsMap;
+    pEntry->VhtTxMcsMap = cap.TxMcsMap;
+}
+
+static bool speaks_vht(const Joining &j)
+{
+    return j.wdev->PhyMode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.info.VhtCapLen;
+}
+
+static void take_op_mode_notify(Joining &j)
+{
+    const u8 notify = j.info.OpModeNotify;
+    j.pEntry->OpModeNotifyValid = j.info.OpModeNotifyValid && !(notify >> 7);
+    if (!j.pEntry->OpModeNotifyValid)
+        return;
+    j.pEntry->OpModeChannelWidth = notify & 3;
+    j.pEntry->OpModeRxNss = notify >> 4 & 7;
+    j.pEntry->OpModeRxNssType = 0;
+    LOG(LOG_SEC, LOG_OFF, "%s(): Peer's OperatingMode=>RxNssType: %d, RxNss: %d, ChBW: %d\n",
+        "update_associated_mac_entry", 0, j.pEntry->OpModeRxNss, j.pEntry->OpModeChannelWidth);
+}
+
+static void take_ht(Joining &j)
+{
+    VSMP_ADAPTER *pAd = j.pAd;
+    MAC_TABLE_ENTRY *pEntry = j.pEntry;
+    const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.info.HtCap);
+    ht_mode_adjust(pAd, pEntry, std::span(j.info.SupportedCh).first(j.info.SupportedChLen), &cap,
+                   &j.wdev->DesiredHtPhy);
+    pEntry->BssCoexistSupport = j.info.ExtCapInfo[0] & 1;
+    if (cap.Info & HT_CAP_INTOLERANT_40)
+        heed_intolerance(j);
+
+    pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
+    os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
+    const u8 wanted = usable_mcs(pAd, j.wdev, pEntry).mcs;
+    if (wanted != MCS_AUTO) {
+        LOG(LOG_SEC, LOG_TRACE, "@@@ IF-vn%d DesiredTransmitSetting.field.MCS = %d\n", j.wdev->func_idx, wanted);
+        pEntry->MaxHTPhyMode.MCS = wanted & 0x3F;
+        set_ht_fixed_mcs(pAd, pEntry, wanted, wanted);
+    }
+    set_sta_ht_cap(pAd, pEntry, &cap);
+    pEntry->HtCapInfo = cap.Info;
+    pEntry->HtTxBfCap = cap.TxBFCap;
+    if (speaks_vht(j))
+        take_vht(j);
+    take_op_mode_notify(j);
+}
+
+static void forget_ht(Joining &j)
+{
+    MAC_TABLE_ENTRY *pEntry = j.pEntry;
+    j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
+    pEntry->HtCapInfo = 0;
+    os_zero_mem(pEntry->HtMcsSet, sizeof pEntry->HtMcsSet);
+    pEntry->HtTxBfCap = 0;
+    pEntry->OpModeNotifyValid = FALSE;
+}
+
+static void take_capabilities(Joining &j)
+{
+    const u32 cipher = j.pEntry->SecConfig.PairwiseCipher;
+    if (j.pAd->CommonCfg.HtDisallowTKIP && cipher & (CIPHER_WEP | CIPHER_TKIP) && !(cipher & CIPHER_CCMP128)) {
+        j.info.HtCapLen = j.info.VhtCapLen = 0;
+        LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
+    }
+    if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
+        take_ht(j);
+    else
+        forget_ht(j);
+}
+
+static u8 beamforming_of(const Joining &j)
+{
+    const CHIP_OPS &ops = j.pAd->chipOps;
+    if (speaks_vht(j))
+        return ops.ClientSupportsVhtETxBF && ops.ClientSupportsVhtETxBF(j.pAd, j.info.VhtCap);
+    return j.info.HtCapLen && ops.ClientSupportsETxBF && ops.ClientSupportsETxBF(j.pAd, j.info.HtCap + 21);
+}
+
+static void choose_tx_rate(Joining &j)
+{
+    MAC_TABLE_ENTRY *pEntry = j.pEntry;
+    pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
+    if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
+        j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, beamforming_of(j));
+    take_fixed_rate(j.pAd, pEntry);
+}
+
+// Whoever comes again is taken as a newcomer: the same computer may be able to do less, or somebody else spoke in its
+// name.
+static void forget_capabilities(Joining &j)
+{
+    MAC_TABLE_ENTRY &entry = *j.pEntry;
+    BhLock guard{j.pAd->MacTabLock};
+    nonerp_sta_num(&entry, TRUE);
+    entry.CapFlags = 0;
+    entry.HTPhyMode = entry.MaxHTPhyMode = entry.MinHTPhyMode = {};
+    entry.BssCoexistSupport = entry.FortyMhzIntolerant = entry.Is4x4Peer = entry.Support256QamOn24G = FALSE;
+    entry.MmpsMode = entry.MpduDensity = entry.MaxRAmpduFactor = entry.AMsduSize = entry.AmsduEnable = 0;
+    entry.MaxMpduLen = 0;
+    entry.VhtCapInfo = entry.VhtRxMcsMap = entry.VhtTxMcsMap = 0;
+    os_zero_mem(entry.ApsdTrigger, sizeof entry.ApsdTrigger);
+    os_zero_mem(entry.ApsdDelivery, sizeof entry.ApsdDelivery);
+    entry.MaxSPLength = entry.ApsdAllAC = 0;
+    entry.HearsAtMost = 0;
+}
+
+// The entry as the firmware, the rate adaptation and the data path are to see it. False: it went away meanwhile.
+bool associate(Joining &j)
+{
+    VSMP_ADAPTER *pAd = j.pAd;
+    MAC_TABLE_ENTRY *pEntry = j.pEntry;
+    forget_received(j.tr);
+    forget_capabilities(j);
+    os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
+    pEntry->RsnIeLen = j.info.RsnIeLen;
+
+    const u8 rate = highest_rate(j);
+    pEntry->Sst = SST_ASSOC;
+    pEntry->MaxSupportedRate = rate < j.wdev->MaxTxRate ? rate : j.wdev->MaxTxRate;
+    MacTableSetEntryPhyCfg(pAd, pEntry);
+    pEntry->CapabilityInfo = j.info.CapabilityInfo;
+    begin_handshake_state(j);
+    MacTableSetEntryVnCap(pAd, pEntry, &j.info.VendorCap);
+    if (begins_secured(j) && !uses_wep(j))
+        j.tr->PortSecured = PORT_SECURED;
+    else
+        close_port(j);
+    if (j.wdev->bWmmCapable && j.info.bWmmCapable)
+        pEntry->CapFlags |= STA_CAP_WMM;
+
+    if (j.info.bWmmCapable)
+        UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
+    take_capabilities(j);
+    choose_tx_rate(j);
+    if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
+        refuse_station(pAd, pEntry->wcid);
+    if (!still_here(j))
+        return false;
+    QlAsicRcpiReset(pAd, pEntry->wcid);
+
+    if (pEntry->MaxHTPhyMode.MODE < MODE_HTMIX)
+        pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
+    {
+        BhLock guard{pAd->MacTabLock};
+        nonerp_sta_num(pEntry, FALSE);
+    }
+    ApUpdateCapabilityAndErpIe(pAd, j.mbss);
+    APUpdateOperationMode(pAd, j.wdev);
+    WifiSysApPeerLinkUp(pAd, pEntry, &j.info);
+    return true;
+}

@@ -1,0 +1,150 @@
+#include "ql_wifi/embedded/ap/stations/ap_assoc_steps.h"
+
+#include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/modes/mlme_rates.h"
+#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
+#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/timer.h"
+
+static constexpr u8 MODE_G_ONLY = WMODE_G; // among all but GN
+
+bool offers_only_b(const ASSOC_REQ_INFO &info)
+{
+    for (u32 i = 0; i < info.SupportedRatesLen; i++) {
+        const u8 rate = info.SupportedRates[i] & 0x7F;
+        if (rate != 2 && rate != 4 && rate != 11 && rate != 22)
+            return false;
+    }
+    return true;
+}
+
+bool names_this_ssid(const Joining &j)
+{
+    return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
+}
+
+void begin_wps(Joining &j)
+{
+    WSC_CTRL &wsc = j.mbss->WscControl;
+    j.pEntry->WscPeer = 0;
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && wps_usable(wsc); // else it is a station like others
+    j.pEntry->WscCapable = j.info.bWscCapable;
+    if (!wps_usable(wsc))
+        return;
+    // A request for another network is dropped, and ends nothing here.
+    if (names_this_ssid(j))
+        forget_setup_peer(wsc, j.info.Addr2);
+    if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
+        j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
+}
+
+bool is_admitted(const Joining &j)
+{
+    const WSC_CTRL &wsc = j.mbss->WscControl;
+    const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
+                               may_take_turn(wsc, j.info.Addr2);
+    return comes_for_wps || !j.refused_by_acl;
+}
+
+bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
+{
+    s8 rssi[3];
+    for (u8 chain = 0; chain < 3; chain++)
+        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain, Elem->Channel);
+    const s8 strongest = VSMPMaxRssi(j.pAd, rssi[0], rssi[1], rssi[2]);
+    const s8 threshold = j.mbss->AssocReqRssiThres;
+    LOG(LOG_SEC, LOG_INFO, "vn[%d] ASSOC_REQ Threshold = %d, PktMaxRssi=%d\n", j.wdev->func_idx, threshold, strongest);
+    if (!threshold || strongest >= threshold)
+        return true;
+    LOG(LOG_SEC, LOG_TRACE, "Reject this ASSOC_REQ due to Weak Signal.\n");
+    return false;
+}
+
+// --- whether it may join -----------------------------------------------------------------------------------------
+u8 highest_rate(const Joining &j)
+{
+    u8 highest = 0;
+    for (u32 i = 0; i < j.info.SupportedRatesLen; i++)
+        if ((j.info.SupportedRates[i] & 0x7F) > (highest & 0x7F))
+            highest = j.info.SupportedRates[i];
+    return rate_index_of(highest);
+}
+
+static bool rates_suffice(const Joining &j)
+{
+    const u8 mode = j.wdev->PhyMode;
+    const bool needs_g = (mode & ~WMODE_GN) == MODE_G_ONLY;
+    const bool needs_ht = !(mode & (WMODE_A | WMODE_B | WMODE_G));
+    const bool needs_vht = mode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.pAd->CommonCfg.bNonVhtDisallow;
+    if (needs_g && highest_rate(j) < 4)
+        return false;
+    return !(needs_ht && !j.info.HtCapLen) && !(needs_vht && !j.info.VhtCapLen);
+}
+
+static bool is_wps_client(const Joining &j)
+{
+    return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && wps_usable(j.mbss->WscControl);
+}
+
+// Whoever comes for a setup may bring a security element as well. If it fits, the handshake begins. Else it counts as
+// none, and so does that of somebody whom the access list keeps out, whatever he knows.
+static u16 judge_element(Joining &j)
+{
+    const bool may_be_set_up = j.pEntry->WscCapable;
+    if (j.refused_by_acl)
+        j.info.RsnIeLen = 0;
+    if (may_be_set_up && !j.info.RsnIeLen)
+        return STATUS_OK_TO_JOIN;
+    const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
+    if (status == STATUS_OK_TO_JOIN) {
+        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // a log-in speaks EAP as well: it is no setup's
+            j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
+        return status;
+    }
+    LOG(LOG_SEC, LOG_ERROR, "%s : invalid status code(%d) !!!\n", "APBuildAssociation", status);
+    if (!may_be_set_up)
+        return status;
+    j.info.RsnIeLen = 0;
+    return STATUS_OK_TO_JOIN;
+}
+
+static u16 judge_security(Joining &j)
+{
+    SEC_CONFIG &sec = j.pEntry->SecConfig;
+    const bool bss_is_wpa = j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
+    if (bss_is_wpa && !j.info.RsnIeLen && !is_wps_client(j)) {
+        LOG(LOG_SEC, LOG_TRACE, "ASSOC - WSC_STATE_MACHINE is OFF.<WscConfMode = %d, apidx =%d>\n",
+            j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
+        return STATUS_NO_SECURITY_ELEMENT;
+    }
+    if (const u16 status = judge_element(j))
+        return status;
+    // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself. With
+    // WEP it may have the key, and hears nothing else without it.
+    if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
+        sec.AuthMode = AKM_OPEN;
+        sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;
+    }
+    LOG(LOG_SEC, LOG_TRACE, "%s : (AID#%d AKM=0x%x, PairwiseCipher=0x%x)\n", "APBuildAssociation", j.pEntry->Aid,
+        sec.AuthMode, sec.PairwiseCipher);
+    return STATUS_OK_TO_JOIN;
+}
+
+u16 judge(Joining &j)
+{
+    if (!rates_suffice(j))
+        return STATUS_RATES;
+    if ((j.pEntry->Sst != SST_AUTH && j.pEntry->Sst != SST_ASSOC) || !j.pEntry->Aid)
+        return STATUS_NO_ROOM;
+    return judge_security(j);
+}
