@@ -6,15 +6,13 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
-#include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
-#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/task.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
 
 void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/interfaces/bss_record.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cipher.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -1,11 +1,8 @@
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
-#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/event.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -5,7 +5,6 @@
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/tx_rx/sta_data.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

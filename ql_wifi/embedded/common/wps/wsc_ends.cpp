@@ -4,15 +4,12 @@
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
-#include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
-#include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_silence.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 void end_with_daemon(WSC_CTRL *wsc)

@@ -6,13 +6,9 @@
 #include "ql_wifi/embedded/common/wps/wsc_ends.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
-#include "ql_wifi/embedded/common/wps/wsc_messages.h"
-#include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>

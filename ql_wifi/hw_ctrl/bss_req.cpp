@@ -1,0 +1,198 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/interfaces/bss_record.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/requests.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_cr4.h"
+#include "ql_wifi/mcu/cmd_offload.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/time.h"
+
+int HW_UPDATE_BSSINFO(VSMP_ADAPTER *pAd, BSS_INFO_ARGUMENT bss)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_BSSINFO, bss);
+}
+
+int HwCtrlUpdateBssInfo(VSMP_ADAPTER *pAd, const BSS_INFO_ARGUMENT &bss)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
+    return AsicBssInfoUpdate(pAd, bss);
+}
+
+int HW_SET_SLOTTIME(VSMP_ADAPTER *pAd, u8 use_short, u8 channel, WDEV *wdev)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_SLOTTIME, SLOT_TIME_REQ{use_short, channel, wdev});
+}
+
+void set_slot_time(VSMP_ADAPTER *pAd, const SLOT_TIME_REQ &req) { AsicSetSlotTime(pAd, req.UseShort, req.Channel); }
+
+int HW_SET_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+{
+    return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
+}
+
+int HW_ASK_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+{
+    return ask_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
+}
+
+int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
+{
+    return AsicUpdateRtsThld(pAd, req.pWdev, u8(req.PktThld), req.LenThld);
+}
+
+int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 type)
+{
+    return queue_request(pAd, HWCMD_TYPE_PBC, HWCMD_ID_SET_PBC_CTRL, PBC_REQ{wdev, entry, type});
+}
+
+void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
+{
+    const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
+    may_fail(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // the default serves
+}
+
+// --- beacons -----------------------------------------------------------------------------------------------------------
+int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
+}
+
+// They have no beacon that a new width or centre of their radio would end in.
+static void follow_links(VSMP_ADAPTER *pAd, const WDEV *changed)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
+            may_fail(renew_bss_record(pAd, &link.wdev)); // it is told again
+}
+
+void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
+{
+    switch (req.Reason) {
+    case BCN_REASON_IE_CHANGE:
+        if (!req.pWdev) {
+            LOG(LOG_PROTO, LOG_ERROR, "%s, Reason is IE_CHANGE but no wdev!!!!", __func__);
+            break;
+        }
+        MakeBeacon(pAd, req.pWdev, FALSE);
+        follow_links(pAd, req.pWdev);
+        break;
+    case BCN_REASON_PERIODIC:
+        QBSS_LoadUpdate(pAd, VSMP_GetCurrentSystemTick(nullptr));
+        UpdateBeaconHandler(pAd, nullptr, BCN_REASON_PERIODIC);
+        break;
+    }
+}
+
+int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is_tim, u32 tim_pos, u32 csa_pos)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BCN_OFFLOAD,
+                         BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
+}
+
+// The packet may be composed anew at any time: the copy is made with bottom halves off, and what was composed since the
+// request goes out by its own length and places.
+static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req, BCN_OFFLOAD *offload)
+{
+    BhOff guard;
+    const NDIS_PACKET *packet = req.IsTim ? buf.tim_buf.TimPkt : buf.BeaconPkt;
+    u32 len = req.Len;
+    if (!req.IsTim && req.Enable && buf.BeaconLen) {
+        const u32 descriptor = pAd->chipCap.tx_hw_hdr_len;
+        len = buf.BeaconLen;
+        offload->tim_pos = u16(buf.TimIELocationInBeacon + descriptor);
+        offload->csa_pos = u16(buf.CsaIELocationInBeacon + descriptor);
+    }
+    if (!packet || len > sizeof offload->frame || len > u32(packet->end - packet->data))
+        return false;
+    os_move_mem(offload->frame, packet->data, len);
+    offload->len = u16(len);
+    return true;
+}
+
+void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
+{
+    WDEV *wdev = wdev_at(pAd, req.WdevIdx);
+    if (!wdev) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): no interface in slot %d", __func__, req.WdevIdx);
+        return;
+    }
+    if (req.IsTim && (!pAd->chipCap.bcn_offload || !wdev->bcn_buf.tim_buf.TimPkt)) {
+        LOG(LOG_ANY, LOG_ERROR, "%s(): tim_buf is NULL!", __func__);
+        return;
+    }
+
+    BCN_OFFLOAD offload{.omac_idx = wdev->OmacIdx,
+                        .enable = req.Enable,
+                        .band = HcGetBandByWdev(wdev),
+                        .is_tim = req.IsTim,
+                        .csa_pos = u16(req.CsaPos),
+                        .tim_pos = u16(req.TimPos),
+                        .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
+    // A frame that is cut off is worse than the one on the air. To stop that needs no template.
+    if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
+        LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
+        return;
+    }
+    const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
+    const int status = req.Enable ? send() : send_twice(send); // a beacon ends now: its BSS closes next
+    if (status != STATUS_OK)
+        wdev->bcn_buf.TellAgain = TRUE;
+    wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;
+}
+
+// --- protection --------------------------------------------------------------------------------------------------------
+static void add_protection(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
+{
+    const u8 on_5g = cfg->band; // the second band alone has 80 MHz
+    if (modes & PROTECT_ERP)
+        cfg->erp = 31;
+    if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX))
+        cfg->mm = cfg->gf = cfg->bw40 = 1;
+    if (modes & PROTECT_HT20)
+        cfg->bw40 = 1;
+    if (modes & PROTECT_GF)
+        cfg->gf = 1;
+    if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX | PROTECT_GF))
+        cfg->bw80 |= on_5g;
+    if (modes & PROTECT_LONG_NAV || flags_any(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE))
+        cfg->long_nav = 1;
+    if (modes & PROTECT_RIFS)
+        cfg->long_nav = cfg->rifs = 1;
+    if (modes & PROTECT_UNDEFINED)
+        LOG(LOG_HW, LOG_ERROR, "[ERROR] NOT Defined HT Protection!");
+}
+
+void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
+{
+    constexpr AsicOp update{"HwCtrlUpdateProtect", &ARCH_OPS::archUpdateProtect};
+    const bool both_bands = pAd->CommonCfg.dbdc_mode;
+    PROTECT_CFG cfg[HDEV_BAND_NUM] = {{.band = 0}, {.band = 1}};
+    for (const WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !wdev->if_up_down_state)
+            continue;
+        const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
+        if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
+            return;
+        add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
+    }
+
+    int &refused = pAd->HwCtrl.ProtectRefused; // the next second tries again
+    refused = update(pAd, &cfg[0]);
+    if (both_bands)
+        refused |= update(pAd, &cfg[1]);
+}
+
+int HW_ASK_PROTECTION(VSMP_ADAPTER *pAd)
+{
+    pAd->HwCtrl.ProtectRefused = STATUS_OK; // forced by hand, nobody is asked
+    const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
+    return status == HWCTRL_STATUS_OK && HW_SETTLE(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
+                                                                            : int(HWCTRL_STATUS_FAIL);
+}

@@ -1,0 +1,79 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/requests.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+
+int HW_APCLI_BF_CAP_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_CAP_CONFIG, *entry);
+}
+
+int update_client_bf_cap(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    AsicUpdateClientBfCap(pAd, static_cast<MAC_TABLE_ENTRY *>(req->pData));
+    return 0;
+}
+
+int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_APCLI_BF_REPEATER_CONFIG, *entry);
+}
+
+void free_cloned_bf_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+{
+    may_fail(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // it keeps a beam of its own
+}
+
+int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
+{
+    const u32 values[] = {first, second};
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_STA_BF_SOUNDING_ADJUST, values);
+}
+
+int HW_AP_TXBF_TX_APPLY(VSMP_ADAPTER *pAd, u8 enable)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_AP_TXBF_TX_APPLY, enable);
+}
+
+void apply_tx_bf(VSMP_ADAPTER *pAd, const u8 &enable) { BfSwitch(pAd, enable); }
+
+static void count_pending(VSMP_ADAPTER *pAd, const WDEV *wdev, s32 change)
+{
+    BhOff guard;
+    pAd->ReptInsertPending[wdev->func_idx % MAX_APCLI_NUM] += u32(change);
+}
+
+// Counted before it is queued: the thread may be done with it before the sender goes on.
+int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
+{
+    ADD_REPT_REQ req{.pWdev = wdev};
+    os_move_mem(req.Addr, addr, ADDR_LEN);
+    count_pending(pAd, wdev, 1);
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_ADD_REPT_ENTRY, req);
+}
+
+void forget_pending(VSMP_ADAPTER *pAd, const void *data)
+{
+    count_pending(pAd, static_cast<const ADD_REPT_REQ *>(data)->pWdev, -1);
+}
+
+void add_rept_entry(VSMP_ADAPTER *pAd, const ADD_REPT_REQ &req)
+{
+    count_pending(pAd, req.pWdev, -1);
+    VSMPInsertRepeaterEntry(pAd, req.pWdev, req.Addr);
+}
+
+int HW_REMOVE_REPT_ENTRY(VSMP_ADAPTER *pAd, u8 link, u8 cli_idx)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_REMOVE_REPT_ENTRY, REMOVE_REPT_REQ{link, cli_idx});
+}
+
+void remove_rept_entry(VSMP_ADAPTER *pAd, const REMOVE_REPT_REQ &req)
+{
+    VSMPRemoveRepeaterEntry(pAd, req.Link, req.CliIdx);
+}

@@ -1,0 +1,146 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/requests.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/mib.h"
+#include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/txbf/airtime/vow.h"
+
+int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    return ask_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_RADIO_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
+}
+
+int switch_radio(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+{
+    const int refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
+    return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
+}
+
+int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
+{
+    const int status = queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_GREENAP_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
+    if (status != HWCTRL_STATUS_OK)
+        LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
+    return status;
+}
+
+void switch_green_ap(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
+{
+    const bool on = req.On == 1;
+    if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
+        HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that comes or goes asks again
+}
+
+int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
+
+// Switching the radio off waits for requests to this very thread: another one does it.
+int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+{
+    LOG(LOG_HW, LOG_ERROR, "%s:", __func__);
+    const int status = VSEnqueueInternalCmd(pAd, CMDTHREAD_THERMAL_RADIO_OFF, nullptr, 0);
+    if (status)
+        LOG(LOG_HW, LOG_ERROR, "%s: the radio stays on, status %d", __func__, status);
+    return status;
+}
+
+static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+{
+    u32 done = 0; // bands
+    for (WDEV *wdev : pAd->wdev_list) {
+        if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
+            continue;
+        const u32 band = 1u << HcGetBandByWdev(wdev);
+        if (!(done & band) && !switch_radio_of(pAd, wdev, FALSE))
+            LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
+        done |= band;
+    }
+    return 0;
+}
+
+const CMD_HDLR_ROW hw_ctrl_commands[] = {{CMDTHREAD_THERMAL_RADIO_OFF, thermal_radio_off}, {CMDTHREAD_END}};
+
+int VSMP_GET_TEMPERATURE(VSMP_ADAPTER *pAd, u32 *temperature)
+{
+    *temperature = 0;
+    return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
+                                  .CmdId = HWCMD_ID_GET_TEMPERATURE,
+                                  .NeedWait = TRUE,
+                                  .pRspBuf = temperature,
+                                  .RspBufLen = sizeof *temperature});
+}
+
+int get_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+{
+    u32 temperature = 0;
+    const int status = QlCmdGetThermalSensorResult(pAd, 0, &temperature);
+    if (status == 0)
+        HwCtrlRespond(pAd, req, &temperature, sizeof temperature);
+    return status;
+}
+
+// --- counters ----------------------------------------------------------------------------------------------------------
+int VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
+{
+    return HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr);
+}
+
+int HwCtrlUpdateRawCounters(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+{
+    LOG(LOG_HW, LOG_INFO, "%s(line:%d)", __func__, __LINE__);
+    return NICUpdateRawCounters(pAd);
+}
+
+int NICUpdateRawCountersNew(VSMP_ADAPTER *pAd)
+{
+    const int status = HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_RAW_COUNTER, HWCMD_ID_NIC_UPDATE_RAW_COUNTERS, 0, nullptr);
+    if (status != HWCTRL_STATUS_OK)
+        LOG(LOG_PROTO, LOG_ERROR, "%s::Failed to enqueue cmd", __func__);
+    return status;
+}
+
+int update_raw_counters(VSMP_ADAPTER *pAd, HWCTRL_REQ *) { return NICUpdateRawCounters(pAd); }
+
+int VSMP_SET_UPDATE_RSSI(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_UPDATE_RSSI); }
+
+int update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
+{
+    RssiUpdate(pAd);
+    return 0;
+}
+
+// --- airtime -----------------------------------------------------------------------------------------------------------
+int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+{
+    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
+}
+
+void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
+{
+    LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
+    may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // it shares with all others
+}
+
+static constexpr u32 VOW_DRR_QUANTUM_ALL = 0x28;
+
+int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
+{
+    return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
+}
+
+void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)
+{
+    LOG(LOG_HW, LOG_TRACE, "\33[31m%s: restore %d, quantum %d\33[m", __func__, req.Restore, req.Quantum);
+    VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
+    if (req.Restore)
+        vow_restore_quanta(pAd);
+    else
+        os_fill_mem(cfg.vow_sta_dwrr_quantum, VOW_WATF_LEVEL_NUM, req.Quantum);
+    const int status = vow_set_sta(pAd, WCID_NONE, VOW_DRR_QUANTUM_ALL);
+    LOG(LOG_HW, LOG_TRACE, "\33[31m%s: ret %d\33[m", __func__, status);
+}

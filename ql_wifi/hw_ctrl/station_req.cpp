@@ -1,0 +1,170 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/embedded/ap/stations/ap_security.h"
+#include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/modes/rate_text.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/embedded/security/wpa/wpa_install.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/requests.h"
+#include "ql_wifi/mcu/cmd_mac.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+#include <utility>
+
+static constexpr u32 LONG_WAIT_MS = 2000;
+
+int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group, u8 is_reset)
+{
+    STA_ENTRY_REQ req{.Wcid = wcid, .IsGroup = is_group, .IsReset = is_reset};
+    os_move_mem(req.Addr, addr, ADDR_LEN);
+    const u32 type = wcid < MAX_LEN_OF_MAC_TABLE ? pAd->MacTab.Content[wcid].EntryType : ENTRY_TYPE_FREE;
+    const bool is_peer =
+        type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
+    return queue_quietly(pAd, HWCMD_ID_STA_ENTRY_ADD, req, is_peer ? LONG_WAIT_MS : 0);
+}
+
+void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
+{
+    if (req.Wcid > MAX_LEN_OF_MAC_TABLE) {
+        LOG(LOG_HW, LOG_ERROR, "%s: there is no WCID %d", __func__, req.Wcid);
+        return;
+    }
+    if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
+        pAd->StaTxCount[req.Wcid] = {};
+    const auto send = [&] { return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset); };
+    if (send_twice(send) != STATUS_OK)
+        refuse_station(pAd, u8(req.Wcid));
+}
+
+int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
+{
+    return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_DEL_ASIC_WCID, wcid);
+}
+
+void delete_wcid(VSMP_ADAPTER *pAd, const u32 &wcid)
+{
+    if (wcid < MAX_LEN_OF_MAC_TABLE || wcid == WCID_NONE)
+        may_fail(AsicDelWcidTab(pAd, u8(wcid))); // it has been said again already
+}
+
+int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+{
+    return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
+}
+
+int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+{
+    return ask_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
+}
+
+int set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
+
+int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
+{
+    SEC_KEY_REQUEST request = *key;
+    if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
+        u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
+        request.Number = sent = u8(sent % 0xFF + 1); // 0 is nobody's: it has no key
+    }
+    return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
+}
+
+void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
+{
+    const bool taken = send_twice([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
+    if (key.Operation == SEC_KEY_OP_ADD_GROUP)
+        group_key_answered(pAd, key, taken);
+    else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
+        key_has_arrived(pAd, key);
+    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+        shut_out(pAd, key.Wcid, key.PeerAddr);
+}
+
+void update_iveiv(VSMP_ADAPTER *pAd, const IVEIV_REQ &req) { AsicUpdateWCIDIVEIV(pAd, u8(req.Wcid), req.Iv, req.Eiv); }
+
+void update_wcid_attr(VSMP_ADAPTER *pAd, const WCID_ATTR_REQ &req)
+{
+    AsicUpdateWcidAttributeEntry(pAd, req.BssIndex, req.KeyIdx, req.Cipher, req.Wcid, req.KeyType);
+}
+
+void insert_tr_entry(VSMP_ADAPTER *pAd, const TR_INSERT_REQ &req) { TRTableInsertEntry(pAd, req.Wcid, req.pEntry); }
+
+int HW_SET_BA_REC(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add, u32 session_type)
+{
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_BA_REC,
+                         BA_REC_REQ{wcid, tid, win_size, is_add, session_type, sn});
+}
+
+void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s::CmdThread", __func__);
+    if (AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType) == STATUS_OK ||
+        !req.IsAdd)
+        return;
+    // The peer counts on an agreement that the firmware does not keep: it hears that there is none.
+    if (req.SessionType == BA_SESSION_ORIGINATOR)
+        BAOriSessionTearDown(pAd, req.Wcid, req.Tid, FALSE, FALSE);
+    else
+        BARecSessionTearDown(pAd, req.Wcid, req.Tid, FALSE);
+}
+
+int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
+{
+    LOG(LOG_HW, LOG_TRACE, "%s(): Field = 0x%x, Wcid = %d", __func__, fields, wcid);
+    return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
+}
+
+int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+{
+    if (wcid >= MAX_LEN_OF_MAC_TABLE)
+        return STATUS_FAIL;
+    const int status = QlCmdGetTxStatistic(pAd, fields, wcid, reply);
+    if (status != STATUS_OK || !(fields & TX_STATISTIC_COUNTS))
+        return status;
+    const u32 sent = reply->total, failed = reply->failed;
+    BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
+    MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
+    if (entry.EntryType != ENTRY_TYPE_FREE) {
+        add_sent(&entry, sent, failed);
+        if (fields & TX_STATISTIC_RATE)
+            count_by_mcs(&entry, reported_rate(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
+                         failed + std::exchange(entry.UnratedTxFailCount, 0));
+    }
+    STA_TX_COUNT &count = pAd->StaTxCount[wcid];
+    if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
+        count.SuccessCnt += sent - failed;
+    return STATUS_OK;
+}
+
+int ask_sent_totals(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_stations = 0;
+    TX_STATISTIC sent;
+    os_zero_mem(&sent, sizeof sent);
+    if (!pAd->chipCap.fw_rate_adapt) // then the driver counts by itself
+        return STATUS_OK;
+    if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
+        return status;
+    const u32 failed = std::min<u32>(sent.failed, sent.total);
+    pAd->TxSuccessCount += sent.total - failed;
+    pAd->TxFailCount += failed;
+    pAd->TxCurBwCount += sent.cur_bw_total;
+    pAd->TxOtherBwCount += sent.other_bw_total;
+    return STATUS_OK;
+}
+
+void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
+{
+    TX_STATISTIC reply{};
+    if (ask_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
+        return;
+    const u32 sent = reply.total, failed = reply.failed;
+    LOG(LOG_HW, LOG_TRACE, "%s(): wcid(%d), TotalTxCnt(%u) - TotalTxFail(%u) = %u (%s)", __func__, req.Wcid, sent,
+        failed, sent - failed, pAd->StaTxCount[req.Wcid].ReadingNum > 1 ? "Vaild" : "Invalid");
+}

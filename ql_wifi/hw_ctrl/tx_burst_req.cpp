@@ -1,0 +1,93 @@
+#include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
+
+#include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/hw_ctrl.h"
+#include "ql_wifi/hw_ctrl/requests.h"
+#include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/os/linux/memory.h"
+
+#include <algorithm>
+
+static constexpr u16 BURST_TXOP = 0x60, EXT_BURST_TXOP = 0x80;
+static constexpr u32 BURST_HW_AC = 1; // best effort, as the hardware counts
+
+static u16 burst_txop(const VSMP_ADAPTER *pAd) { return pAd->ExtTxBurst ? EXT_BURST_TXOP : BURST_TXOP; }
+
+int HW_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable)
+{
+    if (!wdev)
+        return HWCTRL_STATUS_OK;
+    LOG(LOG_ANY, LOG_TRACE, "<caller: %pS>\n -%s: enable=%x, ac_type=%x, prio=%x, txop=%x", __builtin_return_address(0),
+        __func__, enable, ac, priority, txop);
+    return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST, TX_BURST_REQ{wdev, priority, ac, txop, enable});
+}
+
+int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
+{
+    const u16 txop = burst_txop(pAd);
+    LOG(LOG_ANY, LOG_TRACE, "%pS, %s: enable=%x, txop=%x", __builtin_return_address(0), __func__, enable, txop);
+    pAd->chipCap.tx_burst_txop = txop;
+    return ask_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
+                       TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
+}
+
+// What all interfaces ask for that share the queues. The highest priority wins.
+static int merge_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
+{
+    u32 prios = 0;
+    u16 txop[TX_BURST_PRIO_NUM] = {};
+    const auto each_sharer = [&](auto act) {
+        for (WDEV *wdev : pAd->wdev_list)
+            if (wdev && HcGetEdca(pAd, wdev) == edca)
+                act(wdev);
+    };
+    each_sharer([&](const WDEV *wdev) {
+        prios |= wdev->asked.TxBurstPrios;
+        for (u32 prio = 0; prio < TX_BURST_PRIO_NUM; prio++)
+            if (wdev->asked.TxBurstPrios >> prio & 1)
+                txop[prio] = std::max(txop[prio], wdev->asked.TxBurstTxop[prio]);
+    });
+    each_sharer([&](WDEV *wdev) {
+        wdev->bss_info_argument.PrioBitmap = prios;
+        os_move_mem(wdev->bss_info_argument.TxopArray, txop, sizeof txop);
+    });
+    const u32 highest = prios ? 31 - __builtin_clz(prios) : 0;
+    return AsicSetWmmParam(pAd, edca->WmmSet, BURST_HW_AC, WMM_PARAM_TXOP, txop[highest]);
+}
+
+int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
+{
+    if (!req.pWdev || req.Priority >= TX_BURST_PRIO_NUM)
+        return HWCTRL_STATUS_FAIL;
+    IF_HW_CTRL &asked = req.pWdev->asked;
+    if (req.Enable) {
+        asked.TxBurstPrios |= 1u << req.Priority;
+        asked.TxBurstTxop[req.Priority] = req.Txop;
+    } else {
+        asked.TxBurstPrios &= ~(1u << req.Priority);
+    }
+    const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
+    return edca ? merge_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
+}
+
+void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
+{
+    const EDCA_SET *edca = HcGetEdca(pAd, wdev);
+    HcReleaseEdca(pAd, wdev);
+    if (edca && edca->RfCnt)
+        may_fail(merge_tx_burst(pAd, edca)); // no burst
+}
+
+void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
+{
+    if (!wdev)
+        return;
+    const TX_BURST_REQ req{.pWdev = wdev,
+                           .Ac = 2,
+                           .Txop = enable && pAd->CommonCfg.bEnableTxBurst ? burst_txop(pAd) : u16(0),
+                           .Enable = enable};
+    LOG(LOG_HW, LOG_TRACE, "<caller: %pS>\n -%s: prio=%x, level=%x, enable=%x", __builtin_return_address(0), __func__,
+        req.Priority, req.Txop, enable);
+    HwCtrlSetTxBurst(pAd, req);
+}
