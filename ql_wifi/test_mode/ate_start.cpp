@@ -1,6 +1,7 @@
 // The access point ends for a test, and begins again behind it.
 #include "ql_wifi/test_mode/ate_start.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
+#include "ql_wifi/embedded/common/transmit/fast_path.h"
 
 #include "ql_wifi/embedded/ap/ap.h"
 #include "ql_wifi/embedded/ap/ap_radio.h"
@@ -12,7 +13,6 @@
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
-#include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"

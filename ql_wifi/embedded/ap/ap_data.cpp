@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/transmit/ct_send.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
 #include "ql_wifi/embedded/common/transmit/mlme_edca.h"

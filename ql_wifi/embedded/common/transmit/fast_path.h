@@ -17,10 +17,6 @@ bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
 void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
 
-// One frame or fragment into its interface's ring, bottom halves off; the caller writes the ring's CPU index.
-constexpr int CT_TX_REFUSED = 16; // the packet is still the caller's; all else was taken: 0
-int CutThroughPktTx(VSMP_ADAPTER *, TX_BLK *);
-
 // Over a client link a frame leaves under the link's own address, or the one that a client of the repeater has there.
 // The packet to send; null when it is gone.
 NDIS_PACKET *take_own_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/air_time.h"
-#include "ql_wifi/embedded/common/transmit/fast_path.h"
+#include "ql_wifi/embedded/common/transmit/ct_send.h"
 #include "ql_wifi/embedded/common/transmit/tx_header.h"
 #include "ql_wifi/embedded/security/crypto/crypt_wep_tkip.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
+#include "ql_wifi/embedded/common/transmit/ct_send.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"

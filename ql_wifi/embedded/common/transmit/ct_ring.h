@@ -1,0 +1,98 @@
+// How a frame gets into a ring, for the fast path and for CutThroughPktTx: in line, since each frame passes here.
+#pragma once
+
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
+#include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/os/linux/dma.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+// What the frames of one run share. One look at interface, ring and tokens serves as many as there is room for.
+struct Burst {
+    u32 now;        // ticks
+    u32 rings_used; // a bit each
+    bool is_mgmt;
+    u32 room; // more frames of this interface, before somebody looks again
+    u8 wdev_idx, ring_idx, ring_bit, bss_idx;
+    const WDEV *wdev; // null: nothing can be sent there
+    TX_RING *ring;
+    CT_TOKEN_LIST *tokens;
+};
+inline Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
+
+enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet is still the caller's
+
+// Finds ring and tokens of an interface, and notes in the burst for how many frames there is room.
+Fate look_for_room(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
+
+// A frame that has its descriptor.
+struct Outgoing {
+    MAC_TABLE_ENTRY *to; // null: nobody counts it
+    NDIS_PACKET *pkt;
+    u8 *data; // the packet's bytes that leave
+    u32 len;
+    u16 flags;    // TXP_F_*
+    u8 peer_wcid; // of an access point whose client we are: the chip can't find it by the destination. Else WCID_NONE
+};
+
+// What a slot's first buffer holds of each frame, whoever made it.
+struct FrameHead {
+    TMAC_TXD txd;
+    CT_TxP_Info txp;
+};
+static_assert(sizeof(FrameHead) <= TX_FIRST_BUF_SIZE);
+
+inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outgoing &frame, u16 token, u32 pa)
+{
+    *txp = {.type_and_flags = frame.flags,
+            .msdu_token = token,
+            .bss_index = burst.bss_idx,
+            .peer_wcid = frame.peer_wcid,
+            .buf_num = 1,
+            .buf_ptr = {pa},
+            .buf_len = {u16(frame.len)}};
+}
+
+// Into the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the frame.
+// In line, so that the descriptor is made in its place.
+template <class WriteTxd>
+[[gnu::always_inline]] inline Fate put_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const Outgoing &frame,
+                                               WriteTxd write_txd)
+{
+    const u32 pa = map_to_device(pAd, frame.data, frame.len);
+    if (!pa)
+        return LOST;
+    const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
+    const u16 token = tx_token_take(pAd, *burst->tokens, frame.pkt, type, pa, frame.len, burst->now);
+    if (token == CT_TOKEN_NONE) {
+        linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
+        return REFUSED;
+    }
+
+    TX_RING &ring = *burst->ring;
+    RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
+    cell.TokenId = token;
+    cell.PacketPa = pa;
+    auto *head = reinterpret_cast<FrameHead *>(cell.DmaBuf.AllocVa);
+    write_txd(&head->txd);
+    write_txp_info_data(&head->txp, *burst, frame, token, pa);
+    LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
+    // The TXP names the whole payload; only its first bytes travel along.
+    const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
+    tx_slot_hand_over(pAd, ring, cell, sizeof(FrameHead), along, true);
+    burst->room--;
+    burst->rings_used |= burst->ring_bit;
+
+    if (MAC_TABLE_ENTRY *to = frame.to) {
+        to->TxPackets++;
+        to->OneSecTxCount++;
+        to->TxBytes += frame.len;
+        to->OneSecTxBytes += frame.len;
+    }
+    return SENT;
+}

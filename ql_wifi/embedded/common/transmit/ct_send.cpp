@@ -1,0 +1,209 @@
+#include "ql_wifi/embedded/common/transmit/ct_send.h"
+
+#include "ql_wifi/embedded/ap/ap_data.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/rings/rx_ring.h"
+#include "ql_wifi/embedded/common/rings/tx_ring.h"
+#include "ql_wifi/embedded/common/transmit/ct_ring.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mac/ql_dmac.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+
+#include <algorithm>
+
+static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
+{
+    cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
+    (*count)++;
+    return false;
+}
+
+static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (tx_ring_free(pAd, ring) > ctrl->TxRingLowMark)
+        return true;
+    VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
+    return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+}
+
+static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
+{
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (tx_tokens_left(ctrl))
+        return true;
+    RxRing1DoneInterruptHandle(pAd); // tokens may wait there
+    return tx_tokens_left(ctrl) || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+}
+
+static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
+{
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    WDEV *wdev = wdev_at(pAd, wdev_idx);
+    if (wdev && tx_tokens_ready(ctrl))
+        return wdev;
+    LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", "CutThroughPktTx", ctrl,
+        ctrl ? ctrl->TxTokenQue.list : nullptr, __builtin_return_address(0));
+    return nullptr;
+}
+
+// Frames for which ring and tokens have room without a further look.
+static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
+{
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u32 slots = tx_ring_free(pAd, ring);
+    return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl));
+}
+
+Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
+{
+    const WDEV *wdev = interface_of(pAd, wdev_idx);
+    burst->wdev_idx = wdev_idx;
+    burst->wdev = wdev;
+    burst->room = 0;
+    if (!wdev)
+        return LOST;
+    burst->bss_idx = wdev->bss_info_argument.BssIndex;
+    burst->ring_idx = HcGetTxRingIdx(pAd, wdev);
+    burst->ring_bit = u8(1u << burst->ring_idx);
+    burst->ring = &pAd->TxRing[burst->ring_idx];
+    burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
+    // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
+    // would wait behind it.
+    if (!burst->is_mgmt && leaves_channel(pAd, wdev))
+        return LOST;
+    burst->room = room_above_marks(pAd, burst->ring_idx);
+    if (burst->room)
+        return SENT;
+    if (!slot_available(pAd, wdev, burst->ring_idx))
+        return REFUSED;
+    if (!tx_tokens_ready(pAd->PktTokenCtrl)) {
+        LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
+        return REFUSED;
+    }
+    if (!token_available(pAd, wdev, burst->ring_idx))
+        return REFUSED;
+    burst->room = 1;
+    return SENT;
+}
+
+// --- one frame or fragment ------------------------------------------------------------------------------------
+// The fragments of a frame share its packet, which goes with the last of them.
+static int drop(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
+        VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
+    return 0;
+}
+
+static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
+{
+    return to && over_client_link(to) ? packet_marks(pkt).wcid : WCID_NONE;
+}
+
+// What the block describes, its descriptor built. REFUSED leaves the packet to the caller.
+static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    u16 flags = packet_marks(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
+    if (pTxBlk->blk_flags & TXBLK_F_MGMT)
+        flags |= TXP_F_80211;
+    if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
+        flags |= TXP_F_CLEAR;
+    Burst alone = begin_burst();
+    alone.is_mgmt = flags & TXP_F_MGMT;
+    Fate fate = look_for_room(pAd, &alone, pTxBlk->wdev_idx);
+    if (fate == SENT)
+        fate = put_on_ring(pAd, &alone,
+                           {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, flags,
+                            root_wcid(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
+                           [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
+    pTxBlk->QueIdx = alone.ring_idx;
+    pTxBlk->has_token = fate == SENT;
+    if (fate == LOST)
+        drop(pAd, pTxBlk);
+    return fate == REFUSED ? CT_TX_REFUSED : 0;
+}
+
+// Prepared by the driver, descriptor in front.
+static int send_management(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
+    if (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
+        pTxBlk->cur_pkt = pkt;
+    if (VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) != 1 || pTxBlk->SrcBufLen <= descriptor_len) {
+        LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
+        return drop(pAd, pTxBlk);
+    }
+
+    os_move_mem(pTxBlk->first_buf, pTxBlk->pSrcBufData, descriptor_len);
+    pTxBlk->pSrcBufData += descriptor_len;
+    pTxBlk->SrcBufLen -= descriptor_len;
+    return hand_over(pAd, pTxBlk);
+}
+
+// An 802.3 frame of the software queues.
+static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    LOG(LOG_TX, LOG_INFO, "%s():pSrcBufData=0x%p, pSrcBufHeader=0x%p, SrcBufLen=%d", "CutThroughPktTx",
+        pTxBlk->pSrcBufData, pTxBlk->pSrcBufHeader, pTxBlk->SrcBufLen);
+    LOG(LOG_TX, LOG_INFO, "%s():802.3 DataFrm, MpduHdrL=%d,WFHdrL=%d,HdrPadL=%d,HwRsvL=%d, wdev_idx=%d",
+        "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
+        pTxBlk->wdev_idx);
+    if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk))
+        return drop(pAd, pTxBlk);
+    return hand_over(pAd, pTxBlk) == CT_TX_REFUSED ? drop(pAd, pTxBlk) : 0;
+}
+
+// A frame or fragment whose 802.11 header the driver built: header and payload become one packet, because a token
+// stands for one buffer. Works on a copy: the next fragment needs the block as it is.
+static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
+    const u32 header_len = pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen;
+    LOG(LOG_TX, LOG_INFO, "%s():DataFrm, MpduHdrL=%d,WFHdrL=%d,HdrPadL=%d,HwRsvL=%d, NeedCopyHdrLen=%d",
+        "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
+        header_len);
+    NDIS_PACKET *whole = nullptr;
+    pTxBlk->has_token = 0; // of the fragment before
+    if (descriptor_len + header_len > sizeof pTxBlk->first_buf ||
+        VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
+                               pTxBlk->SrcBufLen)) {
+        LOG(LOG_TX, LOG_ERROR, "%s():AllocNdisPkt failed!", "CutThroughPktTx");
+        return drop(pAd, pTxBlk);
+    }
+    packet_marks(whole) = packet_marks(pTxBlk->cur_pkt);
+
+    TX_BLK built = *pTxBlk;
+    drop(pAd, pTxBlk);
+    built.cur_pkt = whole;
+    built.blk_flags |= TXBLK_F_MGMT;
+    // The descriptor counts header and payload, so it comes before the two are one.
+    const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == 0;
+    built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
+    built.pSrcBufData = whole->data;
+    built.SrcBufLen = whole->len;
+    if (!described || hand_over(pAd, &built) == CT_TX_REFUSED)
+        return drop(pAd, &built);
+    pTxBlk->has_token = built.has_token;
+    return 0;
+}
+
+int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+{
+    ASSERT(pTxBlk);
+    if (!pTxBlk)
+        return 0;
+
+    pTxBlk->wdev = interface_of(pAd, pTxBlk->wdev_idx);
+    if (!pTxBlk->wdev)
+        return drop(pAd, pTxBlk);
+    pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
+    if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
+        return send_management(pAd, pTxBlk);
+    if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
+        return send_queued(pAd, pTxBlk);
+    return send_built(pAd, pTxBlk);
+}
