@@ -32,6 +32,9 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may hav
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
+// True if the 5 GHz radio is tuned to all that its interfaces want to use on this channel. Two segments don't cover
+// 160 MHz, though their number is the greater one, nor another second segment.
+bool covers_widths(VSMP_ADAPTER *, u8 channel);
 // Others serve on its channel, or wait for it, and as wide as they will with this one: their check is its own.
 bool listens_already(VSMP_ADAPTER *, const WDEV *);
 // Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left

@@ -614,6 +614,28 @@ TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
     EXPECT_EQ(50, house.qchip.state.bands[0].central_channel);
 }
 
+// The quietest channel is 132, which may not be 80 MHz wide: the band stays. A second segment was chosen along with it.
+TEST(Detectors, ListenToASecondSegmentThatWasChosen)
+{
+    RadarHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
+                     "DfsEnable=1\nRDRegion=FCC\nCountryCode=US\nCountryRegionABand=14\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    for (const u8 channel : {36, 40, 44, 48, 100, 104, 108, 112, 149, 153, 157, 161})
+        house.air.busy[channel] = 80;
+    for (const u8 channel : {52, 56, 60, 64})
+        house.air.busy[channel] = 20;
+    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
+    house.pass(15);
+    ASSERT_EQ(36, house.channel());
+    EXPECT_EQ(0, house.set("vn0", "DtimPeriod=2"));
+    house.pass(1); // its beacons name the old one, or the house complains
+    EXPECT_EQ(0, house.set("vn0", "HtExtcha=1"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong.substr(0, 60));
+}
+
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
 TEST(Detectors, GoOnThoughTheRegionHasChanged)
 {
