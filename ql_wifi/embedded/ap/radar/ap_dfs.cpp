@@ -69,7 +69,7 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_band(pAd)]; }
 
 // The firmware is told of two neighbouring segments as of 160 MHz.
-static u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
+u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
 {

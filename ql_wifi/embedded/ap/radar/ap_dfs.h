@@ -56,5 +56,6 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
 void DfsLetSend(VSMP_ADAPTER *, u8 band);                    // after radar; said again until the firmware has heard it
 u8 detector_of_band(const VSMP_ADAPTER *);                   // that of the 5 GHz band
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
+u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
 // Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

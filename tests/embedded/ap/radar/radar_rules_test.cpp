@@ -291,6 +291,21 @@ TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
 }
 
+// The network with 160 MHz closes and opens during the check. In between, a router with 80 MHz is as wide as what is
+// open.
+TEST(Radar, IsLookedForOnAllOfAWideRadioThoughTheLinkHearsItsRouter)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("vn1") | house.open("apcli0"));
+    house.type("VhtBw=2");
+    house.pass(10);
+    air::RootAp router{house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "up", .bandwidth = 2}};
+    house.close("vn0");
+    house.pass(1);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+}
+
 // It stayed on a channel that the new region lacks, which counted as free of radar.
 TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
 {
