@@ -2,7 +2,7 @@
 
 #include "ql_wifi/mcu/cmd_kinds.h"
 
-// The record comes back with its results in it.
+// The firmware answers with the same record, its results filled in.
 template <Wire Record>
 static constexpr FwOp airtime_record(u8 ext, RspHandler rsp)
 {
@@ -38,7 +38,7 @@ static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
     return take_share<VOW_GROUP_CTRL_T>(__func__, msg, reply);
 }
 
-// Answered is not carried out: that stands in the answer.
+// Fails, too, if the firmware answers that it didn't carry the setting out.
 template <Wire Record>
 static int set_share(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
 {
@@ -69,7 +69,7 @@ int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 struct VowFeature {
     const char *text;
     u8 index;
-    u16 mask; // of the value; its lowest bit says whether it counts
+    u16 mask; // bits of the value; printed if the answer's mask has the lowest of them
 };
 static constexpr VowFeature kVowFeatures[] = {
     {"%s: u2Bss_0_to_16_CtrlValue = 0x%0x", 0, 0xFFFF},
@@ -115,7 +115,7 @@ static void log_field(const char *name, const CMD_MSG *msg, const Record &answer
     LOG(LOG_FW, LOG_INFO, "%s: u4CtrlSetStatus = 0x%x", name, u32(answer.set_status));
 }
 
-struct RxAirtimes { // what the field of times is answered with
+struct RxAirtimes { // the value of an answer about TIMES
     le32 non_wifi;
     u8 non_wifi_band, reserved5[3];
     le32 obss;

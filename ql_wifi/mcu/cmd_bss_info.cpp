@@ -41,7 +41,7 @@ struct BssRfCh {
 };
 WIRE_SIZE(BssRfCh, 8);
 
-struct BssUapsd { // not supported by a BSS of its own accord: all zeros
+struct BssUapsd { // always sent as zeros
     static constexpr u16 TAG = 4;
     TLV_HEADER header;
     u8 supported, trigger_acs, delivery_acs, reserved7;
@@ -183,7 +183,7 @@ constexpr struct {
 };
 
 // --- answers ------------------------------------------------------------------------------------------------------
-// False: too short. The record is null when the firmware refused it.
+// False: the reply is too short. The record is null if the firmware refused the command.
 bool read_answer(const char *name, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = reply_at<RecordReply>(reply);

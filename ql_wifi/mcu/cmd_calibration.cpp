@@ -9,7 +9,7 @@
 
 // --- one item of the cache --------------------------------------------------------------------------------------
 
-struct RestoreHead { // what all items begin with
+struct RestoreHead { // what all items but POR begin with
     u8 to_flash, valid;
     le16 group_map;
     le32 next; // of TX LPF the temperature, of RX FD the channel group
@@ -64,7 +64,7 @@ int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_g
                                      CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// Four bytes: no head to tell of.
+// The item has only four bytes, so there is no RestoreHead to log.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
@@ -73,7 +73,7 @@ int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 
 // --- all of them ------------------------------------------------------------------------------------------------
 
-// What the cache does not hold, or the firmware does not take, is measured anew.
+// Each of these may fail: what the cache lacks, or the firmware refuses, is calibrated again.
 static void restore_all(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     may_fail(QlCmdSetTxLpfCal(pAd, cache));
@@ -100,7 +100,7 @@ struct StoredItem {
     u32 item;
     u32 at, size, done;
     u8 header;
-    u16 block; // of each channel group
+    u16 block; // bytes for each channel group
 };
 #define STORED(member) offsetof(RLM_CAL_CACHE, member), sizeof(RLM_CAL_CACHE::member)
 #define BANNER(name) "\33[41m %s " name " ------------>\33[m"
@@ -112,8 +112,8 @@ static constexpr StoredItem kTransmit[] = {
 static constexpr StoredItem kRxFi{
     BANNER("PRECAL_RXFI"), "PRECAL_RXFI: ", PRE_CAL_RXFI, STORED(rxfi), CAL_DONE_RXFI, 4, 96};
 
-// The next record's header and channel groups, taken off the image. Empty when the next one is something else, or does
-// not fit: then nothing behind it counts either.
+// Takes the next record off the image. Returns its header and channel groups. Empty, with the image as it was: the next
+// record is another item's, or longer than the rest of the image.
 static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
 {
     const auto *head = reply_at<PRE_CAL_RECORD>(image);
@@ -125,8 +125,8 @@ static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
     return record.subspan(sizeof(PRE_CAL_RECORD));
 }
 
-// The image has only the groups that are there, the cache has room for each. One that the map names and the record
-// lacks is taken off the map: the firmware would calibrate with zeros.
+// Copies a record into the cache. The record holds only the channel groups of its map, the cache has room for all. A
+// group that the map names and the record lacks is taken off the map: the firmware would calibrate with zeros.
 static void load_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_record(image, row.item);

@@ -11,7 +11,7 @@
 
 static constexpr u8 NO_LIMIT = 63;
 
-// Each row that has the channel is used; the last one stays.
+// Calls `use` with the limits of each row that has the channel. If several have it, the last one's limits stay.
 template <class Row, class Use>
 static void for_channel(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
@@ -37,7 +37,8 @@ enum : u8 { // where the limits of each kind of rate begin
     VHT40 = offsetof(SKU_LIMITS, VHT40),
 };
 
-// HT has no limits of its own. Behind these come those of VHT as they lie in the row.
+// For each CCK, OFDM and HT rate: where its limit lies in the row. HT has no limits of its own and takes those of OFDM
+// and VHT. The VHT rates follow in the order of the row.
 static constexpr u8 kLimitOfRate[] = {
     CCK,   CCK + 1, OFDM,      OFDM + 1,  OFDM + 2,  OFDM + 3,  OFDM + 4,  //
     VHT20, OFDM,    VHT20 + 1, VHT20 + 2, VHT20 + 3, VHT20 + 3, VHT20 + 4, //
@@ -50,7 +51,7 @@ static void log_limits(const SKU_LIMITS &limits)
     constexpr struct {
         const char *text;
         u8 at, count;
-        s8 first, step; // what the text's number counts
+        s8 first, step; // the number in the text: its first value, and the step to the next
     } rows[] = {
         {"CCK[%d]: 0x%x ", CCK, 2, 0, 1},
         {"OFDM[%d]: 0x%x ", OFDM, 5, 0, 1},
@@ -67,7 +68,7 @@ static void log_limits(const SKU_LIMITS &limits)
             LOG(LOG_FW, LOG_INFO, row.text, row.first + s32(i) * row.step, bytes[row.at + i]);
 }
 
-// How much more each of fewer streams may send than each of four.
+// How much more power each stream may have if fewer than four are sent.
 static u8 stream_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",
@@ -137,7 +138,7 @@ static u8 switch_reason(const VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
     return cfg.bDnlCal ? SWITCH_DFS : SWITCH_NORMAL;
 }
 
-// What a band's power percentage takes off.
+// How much the power percentage of a band takes off its transmit power.
 static u8 power_drop(u32 percentage)
 {
     constexpr struct {
@@ -160,7 +161,7 @@ static bool has_centre(const char *name, u8 central_channel)
     return central_channel != 0;
 }
 
-// Where no table has the channel, each rate keeps the default.
+// If no table has the channel `limits_of`, each rate gets the default limit.
 static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of, u8 default_limit)
 {
     CmdChanSwitch cmd{.control_channel = cfg.ControlChannel,
@@ -218,7 +219,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
     append_cmd(msg, cmd);
     const int status = finish_cmd(pAd, __func__, op, msg);
-    if (status) { // the old channel stays, and its limits
+    if (status) { // the driver stays with the old channel and its limits
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }

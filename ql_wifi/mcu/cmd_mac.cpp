@@ -81,11 +81,11 @@ static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
-    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // or all of them
+    const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
     return send_cmd(pAd, __func__, needed(fw_set(EXT_CMD_ID_DBDC_CTRL), subject), band_ctrl(ctrl, true));
 }
 
-// The caller's record says how many entries it asked for: no more come back.
+// Copies at most as many entries as the caller's record asked for.
 static bool QlCmdGetDbdcCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(BandCtrl, entry))
@@ -248,7 +248,7 @@ struct EdcaAnswer {
     EdcaEntry entry[EDCA_ENTRY_MAX];
 };
 
-// "valid" says what a setting changes: it stays as the caller has it.
+// Copies all fields but "valid", which tells the firmware what a setting changes, and stays as the caller has it.
 static bool QlCmdGetEdcaRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() < offsetof(EdcaAnswer, entry))

@@ -42,7 +42,7 @@ int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)
 struct LedCtrl {
     le32 led;
     u8 command, value1, value2;
-    u8 mode_and_flags; // bits 0 and 1, and 7 down to 5
+    u8 mode_and_flags; // mode in bits 0 and 1; flags 1, 2 and 3 in bits 7, 6 and 5
 };
 WIRE_SIZE(LedCtrl, 8);
 

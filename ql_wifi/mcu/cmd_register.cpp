@@ -26,7 +26,7 @@ int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
 // --- several at once --------------------------------------------------------------------------------------------
 
 struct RegisterEntry {
-    le32 kind, address, value; // 0: of the MAC; 1: of the RF part in bits 8 to 15
+    le32 kind, address, value; // kind 0: a MAC register; 1: an RF register, its RF part in bits 8 to 15
 };
 struct RegisterList {
     u8 reserved0[20];
@@ -111,7 +111,7 @@ u32 CmdIORead32(VSMP_ADAPTER *pAd, u32 address, u32 *value)
     if (pAd->ctl.fw_state != FW_STATE_RUNNING)
         return u32(CmdInitAccessRegRead(pAd, address, value));
     REG_ACCESS access{address, 0};
-    may_fail(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // then 0
+    may_fail(QlCmdMultipleMacRegAccessRead(pAd, &access, 1)); // the caller gets 0 then
     return *value = access.Value;
 }
 
@@ -152,7 +152,7 @@ static bool CmdAccessRegReadCb(CMD_MSG *msg, std::span<const u8> reply)
     return copy_reply_part(msg, reply, 4, 4);
 }
 
-// Not an extended reply: of exactly the expected length it counts only with this flag.
+// The reply is no extended event: one of exactly the expected length is accepted only with CMD_FLAG_RSP_LEN_GE.
 int CmdAccessRegRead(VSMP_ADAPTER *pAd, u32 address, u32 *value)
 {
     constexpr FwOp op{.flags = u8(FW_READ) | CMD_FLAG_RSP_LEN_GE,

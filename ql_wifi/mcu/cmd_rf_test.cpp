@@ -32,7 +32,7 @@ constexpr u16 RF_RSP_LEN = 8;
 
 // --- the command ------------------------------------------------------------------------------------------------
 
-// Each report is the test mode's, whoever asked for it.
+// The test mode gets each report, also if another part of the driver sent the command.
 static bool QlCmdATERFTestResp(CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 addresses_at = 8, addresses_end = 32;

@@ -45,12 +45,13 @@ static int traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *
     return ret;
 }
 
-// --- has it ended? ----------------------------------------------------------------------------------------------
+// --- has the capture ended? -------------------------------------------------------------------------------------
 
 static constexpr u32 CAPTURE_STATUS = 0x810C0090, CAPTURE_RUNS = 0x2;
 static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
-// What can't be read may run, and is left as it is.
+// TRUE: it still runs. FALSE: it has ended, and is switched off. CAPTURE_UNKNOWN: the firmware did not read or write a
+// register, so the capture may still run.
 static int capture_runs(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
@@ -68,7 +69,7 @@ int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return traced(pAd, __func__,
 
 // --- its samples ------------------------------------------------------------------------------------------------
 
-// Those that are open. 1 when one could not write its rest: closed it is all the same.
+// Closes the files that are open. 1: the last data of one could not be written; that file is closed, too.
 static int close_files(SPECTRUM_CAPTURE &capture)
 {
     int status = STATUS_OK;
@@ -105,7 +106,7 @@ static int dump_samples(VSMP_ADAPTER *pAd)
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
     if (open_files(capture))
         return STATUS_FAIL;
-    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) { // there will be none
+    if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) { // no samples will come
         capture.DataCounter = 0;
         close_files(capture);
         return STATUS_FAIL;
@@ -120,7 +121,7 @@ static int dump_samples(VSMP_ADAPTER *pAd)
 
 int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, dump_samples); }
 
-// How the samples of the captured node are shown. None: no file gets any.
+// How the files show the samples of a captured node. Samples of a node without a form are not written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;

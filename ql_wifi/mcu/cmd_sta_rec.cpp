@@ -166,12 +166,12 @@ void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 }
 
 // --- the record ---------------------------------------------------------------------------------------------------
-enum class Of : u8 { Anybody, Station }; // the latter has an entry in the driver's table
+enum class Of : u8 { Anybody, Station }; // Station: only if the driver's table has an entry for it
 constexpr struct {
     Of whom;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
-    // by tag, which is also the bit that asks for it
+    // row N is the element with tag N; bit N of EnableFeature asks for it
     {Of::Anybody, StaRecUpdateBasic}, {Of::Station, auto_rate},   {Of::Anybody, auto_rate_common},
     {Of::Station, auto_rate_update},  {Of::Station, beamforming}, {Of::Station, amsdu},
     {Of::Anybody, nullptr},           {Of::Anybody, nullptr},     {Of::Anybody, mode_flags},
@@ -192,7 +192,7 @@ void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list
     LOG(LOG_FW, LOG_INFO, "%s: u2TLVNumber(%d)", "CmdExtStaRecUpdate", list.count);
 }
 
-// The chip has let go of a station that the driver had forgotten before: its place in the table is free.
+// The firmware has disconnected a station. If the driver has already deleted its entry, the WCID is free now.
 void free_left_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     if (wlan_idx >= MAX_LEN_OF_MAC_TABLE)
@@ -270,8 +270,9 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
             whole = true;
             continue;
         }
-        // Without an answer nobody knows whether it holds: a station that was accepted must not be disconnected. Nor
-        // one whose connection was not what was refused, or who is in: his other elements would go with it.
+        // The firmware refuses a record that connects a station: it is told to disconnect the station, then gets the
+        // record again, up to three times. Any other record isn't repeated, since the station would lose the elements
+        // that the firmware has already. A missing answer is no refusal: the station may be connected.
         const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
         const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
         if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0 || !connects) {

@@ -6,7 +6,7 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 
-enum : u8 { // the first byte of each
+enum : u8 { // the first byte of each command
     TX_POWER_ACTION_SKU_CTRL = 0,
     TX_POWER_ACTION_PERCENTAGE_CTRL = 1,
     TX_POWER_ACTION_BF_BACKOFF_CTRL = 2,
@@ -31,7 +31,7 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    const FwOp op = enable ? needed(kFeature, band) : kFeature; // nobody sends beyond the limits of the law
+    const FwOp op = enable ? needed(kFeature, band) : kFeature; // without the legal limits an open fails
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
 
@@ -161,7 +161,7 @@ int QlCmdSetTxPowerCtrl(VSMP_ADAPTER *pAd, u8 antenna, u8 power, u8 channel, u8 
     FwOp op = fw_set(EXT_CMD_ID_SET_TX_POWER_CTRL);
     op.refusal = Refusal::Fails;
     CMD_MSG *msg = start_cmd(pAd, op, sizeof(PowerTable));
-    if (!msg) // then the image stays as it is, too
+    if (!msg) // no memory: the EEPROM image stays unchanged, too
         return finish_cmd(pAd, __func__, op, msg);
 
     const u32 changed = QlATEGetTxPwrGroup(channel, channel_band, antenna);

@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-enum : u8 { // the first byte of each
+enum : u8 { // the first byte of each command
     BF_ACTION_SOUNDING_OFF = 0,
     BF_ACTION_SOUNDING_ON = 1,
     BF_ACTION_TX_APPLY_CTRL = 2,
@@ -34,7 +34,7 @@ static constexpr FwOp kBfAction = fw_tell(EXT_CMD_ID_BF_ACTION);
 // Most are four bytes: the action, then its arguments in order.
 using BfAction = std::array<u8, 4>;
 
-// --- who is beamformed, and how ---------------------------------------------------------------------------------
+// --- which stations are beamformed, and how ---------------------------------------------------------------------
 
 int CmdTxBfTxApplyCtrl(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 ebf, u8 ibf, u8 mu_tx, u8 phase_cal)
 {

@@ -16,7 +16,7 @@ struct UpdateHeader {
 };
 WIRE_SIZE(UpdateHeader, 8);
 
-struct QueryReply { // and the elements, filled
+struct QueryReply { // behind it follow the requested elements, filled in
     ExtCmdResult result;
     UpdateHeader update;
     u8 reserved16[12];
@@ -24,7 +24,7 @@ struct QueryReply { // and the elements, filled
 WIRE_SIZE(QueryReply, 28);
 
 // --- the log ------------------------------------------------------------------------------------------------------
-// Elements whose fields are the bytes behind the header.
+// By tag: how an element is logged whose fields are single bytes. Null: it has other fields, or no text.
 constexpr const char *kBytes[] = {
     nullptr,
     "%s(WTBL_RX), ucRcid = %d, ucRca1 = %d, ucRca2 = %d, ucRv = %d",
@@ -53,7 +53,7 @@ void log_fields(const char *name, const WtblGeneric &e)
         name, e.peer_addr, e.muar_idx, e.skip_tx, e.cf_ack, e.qos, e.reserved14, e.adm, u16(e.partial_aid));
 }
 
-void log_fields(const char *name, const WtblSecurityKey &e) // the key itself is nobody's business
+void log_fields(const char *name, const WtblSecurityKey &e) // never the key itself
 {
     LOG(LOG_FW, LOG_INFO, "%s(WTBL_SECURITY_KEY), ucAddRemove = %d, ucAlgorithmId = %d, ucKeyId = %d, ucKeyLen = %d",
         name, e.remove, e.algorithm, e.key_id, e.key_len);
@@ -92,7 +92,7 @@ void log_set_fields(const char *name, u16 tag, const u8 *element)
 
 void log_element(const char *name, u8 operation, std::span<const u8> element)
 {
-    u8 shown[sizeof(WtblSecurityKey)] = {}; // whatever its length is
+    u8 shown[sizeof(WtblSecurityKey)] = {}; // a short element is followed by zeros
     os_move_mem(shown, element.data(), u32(std::min(element.size(), sizeof shown)));
     const u16 tag = reinterpret_cast<const TLV_HEADER *>(shown)->tag;
     LOG(LOG_FW, LOG_INFO, "%s, TLV(%d, %d)", name, tag, element.size());
@@ -113,7 +113,7 @@ struct Summary {
     u32 features; // a bit for each tag below 32
 };
 
-// False: an element does not end where it says.
+// False: an element's length is less than its header, or more than what is left of the list.
 bool summarize(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
@@ -184,7 +184,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;
-    const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG; // nobody may rely on a refused one
+    const bool sets_key = !query && summary.features & 1u << WtblSecurityKey::TAG; // its refusal is a failure
     const FwOp op{.ext = EXT_CMD_ID_WTBL_UPDATE,
                   .flags = 0x0F,
                   .expect = u16(query ? sizeof(QueryReply) + length : sizeof(ExtCmdResult)),

@@ -190,7 +190,7 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
 
 // --- sending ----------------------------------------------------------------------------------------------------
 
-// What forbids it, as the log tells it; null: nothing.
+// The log line for what forbids sending. Null: nothing does.
 static const char *refusal(const VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD))
@@ -244,7 +244,7 @@ static u8 take_seq(DUVOZ_CTRL &ctl)
     return 0;
 }
 
-// 0: a ring has it.
+// 0: the message is on the chip's ring. Else the caller still owns it.
 static int place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (refusal(pAd)) // the card may have gone meanwhile
@@ -259,7 +259,8 @@ static int place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     return status;
 }
 
-// Nobody else runs between the two, so each sender places its own message and learns what became of it.
+// Queues a message and puts it on the ring. Bottom halves are off, so that no other sender takes it from the queue in
+// between: the status is that of this message.
 static int queue_and_place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
@@ -289,8 +290,8 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
     LOG(LOG_FW, LOG_ERROR, "%s: msg state = %d", "DuvozSendCmdMsg", msg->state);
 }
 
-// A card that was pulled out raises no interrupt that tells it. The first command in vain does, and spares the wait of
-// all that follow.
+// Marks a card as gone whose chip ID reads as all ones. No interrupt tells that a card was pulled out. Without the mark
+// each further command would wait for its answer in vain.
 static void look_for_card(VSMP_ADAPTER *pAd)
 {
     constexpr u32 nobody = 0xFFFFFFFF;
@@ -300,7 +301,8 @@ static void look_for_card(VSMP_ADAPTER *pAd)
     LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");
 }
 
-// Whoever reads a buffer or a status must not take an old one for the reply.
+// Fails if no reply came in time. If the caller reads a buffer or a status, the reply must have filled it, too: else
+// old data would pass for the answer.
 static int reply_status(const CMD_MSG *msg, bool in_time)
 {
     const bool is_read = msg->attr.rsp_buf || msg->attr.result_counts;
@@ -312,7 +314,8 @@ static int reply_status(const CMD_MSG *msg, bool in_time)
     return msg->attr.result_counts ? int(msg->result) : STATUS_OK;
 }
 
-// Some commands may take a minute. An open does not wait that long for a firmware that is not there.
+// Some commands may take a minute. During an open the first wait ends after 6 s at most: it goes on only if the
+// firmware answers another command.
 static bool answered_in_time(VSMP_ADAPTER *pAd, CMD_MSG *msg, u32 wait_ms)
 {
     constexpr u32 longest_silence_ms = 6000;
@@ -323,7 +326,8 @@ static bool answered_in_time(VSMP_ADAPTER *pAd, CMD_MSG *msg, u32 wait_ms)
            wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms - first_ms));
 }
 
-// Asleep, the sender owns the message still. The bottom half frees it in the end.
+// While the sender waits, it owns the message. Afterwards the bottom half frees it, or this function if the channel
+// went down meanwhile.
 static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -358,7 +362,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
     }
-    const bool sleeps = waits(msg); // without it the message may be gone once it is placed
+    const bool sleeps = waits(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
     const int status = queue_and_place(pAd, msg);
     DuvozBhSchedule(pAd);
     return status || !sleeps ? status : wait_for_reply(pAd, msg);
@@ -439,7 +443,7 @@ int DuvozCtrlInit(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-// Whoever waits on one of these still owns it, and frees it when it wakes.
+// Frees the messages of a list. One that a sender waits for is only taken off: the sender wakes up and frees it.
 static void DuvozCleanupCmdMsg(VSMP_ADAPTER *pAd, ListLink *list)
 {
     while (CMD_MSG *msg = DuvozDequeueCmdMsg(&pAd->ctl, list)) {
@@ -459,7 +463,7 @@ void DuvozCtrlExit(VSMP_ADAPTER *pAd)
         return;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    complete(pAd->HwCtrl.SerOver); // nobody outlasts a recovery any longer
+    complete(pAd->HwCtrl.SerOver); // wakes the senders that wait for the end of a recovery
     DuvozBhSchedule(pAd);
     ctl.state = 0;
     tasklet_kill(ctl.msg_tasklet);

@@ -31,7 +31,7 @@ static void print_register(VSMP_ADAPTER *pAd, u32 address) { PRINT("0x%x = 0x%x"
 // --- the N9's probe ---------------------------------------------------------------------------------------------
 
 static constexpr u32 PROBE_STATUS = 0x8206C064, PROBE_COMMAND = 0x8206C068, PROBE_TRIGGER = 0x81040118;
-static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070; // and the results
+static constexpr u32 PROBE_ARG_0 = 0x8206C06C, PROBE_ARG_1 = 0x8206C070; // the first result lies in PROBE_ARG_0
 static constexpr u32 STATUS_DONE_COUNT = 0xF, STATUS_EXCEPTION = 1 << 8, STATUS_ASSERT = 1 << 10;
 static constexpr u32 DONE_CHECKS = 100, DONE_CHECK_MS = 10;
 
@@ -51,7 +51,7 @@ struct DI_CMD {
     u32 code;
     const char *keyword; // null: only the code is known
     u8 args, results;
-    bool trigger; // begins when it is told to, else as it is written
+    bool trigger; // true: a write to PROBE_TRIGGER starts it; false: the write of its code does
     const char *help;
 };
 
@@ -113,9 +113,9 @@ static u32 cr_number(const char *name)
 }
 
 static struct {
-    u32 cmd_done_cnt; // the probe counts what it did, from 0 to 15 and round again
-    u32 di_cmd_num;   // commands that may be sent: none before a dump has read the count
-    bool silent;      // it did not answer, and this dump asks no more
+    u32 cmd_done_cnt; // how many commands the probe has done, modulo 16
+    u32 di_cmd_num;   // how many rows of di_cmds may be sent: none before n9_dump has read the count above
+    bool silent;      // the probe did not answer: this dump sends it nothing more
 } fdb;
 
 static bool wait_until_done(VSMP_ADAPTER *pAd)
@@ -181,7 +181,7 @@ void fdb_enable(VSMP_ADAPTER *pAd)
 
 // --- the N9 -----------------------------------------------------------------------------------------------------
 
-// A script for a debugger elsewhere: registers, then the stack.
+// Prints registers and stack as a script for a debugger on another machine.
 static void dump_call_trace(VSMP_ADAPTER *pAd)
 {
     constexpr const char *names[] = {"R28", "R29", "R30", "R15", "R3", "R4", "R5",  "R6",  "R7",
@@ -307,7 +307,7 @@ static u32 cr4_cmd(VSMP_ADAPTER *pAd, u32 index)
 
 struct DUMP_STEP {
     enum : u8 { REGISTERS, QUESTIONS } kind;
-    u32 first, count; // addresses, or numbers of questions
+    u32 first, count; // registers by address, questions by number
     const char *heading = nullptr;
 };
 static constexpr auto REGISTERS = DUMP_STEP::REGISTERS, QUESTIONS = DUMP_STEP::QUESTIONS;

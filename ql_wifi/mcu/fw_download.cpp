@@ -10,7 +10,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
-// --- who runs ---------------------------------------------------------------------------------------------------
+// --- what the processors run ------------------------------------------------------------------------------------
 
 enum : u32 { // the sync value's bits
     SYNC_ROM_READY = 0x1,
@@ -114,7 +114,7 @@ struct FW_SECTION {
     std::span<const u8> data;
 };
 
-// Where the chip keeps one of its images, and how its steps name it.
+// The fields for one of the chip's images, and the log lines about it.
 struct IMAGE_PLACE {
     const u8 *CHIP_CAP::*image;
     u32 CHIP_CAP::*len;
@@ -135,7 +135,7 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "load fw image from /lib/firmware/%s",
                                  "%s(%d), cap->fw_len(%d)"};
 
-// Empty when there is none. One that came from a file stays until erase_image.
+// Empty: there is no image. One that was loaded from a file stays in memory until erase_image.
 static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
@@ -156,7 +156,7 @@ static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &plac
     return {};
 }
 
-// The built-in images stay for the next attempt.
+// Frees an image that was loaded from a file. A built-in one stays for the next attempt.
 static int erase_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place)
 {
     u8 *&loaded = pAd->*place.loaded;
@@ -175,7 +175,8 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
     return erase_image(pAd, kRomPatch);
 }
 
-// After a reset of the rings the first buffers are thrown away unread. The ROM code's replies must not be.
+// After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
+// now.
 static void expect_replies(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
@@ -196,7 +197,7 @@ static void log_patch(const ROM_PATCH_HEADER &head, u32 len)
     LOG(LOG_FW, LOG_INFO, "download len = %d", len);
 }
 
-// Only where the chip can sum up what arrived.
+// Succeeds, too, if the chip can't compute the checksum of what it received.
 static int compare_checksum(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, u32 len)
 {
     const CHIP_OPS &ops = pAd->chipOps;
@@ -227,7 +228,8 @@ static int send_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span
     return finished ? STATUS_FAIL : compare_checksum(pAd, head, u32(data.size()));
 }
 
-// The semaphore says whether the patch is wanted, and keeps others from sending theirs meanwhile.
+// Sends the patch if the chip wants one. No other driver of the chip can send its patch while this one has the
+// semaphore.
 static int patch_as_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -257,7 +259,7 @@ static int patch_as_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std:
 
 static int release_semaphore(VSMP_ADAPTER *pAd)
 {
-    may_fail(QlCmdPatchSemGet(pAd, 0)); // what it answered shows
+    may_fail(QlCmdPatchSemGet(pAd, 0)); // patch_sem_status has the result
     const u8 answer = pAd->ctl.patch_sem_status;
     const bool released = answer == PATCH_SEM_RELEASED;
     LOG(LOG_FW, LOG_OFF,
@@ -267,7 +269,7 @@ static int release_semaphore(VSMP_ADAPTER *pAd)
 
 static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 {
-    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // a firmware runs
+    if (QlAsicGetFwSyncValue(pAd) != SYNC_ROM_READY) // a firmware runs: no patch is needed
         return STATUS_OK;
     if (DuvozRestartCheck(pAd))
         return STATUS_FAIL;
@@ -345,7 +347,7 @@ static void log_section(const char *title, const FW_SECTION &section)
     LOG(LOG_FW, LOG_TRACE, "download len = %d", section.data.size());
 }
 
-// Protection goes by the N9's instructions, for both processors.
+// Bit 3 says whether the data is protected. It comes from the section `protection`: for the CR4 that is the N9's ILM.
 static constexpr u32 CR4_MODE = 1 << 4;
 static u32 data_mode(const FW_SECTION &section, const FW_SECTION &protection)
 {
@@ -426,7 +428,7 @@ static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
                                                              : unknown_method(pAd, __func__);
 }
 
-// --- hooks, and who runs them -----------------------------------------------------------------------------------
+// --- hooks, and their callers -----------------------------------------------------------------------------------
 
 static void DuvozQlFwdlHookInit(VSMP_ADAPTER *pAd)
 {

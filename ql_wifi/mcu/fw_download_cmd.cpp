@@ -65,7 +65,7 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
 
 // --- commands ---------------------------------------------------------------------------------------------------
 
-// A step that the ROM code refused has failed, although its answer came.
+// Fails, too, if the ROM code answers that it refused the step.
 static int ask(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
 {
     u8 refused = 0;
@@ -130,7 +130,7 @@ int QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
 int QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchSemRsp, .cmd = CMD_ID_PATCH_SEM_CONTROL, .log = LOG_OFF};
-    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // no answer is no semaphore
+    pAd->ctl.patch_sem_status = PATCH_SEM_GET_FAIL; // stays so if no answer comes
     return send_cmd(pAd, __func__, op, le32(get));
 }
 

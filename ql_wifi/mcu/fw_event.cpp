@@ -15,7 +15,7 @@ static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_
 
 static constexpr u32 RESULT_SUCCESS = 0, RESULT_NOT_SUPPORTED = 0xFE;
 
-struct CmdResult { // of event 1
+struct CmdResult { // payload of EVENT_ID_CMD_RESULT
     u8 status, cid;
 };
 WIRE_SIZE(CmdResult, 2);
@@ -88,15 +88,15 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
         GenericEventHandler(event.eid, event.payload);
 }
 
-// A read that the firmware refuses is answered with the generic result, which may well have the value's length.
+// True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
 static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
     return attr.rsp_buf && !attr.reads_result && event.eid == EVENT_ID_EXT_EVENT &&
            event.ext_eid == EXT_EVENT_ID_CMD_RESULT && event.payload.size() == sizeof(ExtCmdResult);
 }
 
-// No handler gets event 1. A step of the download still learns its status, which lies where the ROM code's other
-// answers have it.
+// Logs the result of a command; no handler gets it. A command of the firmware download passes the status to its caller,
+// as the ROM code's other answers do.
 static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
@@ -109,7 +109,7 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
     if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
         if (const auto *result = reply_at<ExtCmdResult>(event.payload)) {
             msg->result = result->status;
-            msg->answered = msg->attr.expect_size == 0; // whose handler never gets it
+            msg->answered = msg->attr.expect_size == 0; // reply_fits() refuses it, so no handler will set this
         }
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
@@ -123,8 +123,8 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// A number of four bits comes round soon: what came too late must not end the wait of another command. The ROM code's
-// events name none.
+// True: the event answers the command that waits. Its number alone is not enough: there are only 15, and a late answer
+// must not end the wait of the next command with that number. Events of the ROM code name no command.
 static bool answers(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
 {
     const std::span<const u8> payload = event.payload;
@@ -149,8 +149,8 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
     return nullptr;
 }
 
-// The sender sleeps, or is about to: it takes the message off the list and frees it, in this order. None waits
-// any longer: the reply came too late.
+// Passes a reply to the command that waits for it and wakes its sender, which takes the message off the list and frees
+// it. If no command waits, the reply came too late and is dropped.
 static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     CMD_MSG *msg = find_waiting(pAd->ctl, event);
@@ -166,7 +166,7 @@ static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &even
     complete(msg->ack_done);
 }
 
-// --- events that nobody waits for -------------------------------------------------------------------------------
+// --- events that answer no command ------------------------------------------------------------------------------
 
 static const FW_EVENT_ROW *find_row(u8 ext_eid)
 {
@@ -220,7 +220,7 @@ static FW_EVENT take_apart(std::span<const u8> event)
     const u8 eid = byte(offsetof(FW_RXD, eid));
     return {.eid = eid,
             .seq = byte(offsetof(FW_RXD, seq_num)),
-            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // whatever the event
+            .ext_eid = byte(offsetof(FW_RXD, ext_eid)), // in a short event: the payload's first byte
             .s2d_index = byte(offsetof(FW_RXD, s2d_index)),
             .payload = event.subspan(header_len(eid))};
 }
@@ -244,7 +244,8 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
     }
-    // Handlers work on a copy, behind which a zero ends texts. Without memory all but texts are read where they lie.
+    // Handlers get a copy with a zero behind it, which ends texts. Without memory for a copy a text is dropped, and any
+    // other event is read where it lies.
     const u32 length = u32(received.size());
     CMD_MSG *copy = DuvozAllocCmdMsg(pAd, length + 1);
     DuvozAppendCmdMsg(copy, received.data(), length);

@@ -53,7 +53,7 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     LOG(LOG_FW, LOG_OFF, text, device_name(pAd), text_of(event));
 }
 
-// An assertion's lines. What comes after the first ones says nothing new.
+// Prints what the firmware says after an assertion: the first 130 lines since the driver was loaded.
 static void text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
 {
     constexpr u32 lines = 130;
@@ -99,14 +99,15 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
         pAd->Thermal.CurrentTemp, reason);
     if (reason == RADIO_OFF) {
         pAd->Thermal.RadioOff = 1;
-        may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has ended it already
+        may_fail(VSMP_SET_THERMAL_RADIO_OFF(pAd)); // the firmware has switched the radio off already
         LOG(LOG_FW, LOG_OFF, "Radio Off due to too high temperature. ");
     }
     if (reason == RECALIBRATION)
         LOG(LOG_FW, LOG_OFF, "======== Thermal Re-Calibration due to Temperature Diff ===== ");
 }
 
-// In a burst no frame is protected by RTS.
+// During a throughput burst, the network that the last private command was for sends without RTS. Afterwards its own
+// thresholds hold again.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
@@ -114,7 +115,7 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     if (WDEV *wdev = without_rts ? wdev_at(pAd, without_rts - 1u) : nullptr)
         may_fail(HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
     without_rts = 0;
-    MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr; // the one that the last private command was for
+    MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr;
     if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == HWCTRL_STATUS_OK)
         without_rts = u8(bss->wdev.wdev_idx + 1);
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);
@@ -123,7 +124,7 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 static void radar_found(VSMP_ADAPTER *pAd, const FW_EVENT &event) { WrapDfsRddReportHandle(pAd, event.payload[0]); }
 static void cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
 
-// The firmware counted its beacons down itself, so the driver's own count ends at once.
+// The firmware has counted a channel switch down in its beacons, so the driver's own countdown ends at once.
 static void csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     WDEV *wdev = WdevSearchByOmacIdx(pAd, event.payload[0]);
@@ -209,7 +210,7 @@ static constexpr CAL_INFO kTxDc{"P_TXDC_CAL_INFO", CMDTHREAD_PRECAL_TXDC, RlmCal
 static constexpr CAL_INFO kRxFi{"P_RXFI_CAL_INFO", CMDTHREAD_PRECAL_RXFI, RlmCalCacheRxFiInfo, "%s: not to flash "};
 static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCalCacheRxFdInfo};
 
-// Results of a factory run are stored for good, others until the next restart of the firmware.
+// Results of a factory run are stored for good, others only in the calibration cache.
 template <const CAL_INFO &Info>
 static void calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {

@@ -20,17 +20,17 @@
 
 struct PreCalItem {
     u8 header;
-    u16 block; // of each channel group
+    u16 block; // bytes for each channel group
 };
 static constexpr PreCalItem kPreCalItems[] = {{8, 24}, {4, 144}, {4, 144}, {4, 96}, {8, 1344}}; // by PRE_CAL_*
 
 struct PreCalHead {
     u8 reserved0[2];
-    le16 groups; // that are there
-    u8 group;    // of PRE_CAL_RXFD
+    le16 groups; // a bit for each group that is there
+    u8 group;    // PRE_CAL_RXFD: the only group of this event
 };
 
-// Those of the event's channel groups that a run keeps: a bit for each block of its payload.
+// A bit for each block of the event's payload, that is for each channel group, that the run stores.
 static u32 blocks_to_keep(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
@@ -54,7 +54,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
 
-    if (pAd->PreCalWriteOffset == 0) // a new run; the one before may have broken off
+    if (pAd->PreCalWriteOffset == 0) // a new run: the last one may have broken off
         pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
@@ -77,7 +77,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
     return true;
 }
 
-// The image says that it has such a run only when the store took it.
+// Stores the results of a run. Only if that succeeds, the EEPROM image says that it has them.
 static void store_run(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)

@@ -96,7 +96,7 @@ static int kick_out(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char
 
     fill_slot(ring, pkt, pa);
     msg->net_pkt = nullptr;
-    // First the list, then the chip: it may answer at once.
+    // The message is on its list before the chip learns of it: the answer may come at once.
     if (msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT) {
         VSMP_GetCurrentSystemTime(&msg->send_time);
         DuvozQueueTailCmdMsg(&ctl.ackq, msg, CMD_MSG_WAIT_ACK_KICKED);

@@ -18,7 +18,7 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        open.Deaf = FALSE; // others may have served all the while
+        open.Deaf = FALSE; // interfaces that were up before go on sending commands
 }
 
 // --- what is missing --------------------------------------------------------------------------------------------
@@ -35,7 +35,7 @@ void fw_open_note(VSMP_ADAPTER *pAd, FW_LOSS command, bool done)
     });
     if (done && known != end)
         *known = open.Loss[--open.LossNum];
-    else if (!done && known == end && open.LossNum < FW_LOSS_NUM) // a full list fails the open as well
+    else if (!done && known == end && open.LossNum < FW_LOSS_NUM) // a full list fails the open, too
         open.Loss[open.LossNum++] = command;
 }
 
@@ -48,9 +48,9 @@ bool fw_open_is_whole(VSMP_ADAPTER *pAd)
     return open.LossNum == 0 && !open.Deaf && !open.NoTimer;
 }
 
-// --- whether anybody is there -----------------------------------------------------------------------------------
+// --- does the firmware answer? ----------------------------------------------------------------------------------
 
-// Any answer will do.
+// Asks for the temperature. True: an answer came, whatever it says, or there was no memory to ask.
 static bool answers(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,

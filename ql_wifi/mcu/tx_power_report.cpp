@@ -8,14 +8,14 @@ enum : u8 { SHOW_INFO = 0, COMP_TABLE = 1, EPA_INFO = 2 }; // kinds
 
 // --- the state --------------------------------------------------------------------------------------------------
 
-struct TxPowerState { // what a band has stands there for band 0, then for band 1
+struct TxPowerState { // values of a band come in pairs: band 0, band 1
     u8 kind, epa_2g, epa_5g, reserved3;
     u8 sku_on[2];
     struct Limits {
         u8 rate[TX_POWER_COMP_NUM], streams[4], reserved53[2];
     } sku[2];
     u8 percent_on[2], power_drop[2];
-    u8 backoff_on[2], backoff_with[2][10], backoff_without[2][10], backoff_now[2][10]; // with beamforming, without
+    u8 backoff_on[2], backoff_with[2][10], backoff_without[2][10], backoff_now[2][10]; // now: in the registers
     u8 bound_on, bound, bound_now;
     u8 thermal_on, thermal, reserved187;
     struct Tmac {
