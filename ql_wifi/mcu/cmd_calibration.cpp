@@ -22,8 +22,8 @@ static constexpr FwOp cal_item(u8 ext, const char *result = FwOp{}.result)
 
 // Alloc copies the item out of the cache.
 template <auto Alloc, class... Group>
-static int restore(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line, const RLM_CAL_CACHE *cache,
-                   Group... group)
+static int send_item(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const char *line, const RLM_CAL_CACHE *cache,
+                     Group... group)
 {
     void *payload;
     const u32 length = Alloc(pAd, cache, &payload, group...);
@@ -43,38 +43,38 @@ static int restore(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const ch
 
 int QlCmdSetTxLpfCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return restore<TxLpfCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXLPF_CAL_INFO),
-                                      CAL_LINE ", cPreCalTemp %d\33[m", cache);
+    return send_item<TxLpfCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXLPF_CAL_INFO),
+                                        CAL_LINE ", cPreCalTemp %d\33[m", cache);
 }
 int QlCmdSetTxIqCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return restore<TxIqCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_item<TxIqCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXIQ_CAL_INFO), CAL_LINE "\33[m", cache);
 }
 int QlCmdSetTxDcCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return restore<TxDcCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_item<TxDcCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_TXDC_CAL_INFO), CAL_LINE "\33[m", cache);
 }
 int QlCmdSetRxFiCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
-    return restore<RxFiCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
+    return send_item<RxFiCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFI_CAL_INFO), CAL_LINE "\33[m", cache);
 }
 int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_group)
 {
-    return restore<RxFdCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFD_CAL_INFO),
-                                     CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
+    return send_item<RxFdCalInfoAlloc>(pAd, __func__, cal_item(EXT_CMD_ID_RXFD_CAL_INFO),
+                                       CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
 // The item has only four bytes, so there is no RestoreHead to log.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");
-    return restore<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
+    return send_item<RlmPorCalInfoAlloc>(pAd, __func__, op, nullptr, pAd->rlmCalCache);
 }
 
 // --- all of them ------------------------------------------------------------------------------------------------
 
 // Each of these may fail: what the cache lacks, or the firmware refuses, is calibrated again.
-static void restore_all(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+static void send_all_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     may_fail(QlCmdSetTxLpfCal(pAd, cache));
     may_fail(QlCmdSetTxIqCal(pAd, cache));
@@ -89,7 +89,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
     if (!pAd->CommonCfg.CalCacheApply && !pAd->CommonCfg.dbdc_mode)
         return STATUS_OK;
     if (rlmCalCacheDone(cache))
-        restore_all(pAd, cache);
+        send_all_items(pAd, cache);
     return QlCmdSetRlmPorCal(pAd);
 }
 
@@ -186,7 +186,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
         load_item(__func__, image, row, cache);
     load_rx_fd(__func__, image, cache);
     load_item(__func__, image, kRxFi, cache);
-    restore_all(pAd, cache);
+    send_all_items(pAd, cache);
     os_free_mem(cache);
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return STATUS_OK;

@@ -166,16 +166,24 @@ void StaRecUpdateApPs(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 }
 
 // --- the record ---------------------------------------------------------------------------------------------------
-enum class Of : u8 { Anybody, Station }; // Station: only if the driver's table has an entry for it
+enum class Needs : u8 { Nothing, Entry }; // Entry: only for a station in the driver's table
 constexpr struct {
-    Of whom;
+    Needs needs;
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
     // row N is the element with tag N; bit N of EnableFeature asks for it
-    {Of::Anybody, StaRecUpdateBasic}, {Of::Station, auto_rate},   {Of::Anybody, auto_rate_common},
-    {Of::Station, auto_rate_update},  {Of::Station, beamforming}, {Of::Station, amsdu},
-    {Of::Anybody, nullptr},           {Of::Anybody, nullptr},     {Of::Anybody, mode_flags},
-    {Of::Station, ht_info},           {Of::Station, vht_info},    {Of::Station, StaRecUpdateApPs},
+    {Needs::Nothing, StaRecUpdateBasic},
+    {Needs::Entry, auto_rate},
+    {Needs::Nothing, auto_rate_common},
+    {Needs::Entry, auto_rate_update},
+    {Needs::Entry, beamforming},
+    {Needs::Entry, amsdu},
+    {Needs::Nothing, nullptr},
+    {Needs::Nothing, nullptr},
+    {Needs::Nothing, mode_flags},
+    {Needs::Entry, ht_info},
+    {Needs::Entry, vht_info},
+    {Needs::Entry, StaRecUpdateApPs},
 };
 
 void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
@@ -186,7 +194,7 @@ void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list
             continue;
         if (!row.append)
             LOG(LOG_FW, LOG_INFO, "%s: StaRecTag = %d no corresponding function handler.", "CmdExtStaRecUpdate", tag);
-        else if (cfg.pEntry || row.whom == Of::Anybody)
+        else if (cfg.pEntry || row.needs == Needs::Nothing)
             row.append(pAd, cfg, list);
     }
     LOG(LOG_FW, LOG_INFO, "%s: u2TLVNumber(%d)", "CmdExtStaRecUpdate", list.count);

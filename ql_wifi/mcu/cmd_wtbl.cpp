@@ -131,7 +131,7 @@ bool summarize(const char *name, std::span<const u8> list, Summary *summary)
     return true;
 }
 
-bool takes(u8 operation, bool has_list)
+bool is_known_update(u8 operation, bool has_list)
 {
     switch (operation) {
     case WTBL_RESET_AND_SET:
@@ -180,7 +180,7 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
         LOG(LOG_FW, LOG_INFO, "%s:(Ret = %d)", __func__, WTBL_LIST_MALFORMED);
         return WTBL_LIST_MALFORMED;
     }
-    if (!takes(operation, elements))
+    if (!is_known_update(operation, elements))
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;

@@ -121,7 +121,7 @@ SpinLock *DuvozGetSpinLock(DUVOZ_CTRL *ctl, ListLink *list)
     return nullptr;
 }
 
-static void queue(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(ListLink *, ListLink *))
+static void add_to_list(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(ListLink *, ListLink *))
 {
     SpinLock *lock = DuvozGetSpinLock(&msg->pAd->ctl, list);
     if (!lock)
@@ -131,8 +131,8 @@ static void queue(ListLink *list, CMD_MSG *msg, u32 state, void (*add)(ListLink 
     add(list, &msg->list);
 }
 
-void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { queue(list, msg, state, list_add_tail); }
-void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { queue(list, msg, state, list_add_head); }
+void DuvozQueueTailCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_to_list(list, msg, state, list_add_tail); }
+void DuvozQueueHeadCmdMsg(ListLink *list, CMD_MSG *msg, u32 state) { add_to_list(list, msg, state, list_add_head); }
 
 void DuvozUnlinkCmdMsg(CMD_MSG *msg, ListLink *list)
 {
@@ -191,7 +191,7 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
 // --- sending ----------------------------------------------------------------------------------------------------
 
 // The log line for what forbids sending. Null: nothing does.
-static const char *refusal(const VSMP_ADAPTER *pAd)
+static const char *why_not_to_send(const VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD))
         return "%s: Could not send in band command due to diablefVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD";
@@ -214,7 +214,7 @@ static bool may_send(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
     }
     if (IsStopingPdma(&pAd->SerCurStat))
         return false;
-    if (const char *why = refusal(pAd)) {
+    if (const char *why = why_not_to_send(pAd)) {
         LOG(LOG_FW, LOG_ERROR, why, "DuvozSendCmdMsg");
         return false;
     }
@@ -245,9 +245,9 @@ static u8 take_seq(DUVOZ_CTRL &ctl)
 }
 
 // 0: the message is on the chip's ring. Else the caller still owns it.
-static int place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int put_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
-    if (refusal(pAd)) // the card may have gone meanwhile
+    if (why_not_to_send(pAd)) // the card may have gone meanwhile
         return STATUS_FAIL;
     if (waits(msg) && (msg->seq = take_seq(pAd->ctl)) == 0)
         return STATUS_FAIL;
@@ -261,14 +261,14 @@ static int place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 
 // Queues a message and puts it on the ring. Bottom halves are off, so that no other sender takes it from the queue in
 // between: the status is that of this message.
-static int queue_and_place(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int queue_and_send(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     BhOff off;
     DUVOZ_CTRL &ctl = pAd->ctl;
     DuvozQueueTailCmdMsg(&ctl.txq, msg, CMD_MSG_TX_START);
     int status = STATUS_OK;
     while (CMD_MSG *next = DuvozDequeueCmdMsg(&ctl, &ctl.txq)) {
-        status = place(pAd, next);
+        status = put_on_ring(pAd, next);
         if (status)
             DuvozForceFreeCmdMsg(next);
     }
@@ -292,10 +292,10 @@ static void log_timeout(VSMP_ADAPTER *pAd, const CMD_MSG *msg, u32 wait_ms)
 
 // Marks a card as gone whose chip ID reads as all ones. No interrupt tells that a card was pulled out. Without the mark
 // each further command would wait for its answer in vain.
-static void look_for_card(VSMP_ADAPTER *pAd)
+static void mark_if_card_is_gone(VSMP_ADAPTER *pAd)
 {
-    constexpr u32 nobody = 0xFFFFFFFF;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) || reg_read(pAd, REG_CHIP_ID) != nobody)
+    constexpr u32 no_card = 0xFFFFFFFF;
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) || reg_read(pAd, REG_CHIP_ID) != no_card)
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     LOG(LOG_FW, LOG_ERROR, "%s: the card is gone", "DuvozSendCmdMsg");
@@ -337,7 +337,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     if (!in_time && !closed) {
         log_timeout(pAd, msg, wait_ms);
         DuvozIncErrorCount(&ctl, CMD_MSG_TIMEOUT_FAIL);
-        look_for_card(pAd);
+        mark_if_card_is_gone(pAd);
     }
 
     DuvozUnlinkCmdMsg(msg, &ctl.ackq);
@@ -363,7 +363,7 @@ int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         return STATUS_FAIL;
     }
     const bool sleeps = waits(msg); // asked now: a message that doesn't wait may be freed once it is on the ring
-    const int status = queue_and_place(pAd, msg);
+    const int status = queue_and_send(pAd, msg);
     DuvozBhSchedule(pAd);
     return status || !sleeps ? status : wait_for_reply(pAd, msg);
 }
@@ -387,7 +387,7 @@ static void DuvozRxProcessCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
         AsicFillRxBlkAndPktProcess(pAd, &rx_blk, msg->net_pkt);
 }
 
-static void free_done(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static void free_message(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     switch (msg->state) {
     case CMD_MSG_RX_PROCESS:
@@ -410,7 +410,7 @@ static void DuvozCmdMsgBh(uptr data)
     DUVOZ_CTRL &ctl = pAd->ctl;
     for (ListLink *done : {&ctl.rx_doneq, &ctl.tx_doneq})
         while (CMD_MSG *msg = DuvozDequeueCmdMsg(&ctl, done))
-            free_done(pAd, msg);
+            free_message(pAd, msg);
     DuvozBhSchedule(pAd);
 }
 

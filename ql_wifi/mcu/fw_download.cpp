@@ -177,7 +177,7 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 
 // After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
 // now.
-static void expect_replies(VSMP_ADAPTER *pAd)
+static void read_all_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
     pAd->RxDropCount = 10;
@@ -230,7 +230,7 @@ static int send_patch(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span
 
 // Sends the patch if the chip wants one. No other driver of the chip can send its patch while this one has the
 // semaphore.
-static int patch_as_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
+static int send_patch_if_wanted(VSMP_ADAPTER *pAd, const ROM_PATCH_HEADER &head, std::span<const u8> data)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     if (QlCmdPatchSemGet(pAd, 1))
@@ -277,7 +277,7 @@ static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
     const auto &head = *reinterpret_cast<const ROM_PATCH_HEADER *>(image.data());
     const std::span<const u8> data = image.subspan(sizeof head);
     log_patch(head, u32(data.size()));
-    const int patched = patch_as_wanted(pAd, head, data);
+    const int patched = send_patch_if_wanted(pAd, head, data);
     const int released = release_semaphore(pAd);
     return patched || released ? STATUS_FAIL : STATUS_OK;
 }
@@ -289,7 +289,7 @@ static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
     if (image.size() >= sizeof(ROM_PATCH_HEADER)) {
         pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
         pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
-        expect_replies(pAd);
+        read_all_buffers(pAd);
         status = patch_rom(pAd, image);
     } else if (!image.empty()) {
         LOG(LOG_FW, LOG_ERROR, "%s: the patch is shorter than its header", __func__);
@@ -354,7 +354,7 @@ static u32 data_mode(const FW_SECTION &section, const FW_SECTION &protection)
     return DATA_MODE | (section.trailer->feature_set & 7) | (protection.trailer->feature_set & 1) << 3;
 }
 
-static int announce(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
+static int announce_section(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
 {
     return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
 }
@@ -368,9 +368,11 @@ static bool failed(int ret, const char *text)
 
 static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
-    return failed(announce(pAd, ilm, data_mode(ilm, ilm)), "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
+    return failed(announce_section(pAd, ilm, data_mode(ilm, ilm)),
+                  "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
            failed(QlCmdFwScatters(pAd, ilm.data), "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           failed(announce(pAd, dlm, data_mode(dlm, dlm)), "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           failed(announce_section(pAd, dlm, data_mode(dlm, dlm)),
+                  "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
            failed(QlCmdFwScatters(pAd, dlm.data), "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
            failed(QlCmdFwStartReq(pAd, 1, ilm.trailer->address), "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
@@ -378,7 +380,7 @@ static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &d
 static int load_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
     log_section("CR4:", cr4);
-    return failed(announce(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
+    return failed(announce_section(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
                   "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
            failed(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
            failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
@@ -403,7 +405,7 @@ static int run_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
     log_section("iLM:", fw.n9[N9_ILM]);
     log_section("dLM:", fw.n9[N9_DLM]);
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
-    expect_replies(pAd);
+    read_all_buffers(pAd);
     return DuvozRestartCheck(pAd) || load_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
            load_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_both_run(pAd);
 }

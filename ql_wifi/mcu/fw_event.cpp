@@ -60,7 +60,7 @@ void GenericEventHandler(u8 event_id, std::span<const u8> payload)
 
 // --- replies ----------------------------------------------------------------------------------------------------
 
-static bool of_rom_code(u8 eid)
+static bool is_from_rom_code(u8 eid)
 {
     return eid == EVENT_ID_DL_RSP_2 || eid == EVENT_ID_DL_RSP_4 || eid == EVENT_ID_DL_RSP_EF;
 }
@@ -115,7 +115,7 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
         GenericEventHandler(event.eid, event.payload);
-    else if (of_rom_code(event.eid))
+    else if (is_from_rom_code(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);
     else if (reply_fits(event.eid, u32(event.payload.size()), msg->attr))
         CallEventHookHandlerOrDumpErrorMsg(event, msg);
@@ -125,7 +125,7 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 
 // True: the event answers the command that waits. Its number alone is not enough: there are only 15, and a late answer
 // must not end the wait of the next command with that number. Events of the ROM code name no command.
-static bool answers(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
+static bool answers_command(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
 {
     const std::span<const u8> payload = event.payload;
     if (event.eid == EVENT_ID_CMD_RESULT)
@@ -144,7 +144,7 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
             "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
         if (msg.seq == event.seq)
-            return answers(event, msg.attr) ? &msg : nullptr;
+            return answers_command(event, msg.attr) ? &msg : nullptr;
     }
     return nullptr;
 }
@@ -202,7 +202,10 @@ static void UnsolicitedEventHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 // --- reception --------------------------------------------------------------------------------------------------
 
 static constexpr u32 SHORT_HEADER = offsetof(FW_RXD, ext_eid);
-static u32 header_len(u8 eid) { return eid == EVENT_ID_CMD_RESULT || of_rom_code(eid) ? SHORT_HEADER : sizeof(FW_RXD); }
+static u32 header_len(u8 eid)
+{
+    return eid == EVENT_ID_CMD_RESULT || is_from_rom_code(eid) ? SHORT_HEADER : sizeof(FW_RXD);
+}
 
 // The event within what was received, cut to its own length. Empty when the two don't agree.
 static std::span<const u8> cut_event(std::span<const u8> received)
@@ -214,7 +217,7 @@ static std::span<const u8> cut_event(std::span<const u8> received)
     return length >= header_len(rxd->eid) && length <= received.size() ? received.first(length) : std::span<const u8>{};
 }
 
-static FW_EVENT take_apart(std::span<const u8> event)
+static FW_EVENT read_header(std::span<const u8> event)
 {
     const auto byte = [event](std::size_t at) { return at < event.size() ? event[at] : u8(0); };
     const u8 eid = byte(offsetof(FW_RXD, eid));
@@ -251,7 +254,7 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
     DuvozAppendCmdMsg(copy, received.data(), length);
     DuvozAppendCmdMsg(copy, "", 1);
 
-    const FW_EVENT event = take_apart(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
+    const FW_EVENT event = read_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
     if (!copy && is_text(event))
         return;
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);

@@ -56,11 +56,11 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 // Prints what the firmware says after an assertion: the first 130 lines since the driver was loaded.
 static void text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
 {
-    constexpr u32 lines = 130;
-    static u32 max_line = lines;
+    constexpr u32 LINES_MAX = 130;
+    static u32 max_line = LINES_MAX;
     if (max_line == 0)
         return;
-    if (max_line == lines) {
+    if (max_line == LINES_MAX) {
         LOG(LOG_ANY, LOG_ERROR, "**************************************************");
         LOG(LOG_ANY, LOG_ERROR, "\n");
     }

@@ -51,7 +51,7 @@ bool fw_open_is_whole(VSMP_ADAPTER *pAd)
 // --- does the firmware answer? ----------------------------------------------------------------------------------
 
 // Asks for the temperature. True: an answer came, whatever it says, or there was no memory to ask.
-static bool answers(VSMP_ADAPTER *pAd)
+static bool firmware_answers(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,
                       .flags = FW_READ,
@@ -75,7 +75,7 @@ bool firmware_is_there(VSMP_ADAPTER *pAd)
                       !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE);
     if (asks) {
         open.Asking = TRUE;
-        if (!answers(pAd)) {
+        if (!firmware_answers(pAd)) {
             open.Deaf = TRUE;
             LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", __func__);
         }
