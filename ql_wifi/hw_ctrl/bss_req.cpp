@@ -55,21 +55,21 @@ int HW_SET_PBC_CTRL(VSMP_ADAPTER *pAd, WDEV *wdev, MAC_TABLE_ENTRY *entry, u8 ty
 void control_packet_budget(VSMP_ADAPTER *pAd, const PBC_REQ &req)
 {
     const u8 bss = req.pWdev ? req.pWdev->bss_info_argument.BssIndex : 0xFF;
-    may_fail(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // the default serves
+    may_fail(QlCmdPktBudgetCtrl(pAd, bss, req.pEntry ? req.pEntry->wcid : 0xFFFF, req.Type)); // else the default holds
 }
 
-// --- beacons -----------------------------------------------------------------------------------------------------------
+// --- beacons ---------------------------------------------------------------------------------------------------------
 int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 {
     return queue_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_BECON_UPDATE, BEACON_UPDATE_REQ{wdev, reason});
 }
 
-// They have no beacon that a new width or centre of their radio would end in.
+// Client links have no beacon that tells the firmware their radio's new width or centre: their BSS records do.
 static void follow_links(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            may_fail(renew_bss_record(pAd, &link.wdev)); // it is told again
+            may_fail(renew_bss_record(pAd, &link.wdev)); // a refused record is sent again later
 }
 
 void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
@@ -96,8 +96,8 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
                          BCN_OFFLOAD_REQ{wdev_idx, len, enable, is_tim, tim_pos, csa_pos});
 }
 
-// The packet may be composed anew at any time: the copy is made with bottom halves off, and what was composed since the
-// request goes out by its own length and places.
+// The beacon may be composed anew at any time. So it is copied with bottom halves off, and with its present length and
+// positions instead of those of the request.
 static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req, BCN_OFFLOAD *offload)
 {
     BhOff guard;
@@ -135,22 +135,22 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .csa_pos = u16(req.CsaPos),
                         .tim_pos = u16(req.TimPos),
                         .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
-    // A frame that is cut off is worse than the one on the air. To stop that needs no template.
+    // Without a whole template the beacon on the air stays as it is. To end a beacon, no template is needed.
     if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
-    const int status = req.Enable ? send() : send_twice(send); // a beacon ends now: its BSS closes next
+    const int status = req.Enable ? send() : send_twice(send); // an end is sent twice: the BSS closes next
     if (status != STATUS_OK)
         wdev->bcn_buf.TellAgain = TRUE;
     wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;
 }
 
-// --- protection --------------------------------------------------------------------------------------------------------
+// --- protection ------------------------------------------------------------------------------------------------------
 static void add_protection(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
-    const u8 on_5g = cfg->band; // the second band alone has 80 MHz
+    const u8 on_5g = cfg->band; // only the second band has 80 MHz
     if (modes & PROTECT_ERP)
         cfg->erp = 31;
     if (modes & (PROTECT_NON_MEMBER | PROTECT_NON_HT_MIX))
@@ -191,7 +191,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
 
 int HW_ASK_PROTECTION(VSMP_ADAPTER *pAd)
 {
-    pAd->HwCtrl.ProtectRefused = STATUS_OK; // forced by hand, nobody is asked
+    pAd->HwCtrl.ProtectRefused = STATUS_OK; // stays so if protection is forced by hand: nothing is sent then
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
     return status == HWCTRL_STATUS_OK && HW_SETTLE(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
                                                                             : int(HWCTRL_STATUS_FAIL);

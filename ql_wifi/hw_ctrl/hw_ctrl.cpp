@@ -33,8 +33,8 @@ static HWCTRL_TABLE_ROW *find_row(u32 type, u32 id)
 }
 
 // --- memory ------------------------------------------------------------------------------------------------------
-// A link, peer, close or key request that is lost leaves the chip in another state than the driver's lists: those
-// find room also when memory is short.
+// Requests about links, stations and keys must not get lost, or the chip's state would differ from the driver's lists.
+// RESERVE_NUM (128) of them find room when memory is short.
 static constexpr u32 RESERVE_NUM = 128;
 static constexpr u32 RESERVE_ROOM = std::max(sizeof(WIFISYS_REQ), sizeof(SEC_KEY_REQUEST));
 
@@ -112,7 +112,7 @@ static bool hand_to_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     if (!req->NeedWait || req->Abandoned)
         return false;
     req->Ended = 1;
-    complete(req->CmdDone); // under the lock: the waiter may free the request right behind it
+    complete(req->CmdDone); // under the lock: the waiter may free the request at once
     return true;
 }
 
@@ -354,7 +354,7 @@ int HwCtrlInit(VSMP_ADAPTER *pAd)
     clear(pAd->HwCtrl);
     const int status = start(pAd);
     if (status == HWCTRL_STATUS_OK)
-        ser_init(pAd); // without it the chip does not recover, and all else works
+        ser_init(pAd); // if it fails, the chip can't recover from errors; all else works
     else
         HwCtrlExit(pAd);
     return status;
@@ -365,7 +365,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     close_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
-    complete(ctl.SerOver); // for whoever outlasts a recovery
+    complete(ctl.SerOver); // wakes the senders that wait for the end of a recovery
     stop_task(&ctl.Queue.task);
 
     while (HWCTRL_REQ *req = take(ctl.Queue))

@@ -1,4 +1,4 @@
-// The thread that programs the chip, one request at a time: firmware commands sleep, and most who want one may not.
+// The thread that programs the chip, one request at a time. Firmware commands sleep, and most callers may not.
 //
 // A request is a row beside its handler (type, id, what it does) and a record that its sender fills:
 //
@@ -18,9 +18,9 @@
 int HwCtrlInit(VSMP_ADAPTER *); // 0, or 1 without a thread or the memory set aside for a shortage
 void HwCtrlExit(VSMP_ADAPTER *);
 
-// Copies the data, and takes over what it owns whatever the answer is. HWCTRL_STATUS_OK: queued, or done where the
-// sender waits. HWCTRL_STATUS_FAIL: refused, never run, or not done in time; it may then still run. Waiting is for
-// threads, and never for the one that serves the queue.
+// Copies the data and takes over what it owns, also on failure. HWCTRL_STATUS_OK: queued or, if the sender waits, done.
+// HWCTRL_STATUS_FAIL: refused, never run, or not done in time: then it may still run. Only threads may wait, and never
+// the one that serves the queue.
 int HwCtrlEnqueueCmd(VSMP_ADAPTER *, HWCTRL_REQ_DESC);
 int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *, u32 type, u32 id, u32 data_len, const void *data); // logs a refusal
 template <class Record>
@@ -29,7 +29,7 @@ int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
     return HW_CTRL_BASIC_ENQ(pAd, type, id, sizeof record, &record);
 }
 
-// The same, and its handler's answer: 0 when the firmware took it. Waits, 2 s at most.
+// Queues a request, waits 2 s at most and returns its handler's answer. 0: the firmware accepted it.
 template <class Record>
 int ask_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
@@ -45,16 +45,16 @@ int ask_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
     return status == HWCTRL_STATUS_OK ? answer : status;
 }
 
-// Work without data. Raised twice before the thread comes to it, it is done once.
+// Asks for work without data. A flag that is set twice before the thread sees it is served once.
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
 // --- for handlers ------------------------------------------------------------------------------------------------
-// A waiter that gave up took its buffer along: nothing is written then.
+// Copies the answer to the sender's buffer, unless the sender has given up waiting: the buffer may be gone then.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
 int request_too_short(const HWCTRL_REQ *, u32 expected);
 
-// Hands a handler the record that its sender filled, and him its answer, if it has one and he waits.
+// Calls a handler with the record that the sender filled. A sender that waits gets the handler's answer, if it has one.
 template <class Record, auto Handler>
 int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {

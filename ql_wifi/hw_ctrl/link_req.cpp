@@ -48,7 +48,7 @@ static void count_pending(VSMP_ADAPTER *pAd, const WDEV *wdev, s32 change)
     pAd->ReptInsertPending[wdev->func_idx % MAX_APCLI_NUM] += u32(change);
 }
 
-// Counted before it is queued: the thread may be done with it before the sender goes on.
+// The client counts as pending before the request is queued: the thread may run it before this function goes on.
 int HW_ADD_REPT_ENTRY(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *addr)
 {
     ADD_REPT_REQ req{.pWdev = wdev};

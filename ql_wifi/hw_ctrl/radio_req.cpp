@@ -34,12 +34,12 @@ void switch_green_ap(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
     const bool on = req.On == 1;
     if (AsicGreenAPOnOffCtrl(pAd, req.Band, on) != STATUS_OK)
-        HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that comes or goes asks again
+        HcSetGreenAPActiveByBand(pAd, req.Band, !on); // the next station that joins or leaves asks again
 }
 
 int VSMP_SET_THERMAL_RADIO_OFF(VSMP_ADAPTER *pAd) { return queue_bare(pAd, HWCMD_ID_SET_THERMAL_RADIO_OFF); }
 
-// Switching the radio off waits for requests to this very thread: another one does it.
+// Leaves the work to the command thread: switching a radio off waits for requests to this thread.
 int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 {
     LOG(LOG_HW, LOG_ERROR, "%s:", __func__);
@@ -51,7 +51,7 @@ int HwCtrlThermalProtRadioOff(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
 
 static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    u32 done = 0; // bands
+    u32 done = 0; // bands, a bit each
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
             continue;
@@ -84,7 +84,7 @@ int get_temperature(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
     return status;
 }
 
-// --- counters ----------------------------------------------------------------------------------------------------------
+// --- counters --------------------------------------------------------------------------------------------------------
 int VSMP_UPDATE_RAW_COUNTER(VSMP_ADAPTER *pAd)
 {
     return HW_CTRL_BASIC_ENQ(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_UPDATE_RAW_COUNTER, 0, nullptr);
@@ -114,7 +114,7 @@ int update_rssi(VSMP_ADAPTER *pAd, HWCTRL_REQ *)
     return 0;
 }
 
-// --- airtime -----------------------------------------------------------------------------------------------------------
+// --- airtime ---------------------------------------------------------------------------------------------------------
 int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR, STA_DWRR_REQ{entry->wcid, vow_group_of(entry)});
@@ -123,7 +123,7 @@ int VSMP_SET_STA_DWRR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
 {
     LOG(LOG_HW, LOG_INFO, "%s: group %d, staid %d", __func__, req.Group, req.Wcid);
-    may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // it shares with all others
+    may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // else it shares its airtime with all others
 }
 
 static constexpr u32 VOW_DRR_QUANTUM_ALL = 0x28;

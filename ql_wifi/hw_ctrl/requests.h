@@ -18,7 +18,7 @@ int queue_quietly(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms =
 
 inline int queue_bare(VSMP_ADAPTER *pAd, u32 id) { return HwCtrlEnqueueCmd(pAd, {HWCMD_TYPE_ASIC, id}); }
 
-// --- station_req.cpp ---------------------------------------------------------------------------------------------------
+// --- station_req.cpp -------------------------------------------------------------------------------------------------
 struct STA_ENTRY_REQ {
     u32 Wcid;
     u8 Addr[ADDR_LEN];
@@ -57,7 +57,7 @@ void insert_tr_entry(VSMP_ADAPTER *, const TR_INSERT_REQ &);
 void HwCtrlSetBaRec(VSMP_ADAPTER *, const BA_REC_REQ &);
 void HwCtrlGetTxStatistic(VSMP_ADAPTER *, const TX_STATISTIC_REQ &);
 
-// --- bss_req.cpp -------------------------------------------------------------------------------------------------------
+// --- bss_req.cpp -----------------------------------------------------------------------------------------------------
 struct SLOT_TIME_REQ {
     u8 UseShort, Channel;
     WDEV *pWdev;
@@ -89,7 +89,7 @@ void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *, const BEACON_UPDATE_REQ &);
 void HwCtrlSetBcnOffload(VSMP_ADAPTER *, const BCN_OFFLOAD_REQ &);
 void HwCtrlUpdateProtect(VSMP_ADAPTER *);
 
-// --- tx_burst_req.cpp --------------------------------------------------------------------------------------------------
+// --- tx_burst_req.cpp ------------------------------------------------------------------------------------------------
 struct TX_BURST_REQ {
     WDEV *pWdev;
     u8 Priority, Ac;
@@ -98,7 +98,7 @@ struct TX_BURST_REQ {
 };
 int HwCtrlSetTxBurst(VSMP_ADAPTER *, const TX_BURST_REQ &);
 
-// --- radio_req.cpp -----------------------------------------------------------------------------------------------------
+// --- radio_req.cpp ---------------------------------------------------------------------------------------------------
 struct BAND_SWITCH_REQ {
     u8 Band, On;
 };
@@ -118,7 +118,7 @@ struct DWRR_QUANTUM_REQ {
 void HwCtrlSetStaDWRR(VSMP_ADAPTER *, const STA_DWRR_REQ &);
 void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *, const DWRR_QUANTUM_REQ &);
 
-// --- link_req.cpp ------------------------------------------------------------------------------------------------------
+// --- link_req.cpp ----------------------------------------------------------------------------------------------------
 struct ADD_REPT_REQ {
     WDEV *pWdev;
     u8 Addr[ADDR_LEN];

@@ -50,7 +50,7 @@ int HW_SET_DEL_ASIC_WCID(VSMP_ADAPTER *pAd, u32 wcid)
 void delete_wcid(VSMP_ADAPTER *pAd, const u32 &wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE || wcid == WCID_NONE)
-        may_fail(AsicDelWcidTab(pAd, u8(wcid))); // it has been said again already
+        may_fail(AsicDelWcidTab(pAd, u8(wcid))); // it was sent twice already
 }
 
 int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
@@ -70,7 +70,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
     SEC_KEY_REQUEST request = *key;
     if (key->Operation == SEC_KEY_OP_ADD_PAIRWISE && key->Wcid < MAX_LEN_OF_MAC_TABLE) {
         u8 &sent = pAd->MacTab.Content[key->Wcid].SecConfig.KeysSent;
-        request.Number = sent = u8(sent % 0xFF + 1); // 0 is nobody's: it has no key
+        request.Number = sent = u8(sent % 0xFF + 1); // 1 to 255; 0: it never got a key
     }
     return queue_request(pAd, HWCMD_TYPE_KEY, HWCMD_ID_ADDREMOVE_KEYTABLE, request);
 }
@@ -82,7 +82,7 @@ void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
         group_key_answered(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
         key_has_arrived(pAd, key);
-    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // who is let in all the same is talked to in clear
+    else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without its key its data would leave unencrypted
         shut_out(pAd, key.Wcid, key.PeerAddr);
 }
 
@@ -107,7 +107,7 @@ void HwCtrlSetBaRec(VSMP_ADAPTER *pAd, const BA_REC_REQ &req)
     if (AsicUpdateBASession(pAd, req.Wcid, req.Tid, req.Sn, req.WinSize, req.IsAdd, req.SessionType) == STATUS_OK ||
         !req.IsAdd)
         return;
-    // The peer counts on an agreement that the firmware does not keep: it hears that there is none.
+    // The firmware refused a block-ack agreement that the peer relies on: the peer is told that it has ended.
     if (req.SessionType == BA_SESSION_ORIGINATOR)
         BAOriSessionTearDown(pAd, req.Wcid, req.Tid, FALSE, FALSE);
     else
@@ -137,7 +137,7 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
                          failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];
-    if (count.ReadingNum++ && failed < sent) // the first one is of who knows when
+    if (count.ReadingNum++ && failed < sent) // the first reading covers an unknown time
         count.SuccessCnt += sent - failed;
     return STATUS_OK;
 }
@@ -147,7 +147,7 @@ int ask_sent_totals(VSMP_ADAPTER *pAd)
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
     os_zero_mem(&sent, sizeof sent);
-    if (!pAd->chipCap.fw_rate_adapt) // then the driver counts by itself
+    if (!pAd->chipCap.fw_rate_adapt) // the driver counts by itself
         return STATUS_OK;
     if (const int status = QlCmdGetTxStatistic(pAd, TX_STATISTIC_COUNTS, all_stations, &sent))
         return status;

@@ -32,7 +32,7 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
                        TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
 }
 
-// What all interfaces ask for that share the queues. The highest priority wins.
+// Merges what all interfaces with this EDCA set ask for. The highest priority wins.
 static int merge_tx_burst(VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 {
     u32 prios = 0;
@@ -76,7 +76,7 @@ void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);
     if (edca && edca->RfCnt)
-        may_fail(merge_tx_burst(pAd, edca)); // no burst
+        may_fail(merge_tx_burst(pAd, edca)); // at worst the others keep the old burst
 }
 
 void set_link_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)

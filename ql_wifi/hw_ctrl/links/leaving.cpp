@@ -24,7 +24,8 @@ static WcidCounts receivers(VSMP_ADAPTER *pAd)
     return all;
 }
 
-// Without card or radio nothing leaves any more. A network has closed, and its band may go on.
+// True: the chip can still send to peers of this interface, also if its network has closed. False: the card is gone or
+// the band's radio is off.
 static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
@@ -37,7 +38,7 @@ static bool is_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- who leaves ---------------------------------------------------------------------------------------------------
-// The first that it is true of; the lock is held. Null: nobody.
+// The first leaving peer that is(peer) holds for; null: none. The caller holds the lock.
 template <class Is>
 static LEAVING *find_leaving(WIFISYS_INFO &info, Is is)
 {
@@ -80,10 +81,10 @@ static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 static void end_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
     cut_through_tx_disown(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
-    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // whoever has its place next is told anew
+    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
 }
 
-// All that it is true of.
+// Ends the records of all leaving peers that is(peer) holds for.
 template <class Is>
 static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 {
@@ -92,8 +93,8 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
         end_record(pAd, end);
 }
 
-// The record ends at once if the chip has no frames for the peer, or can't send them any more. Else it waits in
-// "Leaving". So it does while the chip recovers from an error, when it would miss the command.
+// Ends a peer's record at once if the chip has no frames for the peer, or can't send them any more. Else the record
+// waits in "Leaving", and also while the chip recovers from an error, since it would miss the command.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
     if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
@@ -116,7 +117,7 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
     const WcidCounts waited_for = receivers(pAd);
     each_leaving(pAd, [&](LEAVING &peer) {
         const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
-        if (peer.Frames < before) // a station far away gets one after the other
+        if (peer.Frames < before) // frames still leave, if slowly: the wait begins anew
             peer.Ticks = 0;
         else
             peer.Ticks += !is_interrupted(pAd, peer.End.pWdev);
@@ -156,7 +157,7 @@ bool resume_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx
     const auto is_same = [&](const LEAVING &peer) {
         return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
     };
-    const auto may_resume = [&](const LEAVING &peer) { // its entry is free a moment after its record waits here
+    const auto may_resume = [&](const LEAVING &peer) { // the record waits here a moment before the peer's entry is free
         const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
         return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
     };
@@ -166,7 +167,7 @@ bool resume_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx
         return !anybody_leaving(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
-    if (record.EnableFeature) { // the firmware has it, too, and is told when the new stay ends
+    if (record.EnableFeature) { // the firmware still has the record, and must be told when the peer leaves again
         record.ConnectionState = STA_REC_STATE_CONNECT;
         WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);
     }
@@ -174,8 +175,8 @@ bool resume_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx
 }
 
 // --- room for others ----------------------------------------------------------------------------------------------
-// Only records without a key may end early. A stranger can fill the table, and say farewell in the name of a station
-// whose frames are on their way: these would leave unencrypted.
+// Only records without a key may end early. Any device can fill the table, and can disconnect a station in its name
+// while the chip has frames for it: without the key these would leave unencrypted.
 bool end_longest_leaving(VSMP_ADAPTER *pAd)
 {
     const LEAVING *longest = nullptr;

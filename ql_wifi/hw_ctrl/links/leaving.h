@@ -5,23 +5,23 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// For every context. The request ends the record of a peer whose entry goes: now, or when the chip has no more frames
-// for it.
+// Ends the record of a peer whose station entry is deleted, by sending `end`: at once, or when the chip has no more
+// frames for the peer. Doesn't sleep.
 void end_record_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, const WIFISYS_REQ &end);
-void look_after_leaving(VSMP_ADAPTER *); // each tick
+void look_after_leaving(VSMP_ADAPTER *); // once a tick: ends the records that have waited long enough
 
-// Interfaces, a bit each.
+// A set of interfaces: a bit for each.
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// For threads: networks close, or restart. Waits until the chip has returned the frames for their stations, 1 s at most
-// for all together, and those for their groups, 3 s at most: the groups' keys end with their networks. The records of
-// stations that still have frames outlive the network. A band that radar or a survey interrupts is not waited for.
+// Called before networks close or restart; sleeps. Waits until the chip has returned the frames for their stations, 1 s
+// at most for all together, and those for their groups, 3 s at most: a group's key ends with its network. The record of
+// a station that still has frames outlives the network. Doesn't wait for a band that radar or a survey interrupts.
 void see_off(VSMP_ADAPTER *, u32 interfaces);
 
-// A peer comes back to its network while the chip still has frames for it: "wcid" is the one that it had, and its
-// record and key stay. WCID_NONE: there is no such record. False: it has to ask again, since its network has no key any
-// more, and the old one would encrypt the new frames, too.
+// For a peer that joins its network again. If the chip still has frames for it, it keeps its record and key, and "wcid"
+// is the one that it had. WCID_NONE: it has no such record. False: the peer has to ask again. Its network has no key
+// any more, and the old one would encrypt the new frames, too.
 bool resume_stay(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
-bool end_longest_leaving(VSMP_ADAPTER *); // for its WCID, which is free a little later. False: nobody can be hurried
+bool end_longest_leaving(VSMP_ADAPTER *); // frees the longest-waiting WCID, soon. False: no record may end early

@@ -34,7 +34,7 @@ static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
     const u8 typed = wdev->IgmpSnoopTyped;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
-        wdev->IgmpSnoopEnable = FALSE; // groups go to everybody then
+        wdev->IgmpSnoopEnable = FALSE; // all stations get the group frames then, not only the members
 }
 
 int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -46,7 +46,7 @@ int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
     wdev_attr_update(pAd, wdev);
 
     WIFISYS_REQ req{.pWdev = wdev};
-    if (HcIsRadioAcq(wdev)) { // else it has no own-MAC: the index that it shows may be another's
+    if (HcIsRadioAcq(wdev)) { // without a radio it has no own-MAC: its OmacIdx may be another interface's
         if (wdev->wdev_type != WDEV_TYPE_WDS)
             WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
         set_mcast_clone(pAd, wdev, true);
@@ -71,7 +71,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const RestartTurn turn(pAd); // in the middle of one it would look refused
+    const RestartTurn turn(pAd); // during a restart of its band the interface would look refused
     const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
@@ -121,8 +121,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    may_fail(
-        VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE)); // whoever opens it looks at what came up
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE)); // WifiSysConfirm notices a refusal
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
@@ -131,7 +130,7 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
                   .EnableFeature = STA_IDENTITY | rate_and_amsdu_features(pAd->chipCap),
                   .IsNewSta = TRUE};
     WifiSysAddStaRec(pAd, group_entry(pAd, wdev), req.StaRec);
-    may_fail(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch looks after BSSs
+    may_fail(HW_WIFISYS_LINKUP(pAd, &req)); // the beacon watch restarts a BSS that the firmware refused
     APKeyTableInit(pAd, wdev);
     wdev->bss_ready = TRUE;
 }
@@ -140,15 +139,15 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
-    // What sleeps comes first: meanwhile the band may restart, and the BSS be gone or a new one.
+    // The next steps sleep. Meanwhile the band may restart, so the state of the BSS is read only after them.
     ApEndSurvey(pAd, wdev);
-    wdev->bss_ready = FALSE; // who joined now would stay in the table, and get into no other network
+    wdev->bss_ready = FALSE; // no station may join any more: its entry would stay, and keep it out of other networks
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     see_off(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return STATUS_OK;
     wdev->bss_ready = FALSE;
-    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // who came in all the same
+    MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY); // those that joined during a restart
 
     WIFISYS_REQ req{.pWdev = wdev};
     TR_ENTRY *group = group_entry(pAd, wdev);
@@ -160,9 +159,9 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
         WifiSysDelStaRec(pAd, group);
     }
     if (group)
-        vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // it has no key any more, and somebody else has it next
+        vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // group frames: their key is gone, and the WCID gets a new owner
     wdev->bcn_buf.bBcnSntReq = FALSE;
-    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // while the record is linked: later it sends nothing
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // the record still exists: later nothing is sent
 
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
     bss.State = BSS_INFO_STATE_INACTIVE;
@@ -197,12 +196,12 @@ static u32 station_features(const CHIP_CAP &cap, u8 phy_mode, const ASSOC_REQ_IN
     return features;
 }
 
-// A station that will not authenticate and is not secured has no place in the firmware.
+// The firmware gets no record of a station whose port is closed and that will not authenticate.
 static u8 station_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASSOC_REQ_INFO *assoc)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool authenticates = (sec.AuthMode & AKM_WITH_HANDSHAKE) || sec.IEEE8021X == 1 || assoc->bWscCapable ||
-                               sec.PairwiseCipher & CIPHER_WEP; // the chip gets its key next
+                               sec.PairwiseCipher & CIPHER_WEP; // WEP: the chip gets the key next
     const bool stays = port_secured == PORT_SECURED || (port_secured == PORT_NOT_SECURED && authenticates);
     return stays ? STA_REC_STATE_CONNECT : STA_REC_STATE_DISCONNECT;
 }
@@ -225,7 +224,7 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
         tr.PortSecured);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), AKM=0x%x", __func__, entry->SecConfig.AuthMode);
 
-    if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) { // without it the station has no RDG, no more
+    if (auto *info = os_alloc_zeroed<PEER_LINK_INFO>(pAd)) { // no memory: the station merely gets no RDG
         os_move_mem(&info->assoc, assoc, sizeof info->assoc);
         info->rdg = (entry->CapFlags & STA_CAP_RDG) != 0;
         req.pPeerInfo = info;
@@ -233,11 +232,11 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     if (HW_WIFISYS_PEER_LINKUP(pAd, &req) != HWCTRL_STATUS_OK)
         refuse_station(pAd, entry->wcid);
     if (is_ql5290(pAd) && req.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT)
-        RAInit(pAd, entry); // connects it in any case
+        RAInit(pAd, entry); // tells the firmware that the station is connected
 
     if (pAd->DfsParameter.DfsZeroWaitSupport && pAd->DfsParameter.ZeroWaitState == CAC) {
         LOG(LOG_OS, LOG_ERROR, "[%s][ZeroWait]In CAC period, Disable TXBF Apply ", __func__);
-        may_fail(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // its beam misses one path
+        may_fail(HW_AP_TXBF_TX_APPLY(pAd, FALSE)); // else a beam lacks the antenna path that listens for radar
     }
 }
 
@@ -250,7 +249,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = station_values(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry); // others go on with theirs
+    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry); // other stations burst on
     end_record_of(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
@@ -274,17 +273,17 @@ void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
     WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
-    may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // whom the firmware refuses, its handler sends away
+    may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
 }
 
-// Without waiting: the chip's own thread asks for it, too.
+// Doesn't wait: the thread that programs the chip calls it, too.
 void WifiSysRenewBeam(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     if (!entry->rStaRecBf.ucTxMode || !beamforms_to(pAd, entry->wdev))
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
-    may_fail(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // the firmware sounds it as before, at worst in vain
+    may_fail(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // else the firmware goes on as before, at worst in vain
 }
 
 int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)

@@ -13,16 +13,16 @@ void WifiSysInfoInit(VSMP_ADAPTER *);
 void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or linked any more
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-[[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // 0, or not 0 also when it is open
-[[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // 0, or 1 also when it is not open
-// Waits for what was asked so far. Not 0: the firmware did not take the interface's address, or its BSS.
+[[nodiscard]] int WifiSysOpen(VSMP_ADAPTER *, WDEV *);  // not 0: refused, or it is open already
+[[nodiscard]] int WifiSysClose(VSMP_ADAPTER *, WDEV *); // not 0: refused, or it is not open
+// Waits until all earlier requests are done. Not 0: the firmware refused the interface's address, BSS or channel.
 [[nodiscard]] int WifiSysConfirm(VSMP_ADAPTER *, const WDEV *);
 
 // --- a BSS of the access point and its stations ------------------------------------------------------------------
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
 [[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
-void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // its WCID comes back behind the last frame
+void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // its WCID is free when its last frame has left
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // --- a client link, or one of the repeater's stations on it ------------------------------------------------------
@@ -32,8 +32,8 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 
 // --- rate adaptation of a station --------------------------------------------------------------------------------
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void WifiSysRenewBeam(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // it hears another width
-// 0: the firmware took it; without "waits" that it will be told. 3: no memory, nothing is sent
+void WifiSysRenewBeam(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // the station's width has changed
+// 0: the firmware accepted it; without "waits": the request is queued. 3: no memory, nothing is sent
 [[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
 u32 WifiSysGetBssInfoState(VSMP_ADAPTER *, u8 bss_idx); // BSS_INFO_STATE_*

@@ -23,8 +23,8 @@ static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
     return features;
 }
 
-// One peer towards the root access points is noted. The link itself is sounded anyway, a repeater's station only when
-// it is that one.
+// STA_REC_BF if the peer gets beamforming: that of a client link always, that of a repeater client only if it is the
+// first of all these peers.
 static u32 client_bf_feature(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
 {
     constexpr u32 STATION_BIT = 0x2;
@@ -89,7 +89,7 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
         refuse_station(pAd, peer->wcid);
 }
 
-// The peer of a client link or of a repeater's station. Null: it has left the table, and its record with it.
+// The peer of a client link or of a repeater client. Null: it has left the station table, and its record has ended.
 static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
 {
     if (cli_idx == CLI_IDX_LINK) {
@@ -110,7 +110,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = !is_link};
     if (is_link && bss.State == BSS_INFO_STATE_NONE) {
-        may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // it has nothing there but bursts
+        may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // it only ends the link's burst
         return;
     }
 
@@ -127,5 +127,5 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx)
         bss.BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_SYNC_MODE;
         WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
     }
-    may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next one that comes up there is told anew
+    may_fail(HW_WIFISYS_LINKDOWN(pAd, &req)); // the next link that comes up there sends all records anew
 }

@@ -15,7 +15,7 @@ static void snapshot_of(const Record &record, Record *snapshot)
     snapshot->list = {};
 }
 
-// False: it was there.
+// False: the record is in the list already.
 template <class Record>
 static bool enlist(ListLink *head, u32 *count, Record *record)
 {
@@ -51,7 +51,8 @@ void WifiSysInfoInit(VSMP_ADAPTER *pAd)
     WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
 }
 
-// Not by way of the lists: the records lie in tables that are cleared between a close and the next open.
+// Goes through the tables, not the lists: the links of the lists lie in the tables, which are cleared between a close
+// and the next open.
 void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
 {
     for (WDEV *wdev : pAd->wdev_list) {

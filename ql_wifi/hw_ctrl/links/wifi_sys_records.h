@@ -5,15 +5,15 @@
 #include "ql_wifi/records/adapter.h"
 
 void WifiSysUpdateDevInfo(VSMP_ADAPTER *, WDEV *, u8 active, WIFISYS_DEV_INFO *snapshot);
-// Lists or releases the BSS record by its state. The snapshot has what held before the release.
+// Adds an active BSS record to the list, or releases an inactive one. The snapshot has its values before the release.
 void WifiSysUpdateBssInfo(VSMP_ADAPTER *, WDEV *, BSS_INFO_ARGUMENT *snapshot);
 
-// The values are those of a snapshot: all but owner and link.
+// "values" is a snapshot: its owner and list link don't count.
 void WifiSysUpdateStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values); // removed when disconnected
 void WifiSysAddStaRec(VSMP_ADAPTER *, TR_ENTRY *, const WIFISYS_STA_REC &values);
 void WifiSysDelStaRec(VSMP_ADAPTER *, TR_ENTRY *);
 
-// What goes with a BSS and with a station in any case.
+// The elements of each new BSS and of each new station.
 constexpr u32 BSS_IDENTITY = BSS_INFO_OWN_MAC | BSS_INFO_BASIC | BSS_INFO_RF_CH;
 constexpr u32 STA_IDENTITY = STA_REC_BASIC | STA_REC_MODE_FLAGS;
 

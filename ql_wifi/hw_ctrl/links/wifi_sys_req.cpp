@@ -77,14 +77,15 @@ int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
 // --- handlers: the snapshot is sent, never the record, which may have changed again --------------------------------
 void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) // without its group entry it hears nothing that is for all
+    // A link without its group entry hears no broadcasts: its peer is refused, too.
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
     const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
     if (!is_peer || entry->Leaving)
         return;
-    u8 addr[ADDR_LEN]; // shut_out looks whether it is still the same one
+    u8 addr[ADDR_LEN]; // shut_out() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);
     LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
     shut_out(pAd, wcid, addr);
@@ -99,7 +100,7 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
                                 features, sta.IsNewSta);
     };
-    // Without rates of its own it would be sent to at those of whoever had its place before.
+    // A station without rates of its own would get those of the last station with this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_said_once = connects || features & STA_REC_BF;
     const int status = is_said_once ? send_twice(send) : send();
@@ -107,14 +108,16 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         refuse_station(pAd, sta.WlanIdx);
 }
 
-// The beacon watch looks after BSSs. A link without its own in the chip would believe to be connected: it joins anew.
+// A client link that the firmware refuses joins anew: without its BSS in the chip it would believe to be connected. The
+// beacon watch restarts BSSs of the access point.
 static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
     const int status = connects ? send_twice(send) : send();
     if (status != STATUS_OK && connects)
-        may_fail(ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // nobody else would tell it
+        may_fail(
+            ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // there is no other way to end it
 }
 
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
@@ -133,7 +136,7 @@ static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 static void close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_records(pAd, req);
-    // The sender may have given up, and the interface been opened again.
+    // The sender may have given up waiting, and the interface may be open again.
     if (HcIsRadioAcq(req.pWdev) && wlan_operate_get_state(req.pWdev) == WLAN_OPER_STATE_CLOSE)
         HcReleaseRadioForWdev(pAd, req.pWdev);
 }
@@ -151,7 +154,7 @@ static void link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_records(pAd, req);
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
-    // A link that came up again meanwhile has chosen its set already.
+    // A link that came up again meanwhile already uses its new EDCA set.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         leave_edca_set(pAd, req.pWdev);
 }
@@ -166,7 +169,7 @@ static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     os_free_mem(req.pPeerInfo);
 }
 
-// Worked out anew from the stations that are left, once a second.
+// Protection is determined anew once a second, from the stations that are left.
 static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wdev->asked.ProtectModes = 0;
@@ -179,17 +182,18 @@ static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const u8 wcid = req.StaRec.WlanIdx;
-    HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the record's end in the chip then sets it free
+    HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the WCID is free when the chip ends the record
     send_records(pAd, req);
     if (wcid < HcGetMaxStaNum(pAd))
-        may_fail(AsicDelWcidTab(pAd, wcid)); // it has been said again already
+        may_fail(AsicDelWcidTab(pAd, wcid)); // it was sent twice already
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP)
         forget_protection(pAd, req.pWdev);
 }
 
-// With the next beacon: that of an access point next door, or our own, which is told anew for this.
+// Sends a refused rate again: that of a station when our beacon is renewed, which this asks for, and that of a root
+// access point with its next beacon.
 static void repeat_rate(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)

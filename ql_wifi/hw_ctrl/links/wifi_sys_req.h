@@ -1,5 +1,5 @@
-// Requests that carry snapshots of device, BSS and station records to the thread that programs the chip. What a request
-// owns is given back there, whatever becomes of it. Each returns an HWCTRL_STATUS_*.
+// Requests that carry snapshots of device, BSS and station records to the thread that programs the chip. That thread
+// frees what a request owns, also if the request fails. Each returns an HWCTRL_STATUS_*.
 #pragma once
 
 #include "ql_wifi/records/assoc_req.h"
@@ -16,10 +16,11 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 [[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
-[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
-                                        const WIFISYS_REQ *); // doesn't: the chip's own thread may say it
+// Doesn't wait: the thread that programs the chip may call it, too.
+[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
 
-// A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip,
-// which gives places back, or the management task, which gives them out: then the place is still that station's.
+// Disconnects a station that the firmware refused: it would believe to be connected. Only for the thread that programs
+// the chip, which frees WCIDs, and the management task, which assigns them: there the WCID still belongs to that
+// station.
 void refuse_station(VSMP_ADAPTER *, u8 wcid);

@@ -47,7 +47,7 @@ static bool bind(WPF_CTRL &pool, WDEV *wdev)
     return false;
 }
 
-// All that there may be: BSSs first, then the links. Ends when "act" says so.
+// Calls act(wdev) for each interface that the card can have, BSSs before links, until it returns false.
 template <class Do>
 static void each_possible_wdev(VSMP_ADAPTER *pAd, Do act)
 {
@@ -174,7 +174,7 @@ void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 void wlan_config_narrow_for_link(WDEV *wdev, u8 narrow)
 {
     set(wdev, HT, &HT_CFG::narrow_for_link, narrow);
-    if (narrow) // who gets his width back has it when his band starts anew: until then the radio is narrow
+    if (narrow) // a wider one waits for the band's restart: until then the radio is narrow
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
 }
 
@@ -346,7 +346,7 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
         return 0;
 
     VSMP_ADAPTER *pAd = wdev->sys_handle;
-    // Wide BSSs of a channel share their side. A narrow one has none, and takes it from nobody.
+    // Wide BSSs of a channel have their second 20 MHz on the same side. One that gets narrow doesn't change that side.
     const auto keeps_side = [wdev](const WDEV *other) {
         return other != wdev && is_wide_on(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
@@ -371,7 +371,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
 
 static int tell_rts_thld(WDEV *wdev)
 {
-    if (wdev->wpf_op && HcIsRadioAcq(wdev)) // what is closed is only configured
+    if (wdev->wpf_op && HcIsRadioAcq(wdev)) // a closed interface is told when it opens
         return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
     return 0;
 }

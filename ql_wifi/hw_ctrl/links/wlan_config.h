@@ -21,9 +21,9 @@ u8 wlan_config_get_ack_policy(const WDEV *, u8 ac);
 void wlan_config_set_ack_policy(WDEV *, const u8 *policy); // one for each access category
 void wlan_config_set_ack_policy_all(WPF_CTRL *, const u8 *policy);
 
-// These three change the operating values too.
+// The setters of width and side change the operating values, too.
 u8 wlan_config_get_ht_bw(const WDEV *);        // HT_BW_*: what it may run now
-u8 wlan_config_get_wanted_ht_bw(const WDEV *); // the owner's: it waits while the mode has no HT, or a link needs 20 MHz
+u8 wlan_config_get_wanted_ht_bw(const WDEV *); // as configured, even if mode or link allow only 20 MHz now
 void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
 u8 wlan_config_is_narrow_for_link(const WDEV *);
 void wlan_config_narrow_for_link(WDEV *, u8 narrow);
@@ -33,7 +33,7 @@ void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*
 void wlan_config_set_vht_bw_all(WPF_CTRL *, u8 vht_bw);
 u8 wlan_config_get_ext_cha(const WDEV *);
 void wlan_config_set_ext_cha(WDEV *, u8 ext_cha);  // EXT_CHA_*
-void wlan_config_note_ext_cha(WDEV *, u8 ext_cha); // for its next start
+void wlan_config_note_ext_cha(WDEV *, u8 ext_cha); // only for its next start
 
 u8 wlan_config_get_ht_stbc(const WDEV *);
 void wlan_config_set_ht_stbc(WDEV *, u8 on);
@@ -71,7 +71,7 @@ int wlan_operate_set_ht_bw(WDEV *, u8 ht_bw); // 0, or -1 when it had to be lowe
 u8 wlan_operate_get_vht_bw(const WDEV *);
 int wlan_operate_set_vht_bw(WDEV *, u8 vht_bw);
 u8 wlan_operate_get_ext_cha(const WDEV *);
-int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha); // the others on the channel follow, if the band can
+int wlan_operate_set_ext_cha(WDEV *, u8 ext_cha); // wide BSSs of its channel change sides with it, if the band can
 
 inline u32 wlan_operate_get_frag_thld(const WDEV *wdev) { return wdev->wpf_op ? wdev->wpf_op->ht.frag_thld : 0; }
 int wlan_operate_set_frag_thld(WDEV *, u32 bytes);
@@ -79,7 +79,7 @@ u8 wlan_operate_get_rts_pkt_thld(const WDEV *);
 int wlan_operate_set_rts_pkt_thld(WDEV *, u8 packets);
 u32 wlan_operate_get_rts_len_thld(const WDEV *);
 int wlan_operate_set_rts_len_thld(WDEV *, u32 bytes);
-int set_rts_len_thld_of_band(WDEV *, u32 bytes); // a radio has one for all its interfaces. Also for their next start
+int set_rts_len_thld_of_band(WDEV *, u32 bytes); // for all interfaces of the band, and for their next start
 
 HT_OPERATION *wlan_operate_get_addht(WDEV *); // null without a slot
 u16 wlan_operate_get_non_gf_sta(const WDEV *);
