@@ -10,7 +10,7 @@ void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
     pAd->chipCap.bcn_slot_num = MAX_MBSSID_NUM;
 }
 
-// Bits of byte 3 that the number leaves alone.
+// The bits of address byte 3 that stay. The others take the number of the BSS.
 static u8 kept_bits(u8 bss_num)
 {
     if (bss_num < 3)
@@ -28,7 +28,7 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx)
     os_move_mem(addr, own, ADDR_LEN);
     addr[0] |= 0x02;
     addr[3] = u8((own[3] & kept) | idx << 4);
-    if (os_equal_mem(addr, own, ADDR_LEN)) // a local address that has the number already
+    if (os_equal_mem(addr, own, ADDR_LEN)) // the own address has this number: the BSS gets 0
         addr[3] = own[3] & kept;
     os_move_mem(pAd->MbssAddress[idx], addr, ADDR_LEN);
 }

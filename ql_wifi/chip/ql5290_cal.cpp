@@ -65,7 +65,7 @@ bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
     return false;
 }
 
-// One that was never calibrated, beside others that were.
+// True: the record was never calibrated.
 bool is_blank(std::span<const u8> record)
 {
     const auto only = [record](u8 value) {
@@ -216,7 +216,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
         os_move_mem(result.data, pAd->CalDcocBuffer + at, sizeof(result.data));
         ShowDCOCData(pAd, &result);
     }
-    may_fail(QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // the chip keeps what it measured itself
+    may_fail(QlCmdGetRXDCOCCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
 }
 
 void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
@@ -251,7 +251,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
         os_move_mem(result.data, records + at, sizeof(result.data));
         ShowDPDData(pAd, &result);
     }
-    may_fail(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // as above
+    may_fail(QlCmdGetTXDPDCalResult(pAd, CAL_TO_CHIP, target, &result)); // else the chip keeps what it measured itself
 }
 
 int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)

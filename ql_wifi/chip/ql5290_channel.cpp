@@ -99,7 +99,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
         return status;
     }
     if (!cfg.bScan)
-        may_fail(QlCmdSetTxRxPath(pAd, &cfg)); // the switch named the same paths
+        may_fail(QlCmdSetTxRxPath(pAd, &cfg)); // the switch has set the same paths
     pAd->TunedChannel[cfg.BandIdx % HDEV_BAND_NUM] = cfg.CentralChannel;
 
     if (!ate_running(pAd))

@@ -84,7 +84,7 @@ bool has_stopped(u32 *seen, u32 now)
     return false;
 }
 
-// What the last open programmed is gone with the chip's state.
+// Forgets what the last open programmed: the chip has lost it.
 void forget_chip_state(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT | OP_STATUS_SHORT_SLOT_BAND1);
@@ -286,7 +286,8 @@ int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
     return 1;
 }
 
-// All of it or nothing. To ask a deaf firmware for each byte would take minutes.
+// Copies the factory calibration from the eFuse to the EEPROM image: all of it or nothing. It ends with the first
+// missing answer, since waiting for each byte would take minutes.
 int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s", __func__);

@@ -43,7 +43,7 @@ void restore_defaults(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
     }
 }
 
-// The hardware BSS with the most retries speaks for all.
+// The hardware BSS with the most retries counts for all.
 void count_rts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     ctrl->RtsCount = ctrl->RtsRtyCount = 0;

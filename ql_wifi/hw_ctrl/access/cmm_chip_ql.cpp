@@ -20,7 +20,7 @@ constexpr u32 OWN_ATTEMPTS = 4;
 constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
 constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
 
-// Early silicon tells in no other way, and the interrupt of its notice is masked while the chip comes up.
+// True: early silicon reports that the driver owns the chip. The interrupt for it is masked while the chip comes up.
 bool early_notice(VSMP_ADAPTER *pAd)
 {
     constexpr u32 card_gone = 0xFFFFFFFF;
@@ -28,7 +28,7 @@ bool early_notice(VSMP_ADAPTER *pAd)
     return status != card_gone && status & MCU_STATUS_DRIVER_OWN;
 }
 
-u32 wait_for_ownership(VSMP_ADAPTER *pAd) // polls it took
+u32 wait_for_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
 {
     u32 polls = 0;
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
@@ -155,7 +155,7 @@ void VS54XXDMADisable(VSMP_ADAPTER *pAd) { AsicSetWPDMA(pAd, PDMA_TX_RX, 0); }
 
 void VS54XXDMAEnable(VSMP_ADAPTER *pAd)
 {
-    may_fail(AsicWaitPDMAIdle(pAd, 200, 1000)); // it has waited long enough
+    may_fail(AsicWaitPDMAIdle(pAd, 200, 1000)); // after 200 ms the engine is switched on in any case
     os_usec_delay(50);
     AsicSetWPDMA(pAd, PDMA_TX_RX, 1);
     LOG(LOG_HIF, LOG_TRACE, "<== %s(): WPDMABurstSIZE = %d", __func__, pAd->chipCap.WPDMABurstSIZE);

@@ -9,7 +9,7 @@ int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void fire_mcu_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
 
-int vsmp_irq_init(VSMP_ADAPTER *); // what the driver listens to
+int vsmp_irq_init(VSMP_ADAPTER *); // the sources that the driver listens to
 void VS54XXDMAEnable(VSMP_ADAPTER *);
 void VS54XXDMADisable(VSMP_ADAPTER *);
 

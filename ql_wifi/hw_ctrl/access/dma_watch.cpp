@@ -136,7 +136,7 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     os_msec_delay(1);
     pAd->bPdmaReset = 1;
-    pAd->RxDropCount = PDMA_RESET_DROPS - 1; // one buffer: on a quiet channel the next ones are replies
+    pAd->RxDropCount = PDMA_RESET_DROPS - 1; // drops one buffer: on a quiet channel the next may be replies
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
     reset_client(pAd);
     AsicDisableSync(pAd, 0);

@@ -12,7 +12,7 @@ void PDMAWatchDog(VSMP_ADAPTER *);
 void PSEWatchDog(VSMP_ADAPTER *);
 int PciMonitorRxPse(VSMP_ADAPTER *); // 1: a reset is due
 
-// Nothing happens on a card that is not up. What the reset drops gives its tokens back.
+// Do nothing on a card that is not up. Frames that the reset drops give their tokens back.
 void PDMAResetAndRecovery(VSMP_ADAPTER *);
 void PSEResetAndRecovery(VSMP_ADAPTER *);
 

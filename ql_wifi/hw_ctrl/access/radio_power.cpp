@@ -61,7 +61,7 @@ int QLRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_OFF);
     const int status = VSMP_RADIO_ON_OFF_CTRL(pAd, HcGetBandByChannel(pAd, wdev->channel), RADIO_CTRL_OFF);
-    if (status != HWCTRL_STATUS_OK) // it is as it was
+    if (status != HWCTRL_STATUS_OK) // the radio is still on
         HcSetRadioCurStatByChannel(pAd, wdev->channel, RADIO_STAT_ON);
     return status;
 }
@@ -77,7 +77,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
     QLHifPolling(pAd, HcGetBandByWdev(wdev));
     AsicSetWPDMA(pAd, PDMA_TX_RX, 0);
     FwOwn(pAd);
-    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD); // who asks would wait in vain, with the network lock
+    flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD); // commands would wait in vain, and hold locks
 }
 
 int QLMlmeLpExit(VSMP_ADAPTER *pAd)
@@ -126,7 +126,7 @@ void close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
         return;
     if (pAd->VirtualIfCnt <= 1) // the card closes with it
         return QLTakeChipBack(pAd);
-    may_fail(end_low_power(pAd)); // the others sleep on until somebody asks again
+    may_fail(end_low_power(pAd)); // else the others stay in low power until the next request
     queue_stop(closes);
 }
 
@@ -144,7 +144,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
 
     for (u32 query = 1; query <= queries; query++) {
         le32 reply[2] = {0, 0};
-        may_fail(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // nothing is known to wait then
+        may_fail(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // without an answer nothing seems to wait
         if (reply[1] == 0)
             return;
         while (drop_received(pAd, &pending)) {}

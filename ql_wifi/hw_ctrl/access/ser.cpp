@@ -56,7 +56,7 @@ static void stop_rings(VSMP_ADAPTER *pAd)
     ctl.SerTime[1] = tsf_us(pAd);
 }
 
-// A close ends the firmware, and frees the rings. In low power it is only left alone.
+// True: the card closes, and frees the rings. In low power commands are off, too, but the card stays open.
 static bool is_closing(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) ||
@@ -70,15 +70,15 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
         return false;
     constexpr u32 between_attempts = 100; // ms
     VS54XXDMADisable(pAd);
-    while (!AsicWaitPDMAIdle(pAd, 100, 1000)) { // it may have stalled, and comes free with what the firmware resets
+    while (!AsicWaitPDMAIdle(pAd, 100, 1000)) { // a stalled engine gets free when the firmware resets it
         msleep(between_attempts);
         if (is_closing(pAd))
             return false;
     }
-    if (pAd->RxRing[1].RingSize) // what the firmware said before this error, say of radar, it says once
+    if (pAd->RxRing[1].RingSize) // events from before the error, such as radar, come only once
         rx_ring_take_notices(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
-    while (WfHifInit(pAd) != STATUS_OK) { // memory that is short for a while may not end all traffic
+    while (WfHifInit(pAd) != STATUS_OK) { // memory may be short for a moment
         msleep(between_attempts);
         if (is_closing(pAd))
             return false;
@@ -119,7 +119,7 @@ static void resume_traffic(VSMP_ADAPTER *pAd)
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = tsf_us(pAd);
     SerTimeLogDump(pAd);
-    // What arrived meanwhile raised its interrupt before anybody listened.
+    // What has arrived raised its interrupt while none was served.
     tasklet_schedule(pAd->OS_Handle->tasklets.rx1_done_tasklet);
     tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
 }
@@ -145,7 +145,7 @@ static constexpr SER_STEP kSteps[] = {
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, mac_is_back},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
-    // Another error on the way: the firmware begins anew, and waits for this answer alone.
+    // Another error during the recovery: the firmware begins anew, and waits for this answer only.
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
     {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, start_again},
@@ -176,7 +176,7 @@ void VSMP_MAC_RECOVERY(VSMP_ADAPTER *pAd, u32 status)
         return;
     }
     const u32 event = status & SER_EVENT_MASK;
-    if (event == ctl.SerEvent && !(event & SER_EVENT_STOP_PDMA)) { // who stops again has failed again
+    if (event == ctl.SerEvent && !(event & SER_EVENT_STOP_PDMA)) { // a second stop is a new error
         LOG(LOG_HW, LOG_ERROR, "%s::ERR! prev state=%x, new stat=%x", __func__, ctl.SerEvent, event);
         return;
     }
@@ -223,7 +223,7 @@ void ser_exit(VSMP_ADAPTER *pAd)
         VsmpOSTaskKill(&pAd->HwCtrl.SerTask);
 }
 
-// --- whoever waits for its end -----------------------------------------------------------------------------------
+// --- waiting for its end -----------------------------------------------------------------------------------------
 static bool keeps_senders(const VSMP_ADAPTER *pAd)
 {
     return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
@@ -243,7 +243,7 @@ void outlast_recovery(VSMP_ADAPTER *pAd)
         if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
             return;
     } while (keeps_senders(pAd));
-    complete(ctl.SerOver); // each one wakes the next
+    complete(ctl.SerOver); // each waiter wakes the next
 }
 
 // --- for others --------------------------------------------------------------------------------------------------

@@ -31,7 +31,7 @@ MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// -1: an entry without interface, which goes nowhere.
+// Notes a station record in the history and sends it. -1: its entry has no interface, so nothing is sent.
 int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
     STA_REC_HISTORY &history = pAd->StaRecHistory[pAd->StaRecIdx % STA_REC_HISTORY_NUM];
@@ -77,7 +77,7 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
             edca->Acm[ac]);
 }
 
-// The requested channel lies on the other side of 5 GHz than the band that would serve it: does it work there too?
+// True: the band that serves the channel may change to it from 2.4 to 5 GHz, or back.
 bool band_can_leave(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
@@ -196,7 +196,7 @@ int AsicSetMacTxRx(VSMP_ADAPTER *pAd, int path, u8 enable)
 {
     constexpr AsicOp set{"AsicSetMacTxRx", &ARCH_OPS::archSetMacTxRx};
     int status = set(pAd, path, enable, 0);
-    if (pAd->CommonCfg.dbdc_mode) // also where the first one refuses
+    if (pAd->CommonCfg.dbdc_mode) // also if band 0 refuses
         status |= set(pAd, path, enable, 1);
     if (status != 0)
         LOG(LOG_HW, LOG_ERROR, "%s(): SetMacTxRx failed!", __func__);
@@ -258,7 +258,7 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
         return -1;
     }
     if (wants_bf_record(entry, features))
-        may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // it is served without a beam
+        may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
 
     const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
                                           .WlanIdx = wcid,
@@ -269,7 +269,7 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
                                           .IsNewSta = is_new,
                                           .pWdev = wdev,
                                           .pEntry = entry});
-    // Also after a failure, else the WCID is lost.
+    // Also after a refusal: else the WCID would never be free again.
     if (connection_state)
         HcHwAcquireWcid(pAd, wcid);
     else
@@ -378,7 +378,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
         print_edca(pAd, edca);
     } else {
         LOG(LOG_HW, LOG_TRACE, "%s(): NoEDCAParam", __func__);
-        // Other interfaces go on with sets of their own.
+        // Only this interface loses WMM: the others have sets of their own.
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
             if (wdev && entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE)
                 entry.CapFlags &= ~CAP_WMM;
@@ -389,7 +389,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
 
     constexpr AsicOp set{"AsicSetEdcaParm", &ARCH_OPS::archSetEdcaParm};
     vow_update_om_wmm(pAd, wdev, edca);
-    may_fail(set(pAd, edca)); // the defaults of the chip serve
+    may_fail(set(pAd, edca)); // else the chip's defaults hold
 }
 
 static u32 short_slot_flag(u8 band) { return band ? OP_STATUS_SHORT_SLOT_BAND1 : OP_STATUS_SHORT_SLOT; }
@@ -491,9 +491,9 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     constexpr AsicOp read{"AsicTxCntUpdate", QlAsicTxCntUpdate};
     read(pAd, wcid, count);
 
-    // The two counters are read one after the other: failures may be ahead.
+    // The two counters are read one after the other, so there may be more failures than frames.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    if (!pAd->chipCap.fw_rate_adapt) { // else the firmware's account of all has them, too
+    if (!pAd->chipCap.fw_rate_adapt) { // else ask_sent_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
         pAd->TxFailCount += failed;
     }
@@ -501,7 +501,7 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
     if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
         add_sent(entry, sent, failed);
-        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // whoever asks the firmware hears at which rate
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // ask_tx_statistic() learns their rate
             entry->UnratedTxCount += sent;
             entry->UnratedTxFailCount += failed;
         } else {

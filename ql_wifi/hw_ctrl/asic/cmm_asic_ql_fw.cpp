@@ -99,8 +99,8 @@ int QlAsicUpdateRxWCIDTableByFw(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
         info.AadOmByte, info.EntryKind, info.Addr[0], info.Addr[1], info.Addr[2], info.Addr[3], info.Addr[4],
         info.Addr[5], info.CipherSuit, info.PfmuIdx, info.SupportHT, info.SupportVHT, info.SupportRDG, info.SupportQos);
 
-    // A station that joins anew keeps its key until it has the next one, and its power-save state: a stranger may have
-    // asked in its name, and the chip still have frames for it.
+    // A station that joins again keeps its power-save state, and its key until it gets the next one. Another device may
+    // have asked in its name, and the chip may still have frames for it.
     const bool keeps_key =
         info.IsReset != 1 && info.Wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[info.Wcid].SecConfig.KeysSent;
     const bool group = info.EntryKind == WCID_KIND_GROUP;
@@ -173,7 +173,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
     const int status = send_twice(reset);
-    if (status != STATUS_OK) // who returns would be taken for whom the entry still knows
+    if (status != STATUS_OK) // the old station's record stays in force
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;
 }

@@ -191,7 +191,7 @@ const COMMAND_FILE chip_cmds{.set = kSet};
 
 u32 ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
 {
-    BhOff guard; // readers: a thread, the tick
+    BhOff guard; // a thread and the tick both read it
     pAd->ChBusyTotal[band] += reg_read(pAd, REG_CH_BUSY[band]) & CH_BUSY_MASK;
     return u32(pAd->ChBusyTotal[band]);
 }

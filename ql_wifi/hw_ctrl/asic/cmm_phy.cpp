@@ -9,7 +9,7 @@
 
 namespace {
 
-int judge_bw(VSMP_ADAPTER *, u8 bw) // the switch of the channel brings it
+int judge_bw(VSMP_ADAPTER *, u8 bw) // only checks: the channel switch sets the width
 {
     if (bw <= BW_160 || bw == BW_8080)
         return TRUE;
@@ -41,7 +41,7 @@ int QLShowPartialRF(VSMP_ADAPTER *pAd, u32 start, u32 end)
         for (u32 offset = start; offset <= end; offset += 4) {
             u32 value;
             if (QlCmdRFRegAccessRead(pAd, path, offset, &value) != 0)
-                return FALSE; // some 500 more questions would wait for nothing
+                return FALSE; // each of some 500 further registers would wait in vain, too
             LOG(LOG_HW, LOG_OFF, "%s():%d 0x%04x 0x%08x", __func__, path, offset, value);
         }
     }

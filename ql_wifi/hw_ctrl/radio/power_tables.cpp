@@ -174,7 +174,7 @@ int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller
     text[0] = 0;
     const bool parsed = read_text(path, text) && parse<Row>(pAd, list, text);
     os_free_mem(text);
-    if (!parsed) { // half a table would set free what the other half limits
+    if (!parsed) { // half a table would lift the limits of the other half
         unload<Row>(list);
         return 0;
     }

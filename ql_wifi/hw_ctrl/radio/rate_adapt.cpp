@@ -47,7 +47,8 @@ TX_RATE_WORD join(const RA_PHY_CFG &phy)
 }
 
 // --- widths ------------------------------------------------------------------------------------------------------
-// An access point that is next door to a link and to clients tells all of them at once, in its beacons.
+// Whose announced width and streams hold for a peer. For a repeater client these are the root access point's, which
+// announces them for all its stations in its beacons.
 const MAC_TABLE_ENTRY &speaker_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
@@ -67,7 +68,7 @@ u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
-u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // less one
+u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
 {
     constexpr u8 all = 3;
     const MAC_TABLE_ENTRY &speaker = speaker_for(pAd, entry);
@@ -76,7 +77,7 @@ u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // less one
 
 RA_PARAM fixed_rate_at(RA_PARAM rate, u8 width)
 {
-    constexpr u8 needs_40 = 32, highest_at_20 = 8; // three streams alone have a ninth there
+    constexpr u8 needs_40 = 32, highest_at_20 = 8; // at 20 MHz only three streams have MCS 9
     rate.Bw = width;
     if (width == BW_20 && rate.Mode == MODE_VHT && rate.VhtNss != 3)
         rate.Mcs = std::min(rate.Mcs, highest_at_20);
@@ -139,7 +140,7 @@ void for_each_switching(VSMP_ADAPTER *pAd, RatePass pass)
 
 } // namespace
 
-// Without waiting: the chip's own thread asks for it, too.
+// Doesn't wait: the thread that programs the chip calls it, too.
 static void tell_what_it_hears(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
@@ -209,7 +210,8 @@ int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *par
     const bool fixes = param->Type == RA_PARAM_FIXED_RATE || param->Type == RA_PARAM_FIXED_RATE_WITH_FALLBACK;
     if (fixes || !entry->FixedRate.Type)
         return WifiSysUpdateRa(pAd, entry, param, waits);
-    // Anything else ends a fixed rate, which says more than an operating mode.
+    // Any other parameter ends a fixed rate in the firmware, so the rate is sent again after it. An operating mode
+    // isn't sent: the fixed rate contains it.
     const RA_PARAM again = fixed_rate_at(entry->FixedRate, width_to(pAd, entry));
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;
@@ -371,7 +373,7 @@ int StaRecAutoRateUpdate(const RA_ENTRY_INFO *info, const RA_PARAM *param, StaRe
     switch (param->Type) {
     case RA_PARAM_OPERATING_MODE:
         os_move_mem(element->params, &info->OpModeNotifyValid, 4);
-        element->params[0] = TRUE; // also for a peer that hears everything again
+        element->params[0] = TRUE; // also if the peer receives all widths and streams again
         break;
     case RA_PARAM_FIXED_RATE:
         os_move_mem(element->params, &param->Mode, 9);
@@ -395,7 +397,7 @@ u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 ove
 
 void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
 {
-    // The tick can't wait: while a command fixes a rate, it leaves the stations to the next one.
+    // The tick can't wait. While a command fixes a rate, the stations are left to the next tick.
     if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
         return;
     for_each_switching(pAd, DynamicTxRateSwitchingAdaptQL);

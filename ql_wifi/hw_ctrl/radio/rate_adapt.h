@@ -6,13 +6,14 @@
 #include "ql_wifi/records/netdev.h"
 
 void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // at association
-// Nothing before RAInit. With "waits" it is not 0 when the firmware refused; the management task may not wait.
+// Does nothing before RAInit. With "waits": not 0 if the firmware refuses. The management task may not wait.
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
-// Sends the peer what it hears at this moment: after a word of its own, and after each change of its interface's width.
+// Tells the firmware which width and streams the peer receives now: after the peer has announced a change, and after
+// each change of its interface's width.
 void follow_peer(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void follow_stations(VSMP_ADAPTER *, const WDEV *bss); // all of a BSS
-// HTPhyMode is no first choice, but the rate that the interface's owner wants. Before RAInit.
+// Fixes the station's rate at HTPhyMode, which the interface's owner has chosen. Before RAInit.
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // What the station and the interface both support. Lengths are 0 where the peer has no such element.
@@ -70,7 +71,7 @@ int StaRecAutoRateParamSet(const RA_ENTRY_INFO *, StaRecRa *);
 int StaRecAutoRateCommCfgSet(const RA_COMMON_INFO *, StaRecRaCommCfg *);
 int StaRecAutoRateUpdate(const RA_ENTRY_INFO *, const RA_PARAM *, StaRecRaUpdate *);
 
-// STBC stays asked for only where one stream is sent. An override switches it off.
+// STBC stays on only for rates with one stream. An override switches it off.
 u8 raStbcSettingCheck(u8 stbc, u8 mode, u8 mcs, u8 vht_nss, u8 override1, u8 override2);
 
 // --- for a chip whose firmware leaves the rates to the driver -----------------------------------------------------

@@ -53,7 +53,7 @@ void print_usage(bool fallback)
         LOG(LOG_ANY, LOG_OFF, line);
 }
 
-// The firmware leaves the rates to the driver: all eight of the station's entry become this one.
+// For a firmware that leaves the rates to the driver: all eight rates of the station's entry become this one.
 void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))

@@ -151,7 +151,7 @@ static void RcRadioInit(HDEV_CFG *cfg, u8 dbdc_mode)
 int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
 {
     HDEV_CFG *cfg = pAd->pHdevCfg;
-    // What a close could not give back: it was refused, or the card was gone.
+    // Releases what a close could not give back: the chip refused it, or the card was gone.
     unbind_all(cfg);
     cfg->OmacBitmap = cfg->ReptOmacBitmap = 0;
     WcReset(cfg);
@@ -224,18 +224,18 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (u8(wdev->wdev_idx) >= HDEV_OBJ_NUM)
         return 1;
     HDEV_OBJ *obj = RcAcquiredBandForObj(pAd->pHdevCfg, wdev);
-    if (!obj || !obj->pHdev) // a late close took it back while the firmware was told
+    if (!obj || !obj->pHdev) // a late close released it while the firmware was told
         return 1;
 
     HDEV_RADIO_CTRL *radio = obj->pHdev->pRadioCtrl;
     const bool same_band = wmode_band_equal(wdev->PhyMode, radio->PhyMode);
-    const bool first = obj->pHdev->ObjNum == 1; // who comes later goes where the others serve their stations
+    const bool first = obj->pHdev->ObjNum == 1; // a later one takes the band's channel, where stations are served
     if (first && same_band && wdev->channel && mode_fits_channel(wdev->PhyMode, wdev->channel))
         radio->Channel = wdev->channel;
     if (!same_band)
         wdev->PhyMode = radio->PhyMode;
     wdev->channel = radio->Channel;
-    if (!first) // nobody tunes the radio for it
+    if (!first) // the radio is tuned already
         wdev->CentralChannel = radio->CentralCh;
 
     wdev->pHObj = obj;
@@ -259,7 +259,7 @@ int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *wdev)
         }
     }
     RcReleaseBandForObj(obj);
-    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // a survey that goes on lets only open interfaces speak again
+    flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED); // a survey's end lets only open interfaces send again
     return 0;
 }
 

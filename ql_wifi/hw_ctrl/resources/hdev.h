@@ -9,13 +9,13 @@ struct WDEV;
 
 int HcCfgInit(VSMP_ADAPTER *); // 0, or -1 without memory
 void HcCfgExit(VSMP_ADAPTER *);
-int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // nothing is bound afterwards
+int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // releases all interfaces
 
 int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serves its modes
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band);     // null: there is none
-bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // its radio does, BSSs or client links
+bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // other BSSs or client links use its radio
 
 // Band 0's, whatever it serves.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);
@@ -48,8 +48,8 @@ u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetTunedSide(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
-// Only noted here: the chip is switched by who asks for it.
-int HcIsBandOff(VSMP_ADAPTER *, const WDEV *); // that serves the interface, also while it is closed
+// These only note the state: the caller switches the chip.
+int HcIsBandOff(VSMP_ADAPTER *, const WDEV *); // the band of the interface, also while that is closed
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);
@@ -69,8 +69,9 @@ int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel); // to what its interfaces need, not to "bw"
 int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
-int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only who is on that channel may send
-// May the interface change its band to this width and extension channel, and is there need to? 0: yes.
+int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only interfaces on that channel may send
+// 0: the band has another width or extension channel than these, and may change to them. -1: there is no need, or the
+// band would get narrower for other interfaces.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 
 int HcShowBandInfo(VSMP_ADAPTER *); // STATUS_OK, or without what the firmware knows

@@ -55,7 +55,7 @@ static HDEV &first_band_with(HDEV_CFG *cfg, u8 rf_cap)
     return band ? *band : cfg->Hdev[0];
 }
 
-// There is one MU-MIMO and one beamforming engine: 5 GHz has them as soon as anybody is there.
+// There is one MU-MIMO and one beamforming engine. They serve 5 GHz as soon as it has an interface, else 2.4 GHz.
 static void add_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     const HDEV *on_5g = RcGetHdevByRf(cfg, RF_CAP_5G);

@@ -31,7 +31,7 @@ static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
     return omac_idx < 0 ? none_free("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
-// The one with the client's own number: its pair of addresses in the chip has that, too.
+// Takes the own-MAC with the client's number: the client's pair of addresses in the chip has the same number.
 static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;

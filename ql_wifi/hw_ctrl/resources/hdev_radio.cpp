@@ -96,7 +96,7 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
-// Where the other half of a 40 MHz channel is that the radio hears; EXT_CHA_NONE: it is narrow.
+// On which side of the channel the radio's second 20 MHz lie. EXT_CHA_NONE: it has none.
 u8 HcGetTunedSide(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
@@ -260,7 +260,7 @@ int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 
 static void follow_band(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
 {
-    wdev->channel = radio.Channel; // its modes are its own
+    wdev->channel = radio.Channel; // its modes stay
     wlan_operate_set_ext_cha(wdev, radio.ExtCha);
     LOG(LOG_ANY, LOG_INFO, "%s(): Update PhyMode for wdev%d for this band PhyMode:%d,Channel=%d", "HcUpdateChannel",
         wdev->wdev_idx, wdev->PhyMode, radio.Channel);
@@ -298,7 +298,7 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
     radio->CentralCh = central_channel;
     radio->Channel2 = central_channel2;
     each_wdev(band, [central_channel](WDEV *wdev) {
-        const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED; // of the old one
+        const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED; // of the old centre
         wdev->bcn_buf.TellAgain |= is_told && wdev->CentralChannel != central_channel;
         wdev->CentralChannel = central_channel;
     });

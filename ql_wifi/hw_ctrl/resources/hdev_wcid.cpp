@@ -66,7 +66,7 @@ u8 WtcAcquireUcastWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// From the top.
+// The highest free entry.
 static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     for (u32 wcid = WTC_ENTRY_NUM; wcid-- > ctrl.MinMcastWcid;) {
@@ -80,7 +80,7 @@ static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
     return WCID_NONE;
 }
 
-// When there is none, the next one that the chip lets go of is announced. Both bands may wait for theirs.
+// If no entry is free, the caller waits for the next one that the chip releases. Both bands may wait at once.
 static u8 take_or_await_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     BhLock guard{ctrl.lock};
@@ -157,7 +157,7 @@ void WtcHwReleaseWcid(HDEV_CFG *cfg, u8 wcid)
             complete(ctrl.McastWaitDone);
         break;
     case WTC_STATE_HW:
-        entry.State = WTC_STATE_SW; // disconnected there, in use here
+        entry.State = WTC_STATE_SW; // the chip has released it, the driver still uses it
         break;
     default:
         LOG(LOG_ANY, LOG_ERROR, "%s: try to release non hw occupied idx:%d, something wrong?", __func__, wcid);

@@ -65,7 +65,7 @@ static EDCA_SET *set_of_band(HDEV_CFG *cfg, u32 band)
     return first_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
 }
 
-// The last one is for a radio that has none.
+// The last free set is kept for a band that has none.
 static EDCA_SET *free_set(HDEV_CFG *cfg, u32 band)
 {
     const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };
@@ -144,7 +144,7 @@ void WcReleaseEdca(HDEV_OBJ *obj)
         LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj or Edca not required", __func__);
         return;
     }
-    // Given up first: the chip's answer is waited for, and others may run meanwhile.
+    // Released before the chip is told: that sleeps, and other threads may run meanwhile.
     obj->WmmIdx = 0;
     obj->bWmmAcquired = FALSE;
     if (!set->bValid) {

@@ -1,5 +1,5 @@
-// The receiver keeps one transmitter for each own-MAC and TID of a client interface. When another one takes over, it
-// is told the new address.
+// The receiver remembers one transmitter for each own-MAC and TID of a client link. When another one takes over, the
+// receiver gets its address.
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"
