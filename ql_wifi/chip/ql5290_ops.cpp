@@ -242,8 +242,9 @@ void ql5290_bbp_adjust(VSMP_ADAPTER *pAd, u8 channel)
 
 void ql5290_antenna_default_reset(VSMP_ADAPTER *pAd, u16 *antenna)
 {
-    const u8 most = pAd->chipCap.max_path_num;
-    const auto limited = [most](u8 paths) { return paths && paths < most ? paths : most; }; // a blank count: all
+    const u8 paths_max = pAd->chipCap.max_path_num;
+    // A blank count means all paths.
+    const auto limited = [paths_max](u8 paths) { return paths && paths < paths_max ? paths : paths_max; };
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, EEPROM_ANTENNA, &word);
     const u8 tx_paths = limited(word >> 4 & 0xF), rx_paths = limited(word & 0xF);
@@ -253,11 +254,11 @@ void ql5290_antenna_default_reset(VSMP_ADAPTER *pAd, u16 *antenna)
 
     // Both bands at once share the paths, two each.
     u16 shares = 0;
-    if (most == 4)
+    if (paths_max == 4)
         vs54xx_eeprom_read16(pAd, EEPROM_DBDC_PATHS, &shares);
-    const auto share = [most, shares](u32 bit) -> u8 {
+    const auto share = [paths_max, shares](u32 bit) -> u8 {
         const u8 paths = shares >> (8 + bit) & 3;
-        return most < 4 || paths == 1 ? 1 : 2;
+        return paths_max < 4 || paths == 1 ? 1 : 2;
     };
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         pAd->DbdcRxPath[band] = share(4 * band);

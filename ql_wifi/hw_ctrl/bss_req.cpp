@@ -65,7 +65,7 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 }
 
 // Client links have no beacon that tells the firmware their radio's new width or centre: their BSS records do.
-static void follow_links(VSMP_ADAPTER *pAd, const WDEV *changed)
+static void renew_link_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
@@ -81,7 +81,7 @@ void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
             break;
         }
         MakeBeacon(pAd, req.pWdev, FALSE);
-        follow_links(pAd, req.pWdev);
+        renew_link_records(pAd, req.pWdev);
         break;
     case BCN_REASON_PERIODIC:
         QBSS_LoadUpdate(pAd, VSMP_GetCurrentSystemTick(nullptr));

@@ -55,8 +55,8 @@ RemapWindow::~RemapWindow() { reg_write(pAd, reg, saved); }
 
 bool RemapWindow::covers(u32 chip_address) const
 {
-    constexpr u32 nobody = 0xFFFFFFFF; // the card is gone
-    return base != nobody && chip_address - base < size;
+    constexpr u32 no_card = 0xFFFFFFFF; // the card is gone
+    return base != no_card && chip_address - base < size;
 }
 
 u32 RemapWindow::read(u32 chip_address) const

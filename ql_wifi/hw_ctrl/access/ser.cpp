@@ -224,7 +224,7 @@ void ser_exit(VSMP_ADAPTER *pAd)
 }
 
 // --- waiting for its end -----------------------------------------------------------------------------------------
-static bool keeps_senders(const VSMP_ADAPTER *pAd)
+static bool senders_must_wait(const VSMP_ADAPTER *pAd)
 {
     return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD) &&
@@ -235,14 +235,14 @@ void outlast_recovery(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 3000;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    if (!keeps_senders(pAd) || is_current(ctl.SerTask))
+    if (!senders_must_wait(pAd) || is_current(ctl.SerTask))
         return;
     const u32 limit = VSMPMsecsToJiffies(longest_ms);
     do {
         const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
         if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
             return;
-    } while (keeps_senders(pAd));
+    } while (senders_must_wait(pAd));
     complete(ctl.SerOver); // each waiter wakes the next
 }
 

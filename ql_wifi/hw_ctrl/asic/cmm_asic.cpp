@@ -78,7 +78,7 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 }
 
 // True: the band that serves the channel may change to it from 2.4 to 5 GHz, or back.
-bool band_can_leave(VSMP_ADAPTER *pAd, u8 channel)
+bool band_may_change_to(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
     return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
@@ -211,7 +211,7 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
     if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
         return;
     const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
-    if (!serves && !band_can_leave(pAd, central_channel)) {
+    if (!serves && !band_may_change_to(pAd, central_channel)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
         return;
     }

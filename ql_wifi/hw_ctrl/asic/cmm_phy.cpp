@@ -9,7 +9,7 @@
 
 namespace {
 
-int judge_bw(VSMP_ADAPTER *, u8 bw) // only checks: the channel switch sets the width
+int is_known_bw(VSMP_ADAPTER *, u8 bw) // only checks: the channel switch sets the width
 {
     if (bw <= BW_160 || bw == BW_8080)
         return TRUE;
@@ -58,7 +58,7 @@ int QLSmartCarrierSense(VSMP_ADAPTER *pAd)
 }
 
 constexpr PHY_OPS kPhyOps{
-    .bbp_set_bw = judge_bw,
+    .bbp_set_bw = is_known_bw,
     .bbp_init = QLBbpInit,
     .ShowPartialBBP = QLShowPartialBBP,
     .ShowAllBBP = QLShowAllBBP,

@@ -26,7 +26,7 @@ static WcidCounts receivers(VSMP_ADAPTER *pAd)
 
 // True: the chip can still send to peers of this interface, also if its network has closed. False: the card is gone or
 // the band's radio is off.
-static bool can_be_told(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool chip_can_send_to(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
 }
@@ -58,7 +58,7 @@ static void each_leaving(VSMP_ADAPTER *pAd, Do look)
 }
 
 template <class Is>
-static bool anybody_leaving(VSMP_ADAPTER *pAd, Is is)
+static bool any_leaving(VSMP_ADAPTER *pAd, Is is)
 {
     BhLock guard{pAd->WifiSysInfo.lock};
     return find_leaving(pAd->WifiSysInfo, is);
@@ -97,7 +97,7 @@ static void end_leaving(VSMP_ADAPTER *pAd, Is is)
 // waits in "Leaving", and also while the chip recovers from an error, since it would miss the command.
 void end_record_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
 {
-    if (!can_be_told(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
+    if (!chip_can_send_to(pAd, entry->wdev) || (!receivers(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
         return end_record(pAd, end);
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
@@ -123,7 +123,8 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
             peer.Ticks += !is_interrupted(pAd, peer.End.pWdev);
     });
     end_leaving(pAd, [&](const LEAVING &peer) {
-        return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks || !can_be_told(pAd, peer.End.pWdev);
+        return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
+               !chip_can_send_to(pAd, peer.End.pWdev);
     });
 }
 
@@ -132,11 +133,11 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
     constexpr u32 longest_ms = 1000, longest_for_groups_ms = 3000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
-        return wdev && interface_bit(wdev) & interfaces && can_be_told(pAd, wdev) && !is_interrupted(pAd, wdev);
+        return wdev && interface_bit(wdev) & interfaces && chip_can_send_to(pAd, wdev) && !is_interrupted(pAd, wdev);
     };
     const auto stations_wait = [&] {
         const WcidCounts waited_for = receivers(pAd);
-        return anybody_leaving(pAd, [&](const LEAVING &peer) {
+        return any_leaving(pAd, [&](const LEAVING &peer) {
             return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
@@ -164,7 +165,7 @@ bool resume_stay(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx
     WIFISYS_REQ end;
     *wcid = WCID_NONE;
     if (!take_leaving(pAd, may_resume, &end))
-        return !anybody_leaving(pAd, is_same);
+        return !any_leaving(pAd, is_same);
     WIFISYS_STA_REC &record = end.StaRec;
     *wcid = record.WlanIdx;
     if (record.EnableFeature) { // the firmware still has the record, and must be told when the peer leaves again

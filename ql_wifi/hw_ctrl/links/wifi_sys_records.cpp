@@ -17,7 +17,7 @@ static void snapshot_of(const Record &record, Record *snapshot)
 
 // False: the record is in the list already.
 template <class Record>
-static bool enlist(ListLink *head, u32 *count, Record *record)
+static bool add_to_list(ListLink *head, u32 *count, Record *record)
 {
     if (list_linked(&record->list))
         return false;
@@ -27,7 +27,7 @@ static bool enlist(ListLink *head, u32 *count, Record *record)
 }
 
 template <class Record>
-static void drop(u32 *count, Record *record)
+static void remove_from_list(u32 *count, Record *record)
 {
     if (list_linked(&record->list)) {
         list_del(&record->list);
@@ -91,8 +91,8 @@ void WifiSysUpdateDevInfo(VSMP_ADAPTER *pAd, WDEV *wdev, u8 active, WIFISYS_DEV_
     {
         BhLock guard{info.lock};
         if (!active)
-            drop(&info.DevInfoNum, &dev);
-        else if (enlist(&info.DevInfoHead, &info.DevInfoNum, &dev))
+            remove_from_list(&info.DevInfoNum, &dev);
+        else if (add_to_list(&info.DevInfoHead, &info.DevInfoNum, &dev))
             dev.pWdev = wdev;
         else
             LOG(LOG_OS, LOG_TRACE, "%s(): DevInfo %d already exist", "WifiSysAddDevInfo", dev.OwnMacIdx);
@@ -110,11 +110,11 @@ void WifiSysUpdateBssInfo(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snap
     if (bss.State < BSS_INFO_STATE_ACTIVE) {
         BssInfoArgumentUnLink(pAd, wdev);
         BhLock guard{info.lock};
-        drop(&info.BssInfoNum, &bss);
+        remove_from_list(&info.BssInfoNum, &bss);
         return;
     }
     BhLock guard{info.lock};
-    if (enlist(&info.BssInfoHead, &info.BssInfoNum, &bss))
+    if (add_to_list(&info.BssInfoHead, &info.BssInfoNum, &bss))
         bss.pWdev = wdev;
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): BssInfo %d already exist", "WifiSysAddBssInfo", bss.BssIndex);
@@ -161,7 +161,7 @@ void WifiSysAddStaRec(VSMP_ADAPTER *pAd, TR_ENTRY *owner, const WIFISYS_STA_REC 
     sta.ConnectionState = values.ConnectionState;
     sta.EnableFeature = values.EnableFeature;
     sta.IsNewSta = values.IsNewSta;
-    if (enlist(&info.StaRecHead, &info.StaRecNum, &sta))
+    if (add_to_list(&info.StaRecHead, &info.StaRecNum, &sta))
         sta.pOwner = owner;
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): STARec %d already exist", __func__, sta.WlanIdx);
@@ -172,7 +172,7 @@ void WifiSysDelStaRec(VSMP_ADAPTER *pAd, TR_ENTRY *owner)
     WIFISYS_INFO &info = pAd->WifiSysInfo;
     BhLock guard{info.lock};
     if (list_linked(&owner->StaRec.list))
-        drop(&info.StaRecNum, &owner->StaRec);
+        remove_from_list(&info.StaRecNum, &owner->StaRec);
     else
         LOG(LOG_OS, LOG_TRACE, "%s(): STARec %d Type = %d has been deleted", __func__, owner->wcid, owner->EntryType);
 }

@@ -102,8 +102,8 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
     };
     // A station without rates of its own would get those of the last station with this WCID.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
-    const bool is_said_once = connects || features & STA_REC_BF;
-    const int status = is_said_once ? send_twice(send) : send();
+    const bool is_never_repeated = connects || features & STA_REC_BF;
+    const int status = is_never_repeated ? send_twice(send) : send();
     if (status != STATUS_OK && connects)
         refuse_station(pAd, sta.WlanIdx);
 }
@@ -170,7 +170,7 @@ static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 }
 
 // Protection is determined anew once a second, from the stations that are left.
-static void forget_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void reset_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wdev->asked.ProtectModes = 0;
     if (HT_OPERATION *addht = wlan_operate_get_addht(wdev))
@@ -189,12 +189,12 @@ static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     if (req.pWdev->wdev_type == WDEV_TYPE_AP)
-        forget_protection(pAd, req.pWdev);
+        reset_protection(pAd, req.pWdev);
 }
 
 // Sends a refused rate again: that of a station when our beacon is renewed, which this asks for, and that of a root
 // access point with its next beacon.
-static void repeat_rate(VSMP_ADAPTER *pAd, u8 wcid)
+static void send_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -215,7 +215,7 @@ static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
                                                    static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
         os_free_mem(req.pPeerInfo);
         if (status != STATUS_OK && !request->NeedWait)
-            repeat_rate(pAd, req.StaRec.WlanIdx);
+            send_rate_with_beacon(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }

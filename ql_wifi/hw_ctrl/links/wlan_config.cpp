@@ -369,7 +369,7 @@ int wlan_operate_set_frag_thld(WDEV *wdev, u32 bytes)
     return 0;
 }
 
-static int tell_rts_thld(WDEV *wdev)
+static int send_rts_thld(WDEV *wdev)
 {
     if (wdev->wpf_op && HcIsRadioAcq(wdev)) // a closed interface is told when it opens
         return HW_SET_RTS_THLD(wdev->sys_handle, wdev, wdev->wpf_op->ht.rts_pkt_thld, wdev->wpf_op->ht.rts_len_thld);
@@ -380,14 +380,14 @@ u8 wlan_operate_get_rts_pkt_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT
 int wlan_operate_set_rts_pkt_thld(WDEV *wdev, u8 packets)
 {
     set(wdev, OP_HT, &HT_OPER::rts_pkt_thld, packets);
-    return tell_rts_thld(wdev);
+    return send_rts_thld(wdev);
 }
 
 u32 wlan_operate_get_rts_len_thld(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::rts_len_thld); }
 int wlan_operate_set_rts_len_thld(WDEV *wdev, u32 bytes)
 {
     set(wdev, OP_HT, &HT_OPER::rts_len_thld, bytes);
-    return tell_rts_thld(wdev);
+    return send_rts_thld(wdev);
 }
 
 int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)

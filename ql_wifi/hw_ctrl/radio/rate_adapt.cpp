@@ -49,7 +49,7 @@ TX_RATE_WORD join(const RA_PHY_CFG &phy)
 // --- widths ------------------------------------------------------------------------------------------------------
 // Whose announced width and streams hold for a peer. For a repeater client these are the root access point's, which
 // announces them for all its stations in its beacons.
-const MAC_TABLE_ENTRY &speaker_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+const MAC_TABLE_ENTRY &announcer_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
         return *entry;
@@ -59,20 +59,20 @@ const MAC_TABLE_ENTRY &speaker_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *ent
 
 u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    const MAC_TABLE_ENTRY &speaker = speaker_for(pAd, entry);
+    const MAC_TABLE_ENTRY &announcer = announcer_for(pAd, entry);
     u8 width = std::min<u8>(entry->MaxHTPhyMode.BW, wlan_operate_get_bw(entry->wdev));
-    if (speaker.HearsAtMost)
-        width = std::min<u8>(width, speaker.HearsAtMost - 1);
-    if (speaker.OpModeNotifyValid)
-        width = std::min(width, speaker.OpModeChannelWidth);
+    if (announcer.HearsAtMost)
+        width = std::min<u8>(width, announcer.HearsAtMost - 1);
+    if (announcer.OpModeNotifyValid)
+        width = std::min(width, announcer.OpModeChannelWidth);
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
 u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
 {
     constexpr u8 all = 3;
-    const MAC_TABLE_ENTRY &speaker = speaker_for(pAd, entry);
-    return speaker.OpModeNotifyValid ? speaker.OpModeRxNss : all;
+    const MAC_TABLE_ENTRY &announcer = announcer_for(pAd, entry);
+    return announcer.OpModeNotifyValid ? announcer.OpModeRxNss : all;
 }
 
 RA_PARAM fixed_rate_at(RA_PARAM rate, u8 width)
@@ -141,7 +141,7 @@ void for_each_switching(VSMP_ADAPTER *pAd, RatePass pass)
 } // namespace
 
 // Doesn't wait: the thread that programs the chip calls it, too.
-static void tell_what_it_hears(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void send_operating_mode(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr RA_PARAM what{.Type = RA_PARAM_OPERATING_MODE};
     entry->RateRefused = RAParamUpdate(pAd, entry, &what, false) != STATUS_OK;
@@ -162,7 +162,7 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
     entry->RateRefused = FALSE;
     if (entry->FixedRate.Type)
-        tell_what_it_hears(pAd, entry);
+        send_operating_mode(pAd, entry);
 }
 
 void fix_rate(MAC_TABLE_ENTRY *entry)
@@ -186,7 +186,7 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return;
     LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
-    tell_what_it_hears(pAd, entry);
+    send_operating_mode(pAd, entry);
     if (now != before)
         WifiSysRenewBeam(pAd, entry);
 }
@@ -283,7 +283,7 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .SupportVHTMCS2SS = entry->SupportVHTMCS2SS,
         .SupportVHTMCS3SS = very_wide ? u16(0) : entry->SupportVHTMCS3SS,
         .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
-        .OpModeNotifyValid = speaker_for(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
+        .OpModeNotifyValid = announcer_for(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
         .OpModeChannelWidth = width,
         .OpModeRxNss = streams_to(pAd, entry),
         .ClientStatusFlags = entry->CapFlags,

@@ -21,7 +21,7 @@ struct FixedRate {
 constexpr s32 RATE_ALG_MAX = 4;
 
 // What is wrong with the request; null when nothing is. Negative numbers are above every limit.
-const char *complaint(VSMP_ADAPTER *pAd, const FixedRate &rate)
+const char *why_refused(VSMP_ADAPTER *pAd, const FixedRate &rate)
 {
     constexpr u8 mcs_num[] = {4, 8, 33, 33, 10}; // by mode
     if (u32(rate[Wcid]) >= HcGetMaxStaNum(pAd))
@@ -126,7 +126,7 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
         "%d, SpeEn = %d\n",
         caller, rate[Wcid], rate[Mode], rate[Bw], rate[Mcs], rate[VhtNss], rate[Sgi], rate[Preamble], rate[Stbc],
         rate[Ldpc], rate[SpeEn]);
-    if (const char *wrong = complete ? complaint(pAd, rate) : "Format Error!\n") {
+    if (const char *wrong = complete ? why_refused(pAd, rate) : "Format Error!\n") {
         LOG(LOG_ANY, LOG_OFF, wrong);
         print_usage(fallback);
         return FALSE;
