@@ -26,7 +26,7 @@ int HW_APCLI_BF_REPEATER_CONFIG(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 void free_cloned_bf_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    may_fail(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // it keeps a beam of its own
+    may_fail(AsicTxBfReptClonedStaToNormalSta(pAd, entry.wcid, entry.ReptCliIdx)); // else its entry stays a cloned one
 }
 
 int HW_STA_BF_SOUNDING_ADJUST(VSMP_ADAPTER *pAd, u32 first, u32 second)
