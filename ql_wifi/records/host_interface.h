@@ -123,7 +123,7 @@ struct FRAG_FRAME { // the frame being put together from fragments
     u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
 };
 
-constexpr u32 FRAG_FRAME_NUM = 5; // frames that may be put together at the same time: 802.11 asks for three
+constexpr u32 FRAG_FRAME_NUM = 5; // frames that may be put together at the same time. 802.11 asks for three
 
 constexpr u32 PDMA_RESET_DROPS = 11;
 

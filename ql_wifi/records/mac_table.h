@@ -63,7 +63,7 @@ struct MAC_TABLE_ENTRY {
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     s8 AvgRssi[4], LastRssi[4];
 
-    // Who it is.
+    // Identity.
     APCLI_ENTRY *pApCli;
     u8 bssid[ADDR_LEN];
     u16 Aid;

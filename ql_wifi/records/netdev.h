@@ -1,4 +1,4 @@
-// What the driver hangs on a network device, and the requests between the OS layer and the core.
+// The driver's data of a network device, and the requests between the OS layer and the core.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

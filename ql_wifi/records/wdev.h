@@ -51,7 +51,8 @@ struct TIM_BUF { // a TIM frame apart from the beacon: it names the stations tha
     u8 TimIELocation;
 };
 
-enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 }; // who sends a beacon
+// BcnUpdateMethod: the sender of beacons.
+enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 };
 
 struct BCN_BUF {
     u8 bBcnSntReq; // the interface is to send beacons

@@ -14,7 +14,8 @@ bool e2p_is_lost(const u8 *image, s32 len); // nothing, or the zeros that a powe
 void e2p_came_from(EepromState *, u8 source, const char *name);
 bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
 
-// For an address that is not unique yet. Drawn once: whoever knows the card by it would lose it with each reload.
+// A random byte for a card address that is not unique. A reload of the image gives the same byte again: with another
+// address, stations would take the card for a new one.
 u8 e2p_draw_address_byte(VSMP_ADAPTER *, const u8 *addr, u32 at);
 
 // Some chips left the factory calibrated: their eFuse holds bytes that belong into every image.

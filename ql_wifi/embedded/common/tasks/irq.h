@@ -51,6 +51,6 @@ struct BOTTOM_HALF {
     REFUSAL refusal;
     int (*work)(VSMP_ADAPTER *);                        // TRUE: its share of one run is used up, and there is more
     bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &); // before anything else; TRUE: that was all
-    LOG_PLACE again;                                    // where it tells of another run; category 0: nowhere
+    LOG_PLACE again;                                    // the log line for another run; category 0: none
 };
 void run_bottom_half(VSMP_ADAPTER *, const BOTTOM_HALF &);
