@@ -1,5 +1,6 @@
 #include "ql_wifi/chip/ql5290_bss.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -44,12 +45,11 @@ static bool is_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
 
 void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
 {
-    constexpr u8 unset[ADDR_LEN] = {};
     if (idx <= 0 || idx >= int(MAX_MBSSID_NUM)) {
         os_move_mem(if_addr, pAd->CurrentAddress, ADDR_LEN);
     } else {
         u8 *entry = pAd->MbssAddress[idx];
-        if (os_equal_mem(entry, unset, ADDR_LEN) || is_taken(pAd, idx, entry))
+        if (is_zero_addr(entry) || is_taken(pAd, idx, entry))
             derive_address(pAd, u8(idx));
         os_move_mem(if_addr, entry, ADDR_LEN);
     }

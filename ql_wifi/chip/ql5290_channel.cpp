@@ -21,9 +21,9 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
     {12, 6, 12, 2, 8, 12, 0, 6, 9, 12},
 };
 
-// Without an answer nobody knows which channel the chip is on, and after a refusal its BSS promises another one: it is
-// told again. Who refuses twice means it.
-int insist_on_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+// Up to three attempts, and no more after the second refusal. A missing answer is no refusal: the chip may have
+// switched.
+int switch_until_refused_twice(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     constexpr u32 attempts = 3, refusals_max = 2;
     int status = STATUS_FAIL;
@@ -92,7 +92,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = insist_on_channel(pAd, cfg);
+    const int status = switch_until_refused_twice(pAd, cfg);
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);

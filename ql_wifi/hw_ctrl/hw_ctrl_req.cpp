@@ -25,6 +25,7 @@
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_offload.h"
 #include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
@@ -82,10 +83,8 @@ static void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
     }
     if (req.Wcid < MAX_LEN_OF_MAC_TABLE)
         pAd->StaTxCount[req.Wcid] = {};
-    const auto send = [&] {
-        return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset) == STATUS_OK;
-    };
-    if (!send() && !send()) // an answer may have been lost
+    const auto send = [&] { return AsicUpdateRxWCIDTable(pAd, u16(req.Wcid), req.Addr, req.IsGroup, req.IsReset); };
+    if (send_twice(send) != STATUS_OK)
         refuse_station(pAd, u8(req.Wcid));
 }
 
@@ -129,8 +128,7 @@ int HW_ADDREMOVE_KEYTABLE(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *key)
 
 static void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
-    const auto send = [&] { return AsicAddRemoveKeyTab(pAd, &key) == STATUS_OK; };
-    const bool taken = send() || send(); // an answer may have been lost
+    const bool taken = send_twice([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         group_key_answered(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
@@ -385,7 +383,7 @@ static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN
 
 static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 {
-    WDEV *wdev = req.WdevIdx < WDEV_NUM_MAX ? pAd->wdev_list[req.WdevIdx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, req.WdevIdx);
     if (!wdev) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no interface in slot %d", __func__, req.WdevIdx);
         return;
@@ -407,9 +405,8 @@ static void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
-    int status = QlCmdBcnOffloadSet(pAd, offload);
-    if (status != STATUS_OK && !req.Enable) // its BSS ends next, and nobody would tell it again
-        status = QlCmdBcnOffloadSet(pAd, offload);
+    const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
+    const int status = req.Enable ? send() : send_twice(send); // a beacon ends now: its BSS closes next
     if (status != STATUS_OK)
         wdev->bcn_buf.TellAgain = TRUE;
     wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;
@@ -441,17 +438,8 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
     const u16 txop = burst_txop(pAd);
     LOG(LOG_ANY, LOG_TRACE, "%pS, %s: enable=%x, txop=%x", __builtin_return_address(0), __func__, enable, txop);
     pAd->chipCap.tx_burst_txop = txop;
-    const TX_BURST_REQ req{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable};
-    int taken = HWCTRL_STATUS_FAIL;
-    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
-                                              .CmdId = HWCMD_ID_SET_TX_BURST,
-                                              .NeedWait = TRUE,
-                                              .WaitTimeMs = LONG_WAIT_MS,
-                                              .pData = &req,
-                                              .DataLen = sizeof req,
-                                              .pRspBuf = &taken,
-                                              .RspBufLen = sizeof taken});
-    return status == HWCTRL_STATUS_OK ? taken : status;
+    return ask_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
+                       TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
 }
 
 // What all interfaces ask for that share the queues. The highest priority wins.
@@ -491,15 +479,6 @@ static int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
     }
     const EDCA_SET *edca = HcGetEdca(pAd, req.pWdev);
     return edca ? merge_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
-}
-
-static int set_tx_burst(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
-{
-    if (req->DataLen < sizeof(TX_BURST_REQ))
-        return request_too_short(req, sizeof(TX_BURST_REQ));
-    const int status = HwCtrlSetTxBurst(pAd, *static_cast<const TX_BURST_REQ *>(req->pData));
-    HwCtrlRespond(pAd, req, &status, sizeof status);
-    return status;
 }
 
 void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -580,28 +559,13 @@ struct BAND_SWITCH_REQ {
 
 int VSMP_RADIO_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    const BAND_SWITCH_REQ req{band, on};
-    int switched = HWCTRL_STATUS_FAIL;
-    const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
-                                              .CmdId = HWCMD_ID_RADIO_ON_OFF_CTRL,
-                                              .NeedWait = TRUE,
-                                              .WaitTimeMs = LONG_WAIT_MS,
-                                              .pData = &req,
-                                              .DataLen = sizeof req,
-                                              .pRspBuf = &switched,
-                                              .RspBufLen = sizeof switched});
-    return status == HWCTRL_STATUS_OK ? switched : status;
+    return ask_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_RADIO_ON_OFF_CTRL, BAND_SWITCH_REQ{band, on});
 }
 
-static int switch_radio(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+static int switch_radio(VSMP_ADAPTER *pAd, const BAND_SWITCH_REQ &req)
 {
-    if (req->DataLen < sizeof(BAND_SWITCH_REQ))
-        return request_too_short(req, sizeof(BAND_SWITCH_REQ));
-    const auto &radio = *static_cast<const BAND_SWITCH_REQ *>(req->pData);
-    const int refused = AsicRadioOnOffCtrl(pAd, radio.Band, radio.On == RADIO_CTRL_ON);
-    const int status = refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
-    HwCtrlRespond(pAd, req, &status, sizeof status);
-    return status;
+    const int refused = AsicRadioOnOffCtrl(pAd, req.Band, req.On == RADIO_CTRL_ON);
+    return refused ? HWCTRL_STATUS_FAIL : HWCTRL_STATUS_OK;
 }
 
 int VSMP_GREENAP_ON_OFF_CTRL(VSMP_ADAPTER *pAd, u8 band, u8 on)
@@ -844,7 +808,7 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_SET_BA_REC, on_record<HwCtrlSetBaRec>},
     {HWCMD_ID_UPDATE_BSSINFO, on_record<HwCtrlUpdateBssInfo>},
     {HWCMD_ID_BECON_UPDATE, on_record<HwCtrlHandleUpdateBeacon>},
-    {HWCMD_ID_SET_TX_BURST, set_tx_burst},
+    {HWCMD_ID_SET_TX_BURST, on_record<HwCtrlSetTxBurst>},
     {HWCMD_ID_AP_ADJUST_EXP_ACK_TIME, set_ack_time<0x005400CA>},
     {HWCMD_ID_AP_RECOVER_EXP_ACK_TIME, set_ack_time<0x002400CA>},
     {HWCMD_ID_SET_STA_DWRR, on_record<HwCtrlSetStaDWRR>},
@@ -856,7 +820,7 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, forget_pending},
     {HWCMD_ID_REMOVE_REPT_ENTRY, on_record<remove_rept_entry>},
     {HWCMD_ID_SET_THERMAL_RADIO_OFF, HwCtrlThermalProtRadioOff},
-    {HWCMD_ID_RADIO_ON_OFF_CTRL, switch_radio},
+    {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<switch_radio>},
     {HWCMD_ID_GREENAP_ON_OFF_CTRL, on_record<switch_green_ap>},
     {HWCMD_ID_END},
 };

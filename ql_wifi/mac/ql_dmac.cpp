@@ -145,9 +145,7 @@ u8 data_own_mac(const VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk)
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (entry && pTxBlk->TR_Entry)
         return own_mac_of(*pTxBlk->TR_Entry, *entry, 0);
-    const WDEV *wdev = entry                             ? entry->wdev
-                       : pTxBlk->wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[pTxBlk->wdev_idx]
-                                                         : nullptr;
+    const WDEV *wdev = entry ? entry->wdev : wdev_at(pAd, pTxBlk->wdev_idx);
     return wdev ? wdev->OmacIdx : 0;
 }
 

@@ -1,5 +1,6 @@
 #include "ql_wifi/mac/wtbl.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/os/linux/log.h"
@@ -100,13 +101,12 @@ void dump_entry_at(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
 
 int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
 {
-    constexpr u8 everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     pAd->mac_ctrl = {
         .wtbl_base_addr = WTBL_BASE,
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, everybody, 1, 1)); // whoever opens the card looks at what came up
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1)); // whoever opens the card looks at what came up
     return 1;
 }
 

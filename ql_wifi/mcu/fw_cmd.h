@@ -76,6 +76,15 @@ void append_cmd(CMD_MSG *msg, const P &piece)
 }
 int finish_cmd(VSMP_ADAPTER *, const char *name, const FwOp &, CMD_MSG *);
 
+// Sends a command a second time if the first attempt fails: the firmware has refused it, or its answer was lost. For
+// commands that no later step repeats. Returns the status of the last attempt.
+template <class Send>
+[[nodiscard]] int send_twice(Send send)
+{
+    const int status = send();
+    return status ? send() : status;
+}
+
 [[nodiscard]] int QlCmdSendMsg(VSMP_ADAPTER *, CMD_MSG *); // the chip's send hook until the channel installs its own
 
 // --- replies ----------------------------------------------------------------------------------------------------

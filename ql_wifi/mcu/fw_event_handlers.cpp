@@ -110,7 +110,7 @@ static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
     u8 &without_rts = pAd->BurstWithoutRts;
-    if (WDEV *wdev = without_rts ? pAd->wdev_list[without_rts - 1] : nullptr)
+    if (WDEV *wdev = without_rts ? wdev_at(pAd, without_rts - 1u) : nullptr)
         may_fail(HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
     without_rts = 0;
     MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr; // the one that the last private command was for

@@ -47,6 +47,15 @@ struct Stations {
     u16 StaCount;        // stations of all BSSs
 };
 
+// Calls "act" with each station of the card's networks, associated or not yet. It may delete the station.
+template <class Action>
+void each_station(Stations *card, const Action &act)
+{
+    for (MAC_TABLE_ENTRY &entry : card->MacTab.Content)
+        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT)
+            act(entry);
+}
+
 struct InterfaceSlots {
     WPF_CTRL wpf_ctrl;
     WIFISYS_INFO WifiSysInfo;

@@ -123,3 +123,9 @@ inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card) // all BSSs that the ca
     AP_CFG &ap = card->ApCfg;
     return {ap.MBSSID, ap.BssidNum < MAX_MBSSID_NUM ? ap.BssidNum : MAX_MBSSID_NUM};
 }
+
+// The network that an interface is. Null: it is a client link.
+inline MBSS_ENTRY *bss_of(const WDEV *wdev)
+{
+    return wdev->wdev_type == WDEV_TYPE_AP ? static_cast<MBSS_ENTRY *>(wdev->func_dev) : nullptr;
+}

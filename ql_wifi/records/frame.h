@@ -51,3 +51,6 @@ struct AdapterFrame {
     s32 LanNatWords[2];
     u8 ba_flush_pending;
 };
+
+// The interface with this wdev_idx. Null: there is none.
+inline WDEV *wdev_at(const AdapterFrame *card, u32 idx) { return idx < WDEV_NUM_MAX ? card->wdev_list[idx] : nullptr; }

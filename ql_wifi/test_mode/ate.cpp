@@ -77,7 +77,7 @@ ATE_BAND_INFO *ate_band(VSMP_ADAPTER *pAd, s32 band)
 WDEV *ate_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    return info.TestBuf && info.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[info.wdev_idx] : nullptr;
+    return info.TestBuf ? wdev_at(pAd, info.wdev_idx) : nullptr;
 }
 
 ATE_BAND_INFO *ate_band_of_request(VSMP_ADAPTER *pAd) { return ate_band(pAd, QL_ATEGetBandIdxByIf(pAd)); }

@@ -24,13 +24,6 @@ void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_note_bss(VSMP_ADAPTER *, u8 bss_idx);
 void ate_note_station(VSMP_ADAPTER *, u8 wcid);
 
-// Sends a command a second time if the first fails: a lost command would leave something of the test running.
-template <class Order>
-int insist(Order order)
-{
-    return order() ? order() : 0;
-}
-
 // --- its bands -----------------------------------------------------------------------------------------------------
 u8 ate_band_num(const VSMP_ADAPTER *);
 u32 ate_all_paths(const VSMP_ADAPTER *);             // of a band, a bit each

@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_test.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
@@ -137,7 +138,7 @@ int ate_restore_functions(VSMP_ADAPTER *pAd)
         u16 &changed = pAd->ATECtrl.Band[band].Functions;
         for (u32 i = 0; i < std::size(kFunctions); i++)
             if (changed >> i & 1)
-                status |= insist([=] { return tell_normal_state(pAd, kFunctions[i], band); });
+                status |= send_twice([=] { return tell_normal_state(pAd, kFunctions[i], band); });
         changed = 0;
     }
     return status;

@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -26,6 +27,7 @@
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/cmd_tx_power.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -46,9 +48,10 @@
 
 namespace {
 
-// Nobody else would do it later: memory that is short for a while is waited for, and a firmware that refuses.
+// Repeats a step every 100 ms until it succeeds, for 5 seconds at most: memory may be short for a while, or the
+// firmware refuse for a while, and no later step repeats it. Returns the status of the last attempt.
 template <class Order>
-int patiently(VSMP_ADAPTER *pAd, Order order)
+int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 {
     constexpr u32 longest = 5 * OS_HZ, between_ms = 100; // one that never answers takes seconds for each
     const u32 begin = VSMP_GetCurrentSystemTime(nullptr);
@@ -111,7 +114,7 @@ int restore_frequency(VSMP_ADAPTER *pAd)
         return status;
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
-        if (const int failed = insist([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
+        if (const int failed = send_twice([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
             status |= failed;
     pAd->ATECtrl.ManualFreqSet = FALSE;
     return status;
@@ -220,7 +223,7 @@ int silence_radio_again(VSMP_ADAPTER *pAd, u8 band)
 {
     WDEV *wdev = ate_interface(pAd, band);
     const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
-    return wdev && was_off ? insist([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
+    return wdev && was_off ? send_twice([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
 }
 
 int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
@@ -235,14 +238,14 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 // --- what the firmware is told -------------------------------------------------------------------------------------
 int tell_firmware(VSMP_ADAPTER *pAd, bool test)
 {
-    return insist([=] { return QlCmdATEModeCtrl(pAd, test); }) |
-           insist([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); });
+    return send_twice([=] { return QlCmdATEModeCtrl(pAd, test); }) |
+           send_twice([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); });
 }
 
 int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
-    return insist([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
+    return send_twice([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
 }
 
 // Ends a running check for radar: the firmware would hold the band back for good. The radio is off meanwhile, since the
@@ -260,7 +263,7 @@ int end_radar_check(VSMP_ADAPTER *pAd)
         return 0;
     constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others
     msleep(farewells_ms);
-    return patiently(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
+    return retry_for_5_s(pAd, [=] { return VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_ON); });
 }
 
 // --- into the test -------------------------------------------------------------------------------------------------
@@ -270,7 +273,7 @@ int prepare(VSMP_ADAPTER *pAd)
     forget_second_band(pAd);
     if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
-    if (const int status = insist([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
+    if (const int status = send_twice([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
@@ -340,7 +343,6 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
 // The firmware refuses to close what others stand on: stations first, own-MACs last.
 int close_opened(VSMP_ADAPTER *pAd)
 {
-    static constexpr u8 none[ADDR_LEN] = {};
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
     for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
@@ -356,7 +358,7 @@ int close_opened(VSMP_ADAPTER *pAd)
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= AsicDevInfoUpdate(pAd, omac, none, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+                status |= AsicDevInfoUpdate(pAd, omac, ZERO_ADDR, band, FALSE, DEVINFO_ACTIVE_FEATURE);
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;
@@ -368,7 +370,7 @@ int read_eeprom_again(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     const int status = NICReadEEPROMParameters(pAd, module_param_mac);
-    const int told = insist([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    const int told = send_twice([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
     NICInitAsicFromEEPROM(pAd);
     return status ? status : told;
 }
@@ -383,10 +385,10 @@ int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
     int status = read_eeprom_again(pAd);
-    status |= insist([=] { return NICInitializeAdapter(pAd); });
+    status |= send_twice([=] { return NICInitializeAdapter(pAd); });
     status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        return patiently(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
-               insist([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
+        return retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
+               send_twice([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
     });
     APStartUp(pAd);
     let_data_flow(pAd);
@@ -429,7 +431,7 @@ int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     int status = ate_stop_carriers(pAd, band);
     status |= QL_MPSTxStop(pAd, band); // frames, and the items of a sequence
-    return status | insist([=] { return QL_ATEStopRx(pAd, band); });
+    return status | send_twice([=] { return QL_ATEStopRx(pAd, band); });
 }
 
 int end_test(VSMP_ADAPTER *pAd)
@@ -502,7 +504,7 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
         status = leave_rf_test(pAd);
     if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
         status =
-            each_band(pAd, [pAd](u8 band) { return patiently(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
+            each_band(pAd, [pAd](u8 band) { return retry_for_5_s(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;

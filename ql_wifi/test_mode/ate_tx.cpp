@@ -7,6 +7,7 @@
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
@@ -220,7 +221,7 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
         const PacketMarks &marks = packet_marks(pkt);
         if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
             return 0;
-        const WDEV *wdev = marks.wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[marks.wdev_idx] : nullptr;
+        const WDEV *wdev = wdev_at(pAd, marks.wdev_idx);
         if (!wdev) {
             LOG(LOG_BF, LOG_ERROR, "%s, cannot find wdev by idx:%x\n", __func__, marks.wdev_idx);
             return 0;
@@ -357,9 +358,9 @@ int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
         return STATUS_FAIL;
     int status = 0;
     if (band->Mode & ATE_MODE_BIT_TXCONT)
-        status = insist([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
+        status = send_twice([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
-        status |= insist([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
+        status |= send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
     return status;
 }
 

@@ -159,7 +159,7 @@ int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <u8 TXBF_STATE::*FIELD>
-int each_station(VSMP_ADAPTER *pAd, char *text)
+int set_each_entry(VSMP_ADAPTER *pAd, char *text)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
         pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(number(text));
@@ -480,8 +480,8 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"ETxBfEnCond", Set_ETxBfEnCond_Proc},
     {"ITxBfEn", Set_ITxBfEn_Proc},
     {"ITxBfDivCal", Set_ITxBfDivCal_Proc},
-    {"NoSndgCntThrd", each_station<&TXBF_STATE::no_sounding_threshold>},
-    {"NdpSndgStreams", each_station<&TXBF_STATE::sounding_streams>},
+    {"NoSndgCntThrd", set_each_entry<&TXBF_STATE::no_sounding_threshold>},
+    {"NdpSndgStreams", set_each_entry<&TXBF_STATE::sounding_streams>},
     {"TxBfTxApply", Set_TxBfTxApply},
     {"TriggerSounding", Set_Trigger_Sounding_Proc},
     {"StopSounding", Set_Stop_Sounding_Proc},

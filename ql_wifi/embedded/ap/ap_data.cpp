@@ -45,7 +45,8 @@ bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *prio
     if (!tagged.has(VLAN_TAG_LEN))
         return false;
     const u16 tag = tagged.get_be16(0), vlan_id = tag & 0xFFF;
-    const u16 own = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_VID : 0;
+    const MBSS_ENTRY *bss = bss_of(wdev);
+    const u16 own = bss ? bss->VLAN_VID : 0;
     if (own && own != vlan_id) {
         LOG(LOG_TX, LOG_ERROR, "%s():failed for VLAN_ID(vlan_id=%d, VLAN_VID=%d)\n", "VSMPCheckEtherType", vlan_id,
             own);
@@ -290,8 +291,8 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     // The tag travels with the frame where that is wanted, over a link, and with short ones, which the fast path leaves
     // alone as well.
     PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
-    if (marks.fragments < 2 || wdev->wdev_type == WDEV_TYPE_APCLI ||
-        (wdev->wdev_type == WDEV_TYPE_AP && static_cast<const MBSS_ENTRY *>(wdev->func_dev)->VLAN_Tag))
+    const MBSS_ENTRY *bss = bss_of(wdev);
+    if (marks.fragments < 2 || !bss || bss->VLAN_Tag)
         marks.kind &= u8(~PKT_KIND_VLAN);
 
     switch (pTxBlk->TxFrameType) {

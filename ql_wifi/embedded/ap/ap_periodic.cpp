@@ -48,12 +48,11 @@ static void look_after_links(VSMP_ADAPTER *pAd)
 
 static void protect_stations(VSMP_ADAPTER *pAd)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        MBSS_ENTRY *bss = &pAd->ApCfg.MBSSID[i];
-        if (!bss->wdev.DevInfo.Active || !wlan_config_get_ht_protect_en(&bss->wdev))
+    for (MBSS_ENTRY &bss : bss_list(pAd)) {
+        if (!bss.wdev.DevInfo.Active || !wlan_config_get_ht_protect_en(&bss.wdev))
             continue;
-        ApUpdateCapabilityAndErpIe(pAd, bss);
-        APUpdateOperationMode(pAd, &bss->wdev);
+        ApUpdateCapabilityAndErpIe(pAd, &bss);
+        APUpdateOperationMode(pAd, &bss.wdev);
     }
 }
 

@@ -32,15 +32,13 @@ static SLOW_STATIONS find_slow_stations(VSMP_ADAPTER *pAd)
 {
     constexpr u8 first_ofdm_rate = 4;
     SLOW_STATIONS found{};
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.wdev ||
-            is_5g_channel(entry.wdev->channel))
-            continue;
-        found.non_erp |= entry.MaxSupportedRate < first_ofdm_rate;
-        found.long_slot |= !(entry.CapabilityInfo & CAP_SHORT_SLOT);
-        found.long_preamble |= !(entry.CapabilityInfo & CAP_SHORT_PREAMBLE);
-    }
+    each_station(pAd, [&found](const MAC_TABLE_ENTRY &station) {
+        if (station.Sst != SST_ASSOC || !station.wdev || is_5g_channel(station.wdev->channel))
+            return;
+        found.non_erp |= station.MaxSupportedRate < first_ofdm_rate;
+        found.long_slot |= !(station.CapabilityInfo & CAP_SHORT_SLOT);
+        found.long_preamble |= !(station.CapabilityInfo & CAP_SHORT_PREAMBLE);
+    });
     return found;
 }
 

@@ -19,8 +19,6 @@ namespace {
 constexpr u32 HEADER_LEN = 24;
 constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 
-MBSS_ENTRY *bss_of(WDEV *wdev) { return static_cast<MBSS_ENTRY *>(wdev->func_dev); }
-
 void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool to_multicast = pRxBlk->Addr3[0] & 1 && !is_broadcast(pRxBlk->Addr3);
@@ -60,8 +58,8 @@ int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MAC_TABLE_ENTRY *to)
 {
     if (to->wdev != wdev) {
-        const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && to->wdev->wdev_type == WDEV_TYPE_AP &&
-                               bss_of(to->wdev)->VLAN_VID == bss_of(wdev)->VLAN_VID;
+        const MBSS_ENTRY *other = bss_of(to->wdev);
+        const bool reachable = !pAd->ApCfg.NoForwardingBTNBSSID && other && other->VLAN_VID == bss_of(wdev)->VLAN_VID;
         return reachable; // the bridge brings it there
     }
     if (bss_of(wdev)->NoForwarding)

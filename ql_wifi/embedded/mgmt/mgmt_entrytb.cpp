@@ -11,9 +11,9 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/security/station_timers.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -114,7 +114,7 @@ static void release_timers(MAC_TABLE_ENTRY *entry)
 // --- joining ---------------------------------------------------------------------------------------------------------
 static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_TO_COME = WPA_STATE_HS_TIMEOUT;
 
-static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
+static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
 {
     const u8 idx = wdev->func_idx;
     const bool exists = idx < pAd->ApCfg.BssidNum && idx < pAd->chipCap.bcn_slot_num && idx < MAX_MBSSID_NUM;
@@ -124,7 +124,7 @@ static MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS i
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 most = HcGetMaxStaNum(pAd);
-    const MBSS_ENTRY *bss = bss_of(pAd, wdev);
+    const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
     if (pAd->StaCount >= most) {
         LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry", most);
         return false;
@@ -209,7 +209,7 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 
 static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    MBSS_ENTRY *bss = bss_of(pAd, entry->wdev);
+    MBSS_ENTRY *bss = bss_in_use(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
     SEC_CONFIG &sec = entry->SecConfig;
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -456,29 +456,27 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
 }
 
 // --- everybody -------------------------------------------------------------------------------------------------------
-static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const u8 *to = entry->Addr;
-    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving)
+    if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving) {
+        MacTableDeleteEntry(pAd, entry->wcid, to);
         return;
+    }
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, to);
-    if (send_farewell(pAd, {.kind = FrameKind::Deauth,
-                            .to = to,
-                            .from = sender_toward(pAd, entry),
-                            .reason = REASON_NO_LONGER_VALID}) == STATUS_NO_RESOURCE)
-        LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+    dismiss(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+        if (status == STATUS_NO_RESOURCE)
+            LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+        return true;
+    });
 }
 
 static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType == ENTRY_TYPE_FREE || (of && entry.wdev != of))
-            continue;
-        say_goodbye(pAd, &entry);
-        u8 addr[ADDR_LEN];
-        os_move_mem(addr, entry.Addr, ADDR_LEN);
-        MacTableDeleteEntry(pAd, wcid, addr);
+        if (entry.EntryType != ENTRY_TYPE_FREE && (!of || entry.wdev == of))
+            delete_one(pAd, &entry);
     }
 }
 
@@ -493,8 +491,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
     MAC_TABLE &table = pAd->MacTab;
     delete_all(pAd, nullptr);
     see_off(pAd, ALL_INTERFACES);
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        forget_stations(pAd->ApCfg.MBSSID[i]);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        forget_stations(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The firmware holds what waits for sleepers.
@@ -506,7 +504,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     delete_all(pAd, wdev);
-    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_of(pAd, wdev) : nullptr;
+    MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_in_use(pAd, wdev) : nullptr;
     if (bss)
         forget_stations(*bss);
 }

@@ -1,3 +1,4 @@
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -5,8 +6,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-
-static constexpr u8 BROADCAST_BYTE = 0xFF;
 
 // What a station sends in a new life counts anew, and is no repetition of the last one.
 void forget_received(TR_ENTRY *entry)
@@ -64,9 +63,7 @@ void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
 {
     if (wcid >= MAX_LEN_OF_TR_TABLE)
         return;
-    u8 everybody[ADDR_LEN];
-    os_fill_mem(everybody, ADDR_LEN, BROADCAST_BYTE);
-    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, everybody, PORT_SECURED, rate_index(wdev->MgmtTxRate));
+    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, BROADCAST_ADDR, PORT_SECURED, rate_index(wdev->MgmtTxRate));
 }
 
 void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)
@@ -92,7 +89,7 @@ void MgmtTableSetMcastEntry(VSMP_ADAPTER *pAd, u8 wcid)
     entry->EntryType = ENTRY_CAT_MCAST;
     entry->Sst = SST_ASSOC;
     entry->Aid = entry->wcid = wcid;
-    os_fill_mem(entry->Addr, ADDR_LEN, BROADCAST_BYTE);
+    os_move_mem(entry->Addr, BROADCAST_ADDR, ADDR_LEN);
     entry->HTPhyMode.MODE = MODE_OFDM;
     entry->HTPhyMode.MCS = 3;
     entry->wdev = get_default_wdev(pAd);

@@ -50,7 +50,7 @@ constexpr u32 KEY_FOR_ALL = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
 
 bool is_wep_length(u32 len) { return len == 5 || len == 13 || len == 16; }
 
-MBSS_ENTRY *bss_of(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
+MBSS_ENTRY *bss_of_query(VSMP_ADAPTER *pAd, const char *who) // null: there is no such BSS
 {
     const u32 idx = pAd->OS_Handle->ioctl_if;
     if (idx < pAd->ApCfg.BssidNum && idx < MAX_MBSSID_NUM)
@@ -159,7 +159,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     u32 end = pAd->ApCfg.BssidNum;
     if (first == 0 && is_multi_profile_enable(pAd))
         end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // the other band has a daemon of its own
-    if (!bss_of(pAd, __func__))
+    if (!bss_of_query(pAd, __func__))
         return;
     Answer *out = os_alloc_zeroed<Answer>(pAd);
     if (!out) {
@@ -177,7 +177,7 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     constexpr u32 longest = ETH_HEADER_LEN + ETHER_LENGTH_MAX;
-    MBSS_ENTRY *bss = bss_of(pAd, __func__);
+    MBSS_ENTRY *bss = bss_of_query(pAd, __func__);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s, IF(vn%d)\n", __func__, bss->wdev.func_idx);
@@ -191,7 +191,7 @@ void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     constexpr u32 shortest_pmk = 32, longest_pmk = 64;
-    MBSS_ENTRY *bss = bss_of(pAd, nullptr);
+    MBSS_ENTRY *bss = bss_of_query(pAd, nullptr);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s-IF(vn%d)\n", __func__, bss->wdev.func_idx);
@@ -226,7 +226,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 
 void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    MBSS_ENTRY *bss = bss_of(pAd, nullptr);
+    MBSS_ENTRY *bss = bss_of_query(pAd, nullptr);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "VSMPIoctlStaticWepCopy-IF(vn%d)\n", bss->wdev.func_idx);

@@ -402,7 +402,6 @@ void PMF_SAQueryConfirmTimeOut(void *, void *context, void *, void *)
 
 void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
 {
-    constexpr u16 station_leaves = 8;
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
@@ -413,7 +412,7 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     if (CLIENT_CONN *conn = connection_of(pAd, priv))
         conn->DownSubReason = APCLI_DISCONNECT_SUB_BEACON_MISS;
     MLME_DISASSOC_REQ request;
-    DisassocParmFill(pAd, &request, entry->Addr, station_leaves);
+    DisassocParmFill(pAd, &request, entry->Addr, REASON_SENDER_LEFT);
     MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request, &request, priv);
     MlmeWakeUp(pAd);
 }

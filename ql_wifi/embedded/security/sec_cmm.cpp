@@ -345,9 +345,8 @@ static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 // 8 to 63 characters, or a key of 64 digits: with anything else nobody could join. An empty text takes it away.
 bool is_passphrase(const char *text, std::size_t len)
 {
-    constexpr u32 shortest = 8;
     const bool is_key = std::all_of(text, text + len, [](char c) { return BtoH(c) != NOT_HEX; });
-    return len == 0 || (len >= shortest && len < PASSPHRASE_LEN_MAX) || (len == PASSPHRASE_LEN_MAX && is_key);
+    return len == 0 || (len >= PASSPHRASE_LEN_MIN && len < PASSPHRASE_LEN_MAX) || (len == PASSPHRASE_LEN_MAX && is_key);
 }
 
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)

@@ -33,7 +33,7 @@ u32 SecAuthModeNewToOld(u32 auth_mode);
 // 5, 13 or 16 characters, or twice as many hexadecimal digits. "len" 0: the text's own. FALSE: no key.
 int ParseWebKey(SEC_CONFIG *, const char *text, u8 key_idx, u8 len);
 
-constexpr u32 PASSPHRASE_LEN_MAX = 64;
+constexpr u32 PASSPHRASE_LEN_MIN = 8, PASSPHRASE_LEN_MAX = 64;
 bool is_passphrase(const char *text, std::size_t len);    // or none at all
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *, char *passphrase); // of the request's interface, its protected setup too
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *, char *keyword);  // a BSS that runs takes it up when it starts anew

@@ -211,21 +211,24 @@ static bool has_wep_key(const SEC_CONFIG &sec)
     return std::ranges::any_of(sec.WepKey, [](const SEC_WEP_KEY &key) { return key.KeyLen != 0; });
 }
 
-// Closes a network or a link that has a key, when "AuthMode" or "EncrypType" is misspelt or both are missing: an owner
-// who gives a key wants nothing open. A word that is a keyword stays. With a passphrase that is too long no station
-// gets in.
+// Closes a network or a link that has a key: an owner who gives one wants nothing open. It acts when "AuthMode" or
+// "EncrypType" is misspelt, when both are missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other
+// keywords stay. With a passphrase that is too long no station gets in.
 static void close_with_key(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
     const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & MISSPELT;
     sec.AuthMode &= ~MISSPELT;
     sec.PairwiseCipher &= ~MISSPELT;
-    const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK);
-    if ((!is_misspelt && !has_neither_word(sec)) || (!has_passphrase && !has_wep_key(sec)))
+    const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK), has_wep = has_wep_key(sec);
+    const bool is_wep_mode = sec.AuthMode & (AKM_SHARED | AKM_WEPAUTO);
+    const bool lacks_wep = has_wep && is_wep_mode && configured_cipher(sec) == CIPHER_NONE;
+    if ((!is_misspelt && !has_neither_word(sec) && !lacks_wep) || (!has_passphrase && !has_wep))
         return;
-    if (!sec.AuthMode && has_passphrase)
+    const bool uses_wep = has_wep && (!has_passphrase || is_wep_mode || sec.PairwiseCipher & CIPHER_WEP);
+    if (!sec.AuthMode && !uses_wep)
         sec.AuthMode = AKM_WPA2PSK;
-    if (!sec.PairwiseCipher)
-        sec.PairwiseCipher = has_passphrase ? CIPHER_CCMP128 : CIPHER_WEP;
+    if (!sec.PairwiseCipher || lacks_wep)
+        sec.PairwiseCipher = uses_wep ? CIPHER_WEP : CIPHER_CCMP128;
     LOG(LOG_CFG, LOG_ERROR, "I/F(%s%d) has a key, but no known AuthMode or EncrypType: it has %s and %s\n", device, i,
         GetAuthModeStr(configured_auth_mode(sec)), GetEncryModeStr(configured_cipher(sec)));
 }

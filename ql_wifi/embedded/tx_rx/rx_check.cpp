@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/rings/rx_ring.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -174,14 +175,13 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 // hear a word again. True: it was told.
 bool tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    constexpr u16 not_valid_any_more = 2;
     if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return false;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || !entry->wdev ||
         !same_address(pRxBlk->Addr1, entry->wdev->bssid) || !has_no_key_yet(pAd, entry))
         return false;
-    MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     return true;
 }
 
@@ -224,9 +224,9 @@ void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
     if (pRxBlk->pHeader[1] & from_ds || !pRxBlk->pRxInfo->U2M)
         return;
     const WDEV *wdev = WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
-    if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
+    MBSS_ENTRY *bss = wdev ? bss_of(wdev) : nullptr;
+    if (!bss)
         return;
-    MBSS_ENTRY *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
     bss->counters.RxErrorCount += error;
     bss->cast.RxDropped++;
 }

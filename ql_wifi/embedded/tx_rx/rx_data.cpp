@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
@@ -245,14 +246,13 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     constexpr u32 patience = 5; // seconds
-    constexpr u16 not_valid_any_more = 2;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
         (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= patience) ||
         sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
     LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%pM)\n", entry->Addr);
-    MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+    MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
 }
 
 void report_mismatch(const RX_BLK *pRxBlk)

@@ -92,7 +92,7 @@ void queue_for_handshake(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *wdev)
 
 void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wdev_idx)
 {
-    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, wdev_idx);
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !is_own_interface(pAd, wdev))) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

@@ -24,10 +24,8 @@ struct VlanTag {
 
 VlanTag tag_of(const WDEV *wdev)
 {
-    if (wdev->wdev_type != WDEV_TYPE_AP)
-        return {};
-    const auto *bss = static_cast<const MBSS_ENTRY *>(wdev->func_dev);
-    return {bss->VLAN_VID, bss->VLAN_Priority};
+    const MBSS_ENTRY *bss = bss_of(wdev);
+    return bss ? VlanTag{bss->VLAN_VID, bss->VLAN_Priority} : VlanTag{};
 }
 
 WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
@@ -42,7 +40,7 @@ WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char 
 // Null, and the packet is gone, when there is no such interface.
 inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
-    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, wdev_idx);
     return wdev && wdev->if_dev ? wdev : no_interface(pAd, wdev_idx, pkt, text, caller);
 }
 

@@ -36,23 +36,20 @@ void follow_members(VSMP_ADAPTER *pAd, u32 group_reg, u32 members)
 
 int Ql5290DisableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        WDEV *bss = &pAd->ApCfg.MBSSID[i].wdev;
-        if (wdev && HcGetBandByWdev(bss) != HcGetBandByWdev(wdev))
+    for (MBSS_ENTRY &bss : bss_list(pAd)) {
+        if (wdev && HcGetBandByWdev(&bss.wdev) != HcGetBandByWdev(wdev))
             continue;
-        if (bss->if_up_down_state == 1)
-            request_beacon(pAd, bss, 0);
+        if (bss.wdev.if_up_down_state == 1)
+            request_beacon(pAd, &bss.wdev, 0);
     }
     return 0;
 }
 
 int Ql5290EnableBcnSntReq(VSMP_ADAPTER *pAd, WDEV *)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        WDEV *bss = &pAd->ApCfg.MBSSID[i].wdev;
-        if (bss->if_up_down_state)
-            request_beacon(pAd, bss, 1);
-    }
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        if (bss.wdev.if_up_down_state)
+            request_beacon(pAd, &bss.wdev, 1);
     return 0;
 }
 

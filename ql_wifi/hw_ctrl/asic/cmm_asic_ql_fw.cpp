@@ -8,6 +8,7 @@
 #include "ql_wifi/mcu/cmd_radio.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
 #include "ql_wifi/mcu/cmd_wtbl.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -171,9 +172,7 @@ int QlAsicDelWcidTabByFw(VSMP_ADAPTER *pAd, u8 wcid)
         return wcid == WCID_NONE ? CmdExtWtblUpdate(pAd, 0, WTBL_RESET_ALL, nullptr, 0, true)
                                  : CmdExtWtblUpdate(pAd, wcid, WTBL_RESET_AND_SET, nullptr, 0, true);
     };
-    int status = reset();
-    if (status != STATUS_OK)
-        status = reset();
+    const int status = send_twice(reset);
     if (status != STATUS_OK) // who returns would be taken for whom the entry still knows
         LOG(LOG_HW, LOG_ERROR, "%s: wcid=%d stays in the chip", __func__, wcid);
     return status;

@@ -10,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
@@ -96,21 +97,23 @@ static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features
         return;
     const auto send = [&] {
         return AsicStaRecUpdate(pAd, req.pWdev, sta.BssIndex, sta.WlanIdx, sta.ConnectionType, sta.ConnectionState,
-                                features, sta.IsNewSta) == STATUS_OK;
+                                features, sta.IsNewSta);
     };
     // Without rates of its own it would be sent to at those of whoever had its place before.
     const bool connects = features & (STA_REC_BASIC | STA_REC_RA) && sta.ConnectionState != STA_REC_STATE_DISCONNECT;
     const bool is_said_once = connects || features & STA_REC_BF;
-    if (!send() && is_said_once && !send() && connects) // an answer may have been lost
+    const int status = is_said_once ? send_twice(send) : send();
+    if (status != STATUS_OK && connects)
         refuse_station(pAd, sta.WlanIdx);
 }
 
 // The beacon watch looks after BSSs. A link without its own in the chip would believe to be connected: it joins anew.
 static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
-    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo) == STATUS_OK; };
+    const auto send = [&] { return AsicBssInfoUpdate(pAd, req.BssInfo); };
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
-    if (!send() && connects && !send()) // an answer may have been lost
+    const int status = connects ? send_twice(send) : send();
+    if (status != STATUS_OK && connects)
         may_fail(ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // nobody else would tell it
 }
 

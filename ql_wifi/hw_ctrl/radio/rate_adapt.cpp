@@ -192,9 +192,10 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 void follow_stations(VSMP_ADAPTER *pAd, const WDEV *bss)
 {
-    for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == bss && entry.Sst == SST_ASSOC)
-            follow_peer(pAd, &entry);
+    each_station(pAd, [&](MAC_TABLE_ENTRY &station) {
+        if (station.wdev == bss && station.Sst == SST_ASSOC)
+            follow_peer(pAd, &station);
+    });
 }
 
 int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *param, bool waits)

@@ -56,8 +56,8 @@ void print_usage(bool fallback)
 // The firmware leaves the rates to the driver: all eight of the station's entry become this one.
 void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        pAd->ApCfg.MBSSID[i].wdev.bAutoTxRateSwitch = 0;
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        bss.wdev.bAutoTxRateSwitch = 0;
 
     const u8 nsts = get_nsts_by_mcs(rate[Mode], rate[Mcs], stbc, rate[VhtNss]);
     const u32 code = tx_rate_to_tmi_rate(rate[Mode], rate[Mcs], nsts, stbc, rate[Preamble] == 0);

@@ -3,6 +3,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_find.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"
@@ -17,10 +18,7 @@ static void add(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 
 static void send(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
 {
-    int status = AsicSetDbdcCtrl(pAd, list);
-    if (status != 0) // an answer may have been lost
-        status = AsicSetDbdcCtrl(pAd, list);
-    if (status != 0)
+    if (const int status = send_twice([=] { return AsicSetDbdcCtrl(pAd, list); }))
         LOG(LOG_HW, LOG_ERROR, "%s(): Error for conifgure dbdc, ret = %d !", "RcUpdateBandCtrl", status);
 }
 

@@ -229,7 +229,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 none = 0, on_2g = 1, on_5g = 2, on_either = 3;
     const u32 band = qa.word();
     const s32 wdev_idx = is_band(pAd, band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
-    const WDEV *wdev = wdev_idx < 0 ? nullptr : pAd->wdev_list[wdev_idx];
+    const WDEV *wdev = wdev_at(pAd, u32(wdev_idx));
     const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
     LOG(LOG_BF, LOG_TRACE, "%s, %x,band_mode:%x, band_idx:%x\n", __func__, wdev ? wdev->PhyMode : 0, mode, band);
     qa.put(mode);

@@ -292,69 +292,69 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
 // --- the start ------------------------------------------------------------------------------------------------------
 namespace {
 
-// Some 450 commands, each waited for, and repeated once: among them are the limits of guests. A firmware that left two
-// unanswered is not asked for the others.
+// Sends the some 450 commands of the start and waits for each answer. A command that fails is sent a second time: the
+// limits of guest networks are among them. After two commands without an answer, no others are sent.
 class Start {
   public:
-    explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), patience(unanswered() + 2) {}
+    explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
 
     template <class... Takes, class... Args>
-    void tell(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
+    void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
     {
-        if (unanswered() < patience && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < patience)
+        if (unanswered() < unanswered_max && send(pAd, Takes(args)...) != STATUS_OK && unanswered() < unanswered_max)
             may_fail(send(pAd, Takes(args)...)); // the chip shares by its defaults
     }
 
   private:
     s64 unanswered() const { return pAd->ctl.tx_timeout_fail_count; }
     VSMP_ADAPTER *pAd;
-    s64 patience;
+    s64 unanswered_max;
 };
 
 void vow_init_sta(VSMP_ADAPTER *pAd, Start &start)
 {
     if (!pAd->vow_cfg.en_airtime_fairness)
         pAd->vow_cfg.sta_max_wait_time = 1;
-    start.tell(vow_set_sta_DWRR_max_time);
+    start.send_while_answered(vow_set_sta_DWRR_max_time);
     if (!is_active(pAd))
         return;
-    start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
+    start.send_while_answered(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
     for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
         for (const u32 item :
              {ENUM_VOW_DRR_STA_ALL_CFG_ITEM, ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM, ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM})
-            start.tell(vow_set_sta, wcid, item);
+            start.send_while_answered(vow_set_sta, wcid, item);
 }
 
 void vow_init_group(VSMP_ADAPTER *pAd, Start &start)
 {
     if (!is_active(pAd))
         return;
-    start.tell(vow_set_group, 0, ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM);
-    start.tell(vow_set_group, 0, ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM);
-    start.tell(vow_set_group_DWRR_max_time);
+    start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM);
+    start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM);
+    start.send_while_answered(vow_set_group_DWRR_max_time);
     pAd->vow_cfg.at_estimator_en = TRUE;
-    start.tell(vow_set_at_estimator, VOW_AT_EST_ENABLE);
+    start.send_while_answered(vow_set_at_estimator, VOW_AT_EST_ENABLE);
 }
 
 void vow_init_rx(VSMP_ADAPTER *pAd, Start &start)
 {
     if (!is_active(pAd)) {
         pAd->vow_rx_time_cfg.rx_airtime_en = FALSE;
-        start.tell(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
+        start.send_while_answered(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
         return;
     }
-    start.tell(vow_set_rx_airtime, 2, VOW_RX_AT_COUNTER_CLR);
-    start.tell(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
-    start.tell(vow_set_rx_airtime, 3, VOW_RX_AT_ED_OFFSET);
+    start.send_while_answered(vow_set_rx_airtime, 2, VOW_RX_AT_COUNTER_CLR);
+    start.send_while_answered(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
+    start.send_while_answered(vow_set_rx_airtime, 3, VOW_RX_AT_ED_OFFSET);
     for (const u32 target :
          {+VOW_BACKOFF_OBSS, +VOW_BACKOFF_NON_QOS, +VOW_BACKOFF_REPEATER, +VOW_BACKOFF_OM, 0, 1, 2, 3})
-        start.tell(vow_set_backoff_time, target);
+        start.send_while_answered(vow_set_backoff_time, target);
     for (u32 bss = 0; bss < VOW_GROUP_NUM; bss++)
-        start.tell(vow_set_mbss2wmm_map, bss);
+        start.send_while_answered(vow_set_mbss2wmm_map, bss);
     for (u32 own_mac = 0; own_mac < WMM_SET_NUM; own_mac++)
-        start.tell(vow_set_wmm_selection, own_mac);
+        start.send_while_answered(vow_set_wmm_selection, own_mac);
     for (u32 group = 0; group < VOW_GROUP_NUM; group++)
-        start.tell(vow_set_at_estimator_group, VOW_AT_EST_GROUP_RATIO, group);
+        start.send_while_answered(vow_set_at_estimator_group, VOW_AT_EST_GROUP_RATIO, group);
 }
 
 void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
@@ -369,7 +369,7 @@ void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
 
     vow_restore_quanta(pAd);
     for (u32 id = 0; id < VOW_WATF_LEVEL_NUM; id++)
-        start.tell(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + id);
+        start.send_while_answered(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + id);
 }
 
 } // namespace
@@ -393,7 +393,7 @@ void vow_init(VSMP_ADAPTER *pAd)
     vow_init_group(pAd, start);
     vow_init_rx(pAd, start);
     vow_init_misc(pAd, start);
-    start.tell(vow_set_feature_all);
+    start.send_while_answered(vow_set_feature_all);
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: end ...\33[m\n", __func__);
 }
 

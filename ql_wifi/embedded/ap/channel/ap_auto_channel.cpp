@@ -350,8 +350,7 @@ u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
 // --- the machine ----------------------------------------------------------------------------------------------------
 static WDEV *asking_wdev(VSMP_ADAPTER *pAd)
 {
-    const s8 idx = pAd->AutoChCtrl.ScanWdevIdx;
-    return idx >= 0 && idx < s8(WDEV_NUM_MAX) ? pAd->wdev_list[idx] : nullptr;
+    return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // -1: none
 }
 
 static void move_to_choice(VSMP_ADAPTER *pAd)

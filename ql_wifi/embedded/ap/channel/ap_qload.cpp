@@ -6,8 +6,8 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
@@ -47,15 +47,14 @@ void send_coexistent_away(VSMP_ADAPTER *pAd)
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
             HcGetBandByWdev(entry.wdev) != FIRST_BAND)
             continue;
-        u8 a[ADDR_LEN];
-        os_move_mem(a, entry.Addr, ADDR_LEN);
-        if (send_farewell(pAd, {FrameKind::Deauth, a, {entry.wdev->if_addr, entry.wdev->bssid}, REASON_LEAVING, 0}) ==
-            STATUS_NO_RESOURCE) {
-            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-            continue;
-        }
-        LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %pM\n", a);
-        MacTableDeleteEntry(pAd, u8(wcid), a);
+        dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](int status) {
+            if (status == STATUS_NO_RESOURCE) {
+                LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+                return false;
+            }
+            LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Deauth the station %pM\n", entry.Addr);
+            return true;
+        });
     }
 }
 

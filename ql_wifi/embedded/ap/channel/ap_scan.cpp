@@ -141,7 +141,7 @@ void ApEndSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     SCAN_CTRL &scan = pAd->ScanCtrl;
-    WDEV *wdev = Elem->Priv < WDEV_NUM_MAX && pAd->wdev_list[Elem->Priv] ? pAd->wdev_list[Elem->Priv] : main_wdev(pAd);
+    WDEV *asking = wdev_at(pAd, Elem->Priv), *wdev = asking ? asking : main_wdev(pAd);
     SCAN_REQ request;
     if (!MlmeScanReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_SEC, LOG_ERROR, "AP SYNC - MlmeScanReqAction() sanity check fail. BUG!!!\n");

@@ -137,9 +137,9 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 // The link's band is that of the BSS whose mode it takes: with one radio, that of the main one.
 static const MBSS_ENTRY *model_for(VSMP_ADAPTER *pAd, u8 mode)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (!pAd->CommonCfg.dbdc_mode || pAd->ApCfg.MBSSID[i].wdev.PhyMode == mode)
-            return &pAd->ApCfg.MBSSID[i];
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (!pAd->CommonCfg.dbdc_mode || bss.wdev.PhyMode == mode)
+            return &bss;
     return nullptr;
 }
 

@@ -106,10 +106,8 @@ void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *pAd, const u8 *addr)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
         return;
     }
-    constexpr u8 none[ADDR_LEN] = {};
     BhLock guard{pAd->ReptLock};
-    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) || same_address(addr, none) ||
-        RepeaterInvaildMacLookup(pAd, addr))
+    if (pAd->ReptIgnoreCount >= std::size(pAd->ReptIgnore) || is_zero_addr(addr) || RepeaterInvaildMacLookup(pAd, addr))
         return;
     REPT_IGNORE_ENTRY *entry = pAd->ReptIgnore;
     while (entry->Valid)
@@ -141,7 +139,6 @@ void empty_ignore_table(VSMP_ADAPTER *pAd)
 
 void note_own_devices(VSMP_ADAPTER *pAd)
 {
-    constexpr u8 none[ADDR_LEN] = {};
     BhOff guard; // commands hold the network lock while they wait for this task
     empty_ignore_table(pAd);
     for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
@@ -155,7 +152,7 @@ void note_own_devices(VSMP_ADAPTER *pAd)
             InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
     }
     const REPT_IGNORE_ENTRY *bridge =
-        os_equal_mem(pAd->BridgeAddr, none, ADDR_LEN) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
+        is_zero_addr(pAd->BridgeAddr) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
     if (bridge)
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
@@ -172,11 +169,10 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 // True: a repeater client, a network or a link of this card has the address.
 static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    const AP_CFG &ap = pAd->ApCfg;
     bool taken = find(pAd, false, addr);
-    for (u32 i = 0; i < ap.BssidNum && i < MAX_MBSSID_NUM; i++)
-        taken |= same_address(ap.MBSSID[i].wdev.bssid, addr);
-    for (const APCLI_ENTRY &link : ap.ApCliTab)
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        taken |= same_address(bss.wdev.bssid, addr);
+    for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         taken |= link.DevCreated && same_address(link.wdev.if_addr, addr);
     return taken;
 }

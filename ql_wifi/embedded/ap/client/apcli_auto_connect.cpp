@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -36,11 +37,10 @@ CANDIDATE candidate_of(const BSS_ENTRY &bss)
 
 static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_ENTRY &bss)
 {
-    constexpr u8 any[ADDR_LEN] = {};
     if (!has_channel(pAd, &link.wdev, bss.Channel))
         return false;
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
-    if (!is_named && (!os_equal_mem(link.WantedBssid, any, ADDR_LEN) || is_of_this_house(bss.Bssid)))
+    if (!is_named && (!is_zero_addr(link.WantedBssid) || is_of_this_house(bss.Bssid)))
         return false;
     const u32 mode = configured_auth_mode(link.wdev.SecConfig), cipher = configured_cipher(link.wdev.SecConfig);
     const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
@@ -179,9 +179,9 @@ void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 template <class Action>
 static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
-        if (WDEV &bss = pAd->ApCfg.MBSSID[i].wdev; HcGetBandByWdev(&bss) == HcGetBandByWdev(link))
-            action(&bss);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        if (HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(link))
+            action(&bss.wdev);
 }
 
 void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)

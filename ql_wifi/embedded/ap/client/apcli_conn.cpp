@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -52,12 +53,11 @@ bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)
 
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
 {
-    constexpr u8 any[ADDR_LEN] = {};
     const WSC_CTRL &wsc = link.WscControl;
     const bool by_setup = wps_runs(wsc) && wsc.WscSsid.SsidLength;
     const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
     return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
-            os_equal_mem(bssid, any, ADDR_LEN) ? nullptr : bssid};
+            is_zero_addr(bssid) ? nullptr : bssid};
 }
 
 bool is_of_this_house(const u8 *bssid)

@@ -51,8 +51,7 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
 // one of the wanted name.
 void note_failure(APCLI_ENTRY &link)
 {
-    constexpr u8 none[ADDR_LEN] = {};
-    if (!os_equal_mem(link.MlmeAux.Bssid, none, ADDR_LEN))
+    if (!is_zero_addr(link.MlmeAux.Bssid))
         os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
 }
 

@@ -97,8 +97,9 @@ void take_security(const Joined &j)
     j.root->Sst = SST_ASSOC;
 }
 
-// What the chip has to know, or the client is deaf: then it ends, and joins anew.
-void insist(const Joined &j, int answer)
+// Ends the link or repeater client if an entry or a key for it was refused: it would receive nothing. It then joins
+// anew.
+void disconnect_if_refused(const Joined &j, int answer)
 {
     if (answer != STATUS_OK)
         ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
@@ -118,7 +119,7 @@ void install_wep_keys(const Joined &j)
         os_move_mem(request.Key, key.Key, sizeof request.Key);
         request.KeyLen = key.KeyLen;
         os_move_mem(request.PeerAddr, j.root->Addr, ADDR_LEN);
-        insist(j, HW_ADDREMOVE_KEYTABLE(j.pAd, &request));
+        disconnect_if_refused(j, HW_ADDREMOVE_KEYTABLE(j.pAd, &request));
     };
     if (!j.who.client)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
@@ -264,8 +265,9 @@ void tell_chip(const Joined &j)
     MAC_TABLE_ENTRY *root = j.root;
     WifiSysApCliLinkUp(pAd, j.wdev, j.who.client ? j.who.client->CliIdx : CLI_IDX_LINK, root);
     if (!j.who.client)
-        insist(j, VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
-    insist(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
+        disconnect_if_refused(j,
+                              VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
+    disconnect_if_refused(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
     take_fixed_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
@@ -279,7 +281,7 @@ void tell_chip(const Joined &j)
     if (!j.who.client)
         return;
     const u8 cli_idx = j.who.client->CliIdx;
-    insist(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
+    disconnect_if_refused(j, AsicInsertRepeaterRootEntry(pAd, cli_idx, j.aux->Bssid, cli_idx));
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
         may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }

@@ -13,6 +13,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -42,7 +43,6 @@ constexpr s32 NOTHING_HEARD = -9999;
 constexpr u8 MOST_BW_CHANGES = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 OF_STATIONS = 0x0533; // capabilities that a station may repeat
-constexpr u8 EVERYBODY[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
 
 Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // clients of a repeater follow their link
 {
@@ -54,9 +54,8 @@ Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // clients of a re
 void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_PROBE_REQ &wanted)
 {
     constexpr u8 ROLE_CLIENT = 2;
-    constexpr u8 any[ADDR_LEN] = {};
     APCLI_ENTRY &link = *who.link;
-    const u8 *to = os_equal_mem(wanted.Bssid, any, ADDR_LEN) ? EVERYBODY : wanted.Bssid;
+    const u8 *to = is_zero_addr(wanted.Bssid) ? BROADCAST_ADDR : wanted.Bssid;
     ClientFrame frame(pAd, who, FrameKind::ProbeReq, to, to);
     if (!frame) {
         LOG(LOG_CLIENT, LOG_ERROR, "EnqueueProbeRequest() allocate memory fail\n");
@@ -427,14 +426,13 @@ bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u8 nobody[ADDR_LEN] = {};
     const Party who = link_of(pAd, Elem);
     if (!who)
         return;
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
-    if (!os_equal_mem(b, nobody, ADDR_LEN) && still_fits(pAd, *who.link)) {
+    if (!is_zero_addr(b) && still_fits(pAd, *who.link)) {
         end_window(pAd, who);
         return;
     }

@@ -125,7 +125,7 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
 
 static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 needs a visible network
 {
-    auto *bss = static_cast<MBSS_ENTRY *>(wdev->func_dev);
+    MBSS_ENTRY *bss = bss_of(wdev);
     bss->HideSSID = u8(hide);
     settle_wps(wdev->sys_handle, bss);
 }

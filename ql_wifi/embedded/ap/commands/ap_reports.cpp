@@ -402,10 +402,9 @@ int VSMPIoctlQueryBaTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     BaTable *table = os_alloc_zeroed<BaTable>(pAd);
     if (!table)
         return 0;
-    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC)
-            continue;
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &entry) {
+        if (entry.Sst != SST_ASSOC)
+            return;
         if (entry.TXBAbitmap && table->sent_num < std::size(table->sent)) {
             BaRow &row = table->sent[table->sent_num++];
             os_move_mem(row.addr, entry.Addr, ADDR_LEN);
@@ -421,7 +420,7 @@ int VSMPIoctlQueryBaTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
                 if (const u16 idx = entry.BARecWcidArray[tid])
                     row.window[tid] = pAd->BATable.BARecEntry[idx].BAWinSize;
         }
-    }
+    });
     const int status = answer(req, {reinterpret_cast<const u8 *>(table), sizeof *table});
     if (status)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);

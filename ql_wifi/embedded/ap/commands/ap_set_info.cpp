@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
@@ -58,7 +59,6 @@ int by(const INFO_REQUEST &r)
 // --- stations ----------------------------------------------------------------------------------------------------
 int remove_station(const INFO_REQUEST &r)
 {
-    constexpr u16 sender_left = 8;
     u8 a[ADDR_LEN];
     if (const int status = take_exactly(r, &a, -T_EFAULT))
         return status;
@@ -66,7 +66,7 @@ int remove_station(const INFO_REQUEST &r)
     if (!find_station(r.pAd, a))
         return 0;
     end_proxy_client(r.pAd, a, APCLI_DISCONNECT_SUB_MANUAL_DEL_ENTRY);
-    disconnect_station(r.pAd, a, sender_left);
+    disconnect_station(r.pAd, a, REASON_SENDER_LEFT);
     return 0;
 }
 

@@ -13,6 +13,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/mcu/cmd_mac.h"
 #include "ql_wifi/mcu/cmd_radio.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
@@ -124,31 +125,30 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
     return qlRddControl(pAd, control, detector_of_band(pAd), 0);
 }
 
-// What nobody would ask for again.
-static void insist(VSMP_ADAPTER *pAd, u8 control)
+// For settings that no later step repeats.
+static void try_control_band(VSMP_ADAPTER *pAd, u8 control)
 {
-    if (control_band(pAd, control) != STATUS_OK)
-        may_fail(control_band(pAd, control)); // the band serves without
+    may_fail(send_twice([=] { return control_band(pAd, control); })); // the band serves without
 }
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
 {
     LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
     if (off)
-        insist(pAd, RDD_CTRL_DISABLE_CAL);
+        try_control_band(pAd, RDD_CTRL_DISABLE_CAL);
 }
 
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
 {
     if (on)
-        insist(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+        try_control_band(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
 }
 
 void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
         return;
-    insist(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    try_control_band(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 

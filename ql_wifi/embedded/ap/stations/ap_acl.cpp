@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -61,15 +61,16 @@ void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)
         LOG(LOG_SEC, LOG_TRACE, "Apidx = %d\n", bss_idx);
         LOG(LOG_SEC, LOG_TRACE, "pAd->ApCfg.MBSSID[%d].AccessControlList.Policy = %ld\n", bss_idx, list.Policy);
 
-        u8 addr[ADDR_LEN];
-        os_move_mem(addr, pEntry->Addr, ADDR_LEN);
-        if (pEntry->Sst == SST_ASSOC) {
-            LOG(LOG_SEC, LOG_ERROR, "ASSOC - Send DISASSOC  Reason = %d frame  TO %x %x %x %x %x %x \n",
-                REASON_NOT_ADMITTED, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
-            send_farewell(
-                pAd, {FrameKind::Disassoc, addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, REASON_NOT_ADMITTED, 0});
-            VsmpusecDelay(FAREWELL_DELAY_US);
+        const u8 *addr = pEntry->Addr;
+        if (pEntry->Sst != SST_ASSOC) {
+            MacTableDeleteEntry(pAd, u8(wcid), addr);
+            continue;
         }
-        MacTableDeleteEntry(pAd, u8(wcid), addr);
+        LOG(LOG_SEC, LOG_ERROR, "ASSOC - Send DISASSOC  Reason = %d frame  TO %x %x %x %x %x %x \n",
+            REASON_NOT_ADMITTED, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
+        dismiss(pAd, pEntry, FrameKind::Disassoc, REASON_NOT_ADMITTED, [](int) {
+            VsmpusecDelay(FAREWELL_DELAY_US);
+            return true;
+        });
     }
 }

@@ -31,6 +31,7 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
@@ -116,7 +117,7 @@ bool find_station_and_bss(Joining &j)
         LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %pM\n", a);
         return false;
     }
-    j.mbss = static_cast<MBSS_ENTRY *>(j.wdev->func_dev);
+    j.mbss = bss_of(j.wdev);
     j.tr = &j.pAd->MacTab.tr_entry[j.pEntry->tr_tb_idx];
     if (!j.wdev->bss_ready) {
         LOG(LOG_SEC, LOG_ERROR, "%s(): AP is not ready, disallow new Association\n", "ap_cmm_peer_assoc_req_action");
@@ -645,11 +646,9 @@ void answer(Joining &j, u16 status)
 // walk out of reach, its entry is gone by then.
 void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u8 nobody[ADDR_LEN] = {};
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
-    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM ||
-        same_address(from, nobody))
+    if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
@@ -803,11 +802,8 @@ void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)
         LOG(LOG_SEC, LOG_ERROR, "%s: Invalid Apidx=%d\n", __func__, pEntry->func_tb_idx);
         return;
     }
-    u8 a[ADDR_LEN]; // the caller's may be the entry's own, which the deletion clears
-    os_move_mem(a, addr, ADDR_LEN);
-    LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %pM; Send DISASSOC request\n", a);
-    send_farewell(pAd, {FrameKind::Disassoc, a, {pEntry->wdev->bssid, pEntry->wdev->bssid}, reason, 0});
-    MacTableDeleteEntry(pAd, pEntry->wcid, a);
+    LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %pM; Send DISASSOC request\n", addr);
+    dismiss(pAd, pEntry, FrameKind::Disassoc, reason);
 }
 
 void MbssKickOutStas(VSMP_ADAPTER *pAd, u32 bss_idx, u16 reason)
@@ -816,11 +812,10 @@ void MbssKickOutStas(VSMP_ADAPTER *pAd, u32 bss_idx, u16 reason)
         LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
         return;
     }
-    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.func_tb_idx == bss_idx)
-            APMlmeKickOutSta(pAd, entry.Addr, entry.wcid, reason);
-    }
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &station) {
+        if (station.func_tb_idx == bss_idx)
+            APMlmeKickOutSta(pAd, station.Addr, station.wcid, reason);
+    });
 }
 
 void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
@@ -831,14 +826,13 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
         u8 id, length, zeros[16];
     } const mic{76, 16, {}};
     const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
-    constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
     const le16 body = reason;
     LOG(LOG_SEC, LOG_ERROR, "Send DISASSOC Broadcast frame(%d) with vn%d \n", reason, bss_idx);
     const bool is_robust = wdev.SecConfig.PmfCfg.MFPC == 1;
     if (is_robust)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, everybody, wdev.bssid, wdev.bssid);
+    MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, BROADCAST_ADDR, wdev.bssid, wdev.bssid);
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&mic, is_robust ? u32(sizeof mic) : 0}});
 }
 

@@ -89,7 +89,7 @@ bool begin(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const A
 {
     if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
         return false;
-    const auto *mbss = static_cast<const MBSS_ENTRY *>(wdev->func_dev);
+    const MBSS_ENTRY *mbss = bss_of(wdev);
     const bool offers_wps = mbss->WscControl.WscConfMode && wps_usable(mbss->WscControl);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp, FALSE,

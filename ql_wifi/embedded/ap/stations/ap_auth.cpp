@@ -12,6 +12,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/random_byte.h"
@@ -328,12 +329,8 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, request.Addr);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return;
-    const u8 *a = request.Addr;
-    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %pM\n", a);
-    // While the entry stands: a protected station heeds only a protected frame.
-    send_farewell(pAd,
-                  {FrameKind::Deauth, request.Addr, {pEntry->wdev->bssid, pEntry->wdev->bssid}, request.Reason, 0});
-    MacTableDeleteEntry(pAd, pEntry->wcid, request.Addr);
+    LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %pM\n", request.Addr);
+    dismiss(pAd, pEntry, FrameKind::Deauth, request.Reason);
 }
 
 constexpr StateRow kRows[] = {

@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/os/linux/log.h"
@@ -127,7 +128,6 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    static constexpr u8 nobody[ADDR_LEN] = {};
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
         return FALSE;
@@ -152,7 +152,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     os_zero_mem(&left, sizeof left);
     left.Policy = list.Policy;
     for (const ACL_ENTRY &entry : entries_of(list))
-        if (!os_equal_mem(entry.Addr, nobody, ADDR_LEN))
+        if (!is_zero_addr(entry.Addr))
             left.Entry[left.Num++] = entry;
     store(pAd, bss, left);
     report_entries(__func__, left);

@@ -6,12 +6,11 @@
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
 
 // --- sent away ------------------------------------------------------------------------------------------------------
@@ -38,16 +37,17 @@ static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-static void say_goodbye(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void send_away(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u32 on_its_way = 5000; // us: the frame leaves before the station's entry does
-    const u8 *a = pEntry->Addr;
-    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, a);
-    const Farewell farewell{FrameKind::Deauth, a, sender_toward(pAd, pEntry), REASON_NO_LONGER_VALID, 0};
-    if (send_farewell(pAd, farewell) == STATUS_OK)
-        VsmpusecDelay(on_its_way);
-    else
-        LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+    LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
+    dismiss(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+        if (status == STATUS_OK)
+            VsmpusecDelay(on_its_way);
+        else
+            LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+        return true;
+    });
 }
 
 // 2: one protected frame tells all stations of a BSS. Else each is told by itself.
@@ -64,13 +64,14 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
         const MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[wcid];
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             continue;
-        u8 a[ADDR_LEN];
-        os_move_mem(a, pEntry->Addr, ADDR_LEN);
+        if (!together && pEntry->Sst == SST_ASSOC) {
+            send_away(pAd, pEntry);
+            continue;
+        }
+        const u8 *a = pEntry->Addr;
         if (together)
             LOG(LOG_CFG, LOG_ERROR, "[PMF]%s: MacTableDeleteEntry %x:%x:%x:%x:%x:%x\n", __func__, a[0], a[1], a[2],
                 a[3], a[4], a[5]);
-        else if (pEntry->Sst == SST_ASSOC)
-            say_goodbye(pAd, pEntry);
         MacTableDeleteEntry(pAd, wcid, a);
     }
     return TRUE;

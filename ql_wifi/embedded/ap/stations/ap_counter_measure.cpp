@@ -14,11 +14,7 @@ static constexpr u32 WINDOW = 60000; // ms
 
 static void send_everybody_away(VSMP_ADAPTER *pAd)
 {
-    for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[wcid];
-        if (pEntry->EntryType == ENTRY_TYPE_STA_CLIENT)
-            MlmeDeAuthAction(pAd, pEntry, REASON_MIC_FAILURE, FALSE);
-    }
+    each_station(pAd, [pAd](MAC_TABLE_ENTRY &station) { MlmeDeAuthAction(pAd, &station, REASON_MIC_FAILURE, FALSE); });
 }
 
 void HandleCounterMeasure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
+#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
@@ -180,21 +181,20 @@ bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     return is_too_weak(pAd, entry) || goes;
 }
 
-// Told first: without its entry, a station that protects its management frames would not believe it.
 void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    u8 a[ADDR_LEN];
-    os_move_mem(a, entry.Addr, ADDR_LEN);
-    if (entry.Sst == SST_ASSOC) {
-        LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1],
-            a[2], a[3], a[4], a[5]);
-        const u8 *bssid = entry.wdev->bssid;
-        if (send_farewell(pAd, {FrameKind::Deauth, a, {bssid, bssid}, REASON_LEAVING, 0}) == STATUS_NO_RESOURCE) {
-            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
-            return; // again in the next second
-        }
+    const u8 *a = entry.Addr;
+    if (entry.Sst != SST_ASSOC) {
+        MacTableDeleteEntry(pAd, entry.wcid, a);
+        return;
     }
-    MacTableDeleteEntry(pAd, entry.wcid, a);
+    LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1], a[2],
+        a[3], a[4], a[5]);
+    dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
+        if (status == STATUS_NO_RESOURCE)
+            LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
+        return status != STATUS_NO_RESOURCE; // false: the next second tries again
+    });
 }
 
 // --- packets for sleepers -------------------------------------------------------------------------------------------
@@ -300,13 +300,12 @@ void make_room(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
     const MAC_TABLE_ENTRY *longest = nullptr;
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const bool proved = pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED && entry.RxPackets;
-        if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && !entry.Leaving && !proved &&
-            entry.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
-            longest = &entry;
-    }
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &station) {
+        const bool proved = pAd->MacTab.tr_entry[station.wcid].PortSecured == PORT_SECURED && station.RxPackets;
+        if (!station.Leaving && !proved &&
+            station.IdleSeconds >= std::max(least_silence_s, longest ? longest->IdleSeconds + 1 : 0))
+            longest = &station;
+    });
     if (longest)
         remove(pAd, *longest);
 }
@@ -314,10 +313,7 @@ void make_room(VSMP_ADAPTER *pAd)
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)
 {
     u16 count = 0;
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
-        const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        count = u16(count + (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.Sst == SST_ASSOC));
-    }
+    each_station(pAd, [&count](const MAC_TABLE_ENTRY &station) { count = u16(count + (station.Sst == SST_ASSOC)); });
     return count;
 }
 

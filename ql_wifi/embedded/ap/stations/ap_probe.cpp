@@ -103,10 +103,8 @@ void APPeerProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     const u8 *bssid = Elem->Msg + 16;
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++) {
-        MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[i];
-        if (answers_on(mbss->wdev, Elem->Channel) && is_asked(*mbss, request, bssid) &&
-            !answer(pAd, mbss, request.Addr2))
+    for (MBSS_ENTRY &mbss : bss_list(pAd))
+        if (answers_on(mbss.wdev, Elem->Channel) && is_asked(mbss, request, bssid) &&
+            !answer(pAd, &mbss, request.Addr2))
             return;
-    }
 }

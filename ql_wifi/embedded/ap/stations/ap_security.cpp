@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -105,8 +106,6 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 }
 
 // --- group keys ------------------------------------------------------------------------------------------------------
-static MBSS_ENTRY &bss_of(WDEV *wdev) { return *static_cast<MBSS_ENTRY *>(wdev->func_dev); }
-
 static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
 {
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
@@ -190,7 +189,7 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
 
 static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
-    MBSS_ENTRY &bss = bss_of(wdev);
+    MBSS_ENTRY &bss = *bss_of(wdev);
     const bool known =
         sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
@@ -210,7 +209,7 @@ static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 // RekeyCountDown: seconds since the last time, or the BSS's packets until then.
 static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
 {
-    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev).counters.TxCount : 0;
+    sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
 }
 
 static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
@@ -219,7 +218,7 @@ static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
     case REKEY_METHOD_TIME:
         return ++sec.RekeyCountDown > sec.RekeyInterval;
     case REKEY_METHOD_PKT:
-        return (bss_of(wdev).counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
+        return (bss_of(wdev)->counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
     default:
         return false;
     }
@@ -357,7 +356,6 @@ static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
-    constexpr u16 not_valid_any_more = 2;
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // it may have gone on to another BSS
@@ -381,7 +379,7 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
     if (goes) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
-        MlmeDeAuthAction(pAd, entry, not_valid_any_more, FALSE);
+        MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
         return nullptr;
     }
     if (code == EAP_REQUEST && state >= WPA_STATE_PTK_DONE) {

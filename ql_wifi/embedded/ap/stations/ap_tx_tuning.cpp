@@ -35,10 +35,7 @@ u32 mbit(u32 bytes) { return bytes >> 17; }
 
 // An interface may be gone by the next second: it is remembered by its slot + 1.
 u8 slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
-WDEV *in_slot(const VSMP_ADAPTER *pAd, u8 slot)
-{
-    return slot && slot <= WDEV_NUM_MAX ? pAd->wdev_list[slot - 1] : nullptr;
-}
+WDEV *in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
 void set_burst(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
 {

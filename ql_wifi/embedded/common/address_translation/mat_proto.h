@@ -24,8 +24,6 @@ extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoE
 // came to the link's own address.
 const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *, NDIS_PACKET *);
 
-constexpr u8 BROADCAST_ADDR[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-
 inline std::span<u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len - pkt->data_len}; }
 inline FrameView view_of(const NDIS_PACKET *pkt) { return {bytes_of(pkt)}; }
 inline const u8 *source_of(const NDIS_PACKET *pkt) { return pkt->data + ADDR_LEN; }

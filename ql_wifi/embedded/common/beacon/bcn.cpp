@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
@@ -165,12 +166,11 @@ static constexpr ElementRow kTail[] = {
 
 static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
 {
-    constexpr u8 everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     const WDEV *wdev = frame.wdev;
     FrameHeader header;
-    MgtMacHeaderInit(frame.pAd, &header, frame.kind, FALSE, everybody, wdev->if_addr, wdev->bssid);
+    MgtMacHeaderInit(frame.pAd, &header, frame.kind, FALSE, BROADCAST_ADDR, wdev->if_addr, wdev->bssid);
     const BeaconFields fields{.interval = frame.pAd->CommonCfg.BeaconPeriod,
-                              .capability = static_cast<const MBSS_ENTRY *>(wdev->func_dev)->CapabilityInfo};
+                              .capability = bss_of(wdev)->CapabilityInfo};
     const u32 length = MakeOutgoingFrame(room.data(), {{&header, sizeof header}, {&fields, sizeof fields}});
     return length + write_elements(frame, kHead, room.subspan(length));
 }

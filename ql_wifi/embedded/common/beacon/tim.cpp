@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/beacon/tim.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -80,14 +81,14 @@ static int write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descript
 
 static void compose(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 {
-    constexpr u8 last_2g_channel = 14, everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    constexpr u8 last_2g_channel = 14;
     TimFrame frame{.category = CATEGORY_UNPROTECTED_WNM,
                    .action = ACTION_TIM,
                    .id = IE_TIM,
                    .length = 2 + sizeof frame.bitmap,
                    .dtim_count = pAd->ApCfg.DtimCount,
                    .dtim_period = pAd->ApCfg.DtimPeriod};
-    MgtMacHeaderInit(pAd, &frame.header, FrameKind::Action, FALSE, everybody, wdev->if_addr, wdev->bssid);
+    MgtMacHeaderInit(pAd, &frame.header, FrameKind::Action, FALSE, BROADCAST_ADDR, wdev->if_addr, wdev->bssid);
     os_fill_mem(frame.bitmap, sizeof frame.bitmap, 0xA0);
 
     BhOff no_readers;

@@ -182,7 +182,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
 {
     constexpr u8 tpid[2] = {0x81, 0x00};
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
-    const WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    const WDEV *wdev = wdev_at(pAd, wdev_idx);
     if (!wdev) { // whoever passes it up drops it
         LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid wdev_idx(%d)", __func__, wdev_idx);
         return;
@@ -198,7 +198,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
         LOG(LOG_MGMT, LOG_TRACE, "%s():Un-assigned Peer's Role!", __func__);
     const EthernetFrame frame = to_ethernet(from_ap ? pRxBlk->Addr1 : pRxBlk->Addr3,
                                             from_ap ? pRxBlk->Addr3 : pRxBlk->Addr2, {pRxBlk->pData, pRxBlk->DataSize});
-    const MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? static_cast<const MBSS_ENTRY *>(wdev->func_dev) : nullptr;
+    const MBSS_ENTRY *bss = bss_of(wdev);
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, bss ? bss->VLAN_VID : 0, bss ? bss->VLAN_Priority : 0, pkt,
                                 frame.body.data(), u32(frame.body.size()), frame.header, tpid);
 }

@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
@@ -34,7 +35,6 @@ namespace {
 
 constexpr u8 SCAN_REFUSED = 0x85, PASSIVE_BIT = 0x80;
 constexpr u32 PROBE_REQ_MAX = 1600;
-constexpr u8 EVERYBODY[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
 
 bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
@@ -196,8 +196,8 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     if (type == SCAN_2040_BSS_COEXIST)
         LOG(LOG_SEC, LOG_INFO, "SYNC - SCAN_2040_BSS_COEXIST !! Prepare to send Probe Request\n");
     const WDEV *known = type == SCAN_WSC_ACTIVE ? nullptr : first_open_bss(pAd, HcGetBandByWdev(wdev));
-    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, EVERYBODY,
-                        known ? known->if_addr : wdev->if_addr, EVERYBODY);
+    MgtMacHeaderInitExt(pAd, reinterpret_cast<FrameHeader *>(frame), FrameKind::ProbeReq, 0, BROADCAST_ADDR,
+                        known ? known->if_addr : wdev->if_addr, BROADCAST_ADDR);
 
     ProbeRequest request{frame + 24, frame + PROBE_REQ_MAX};
     const bool by_name = type == SCAN_ACTIVE || type == SCAN_FAST_ACTIVE;

@@ -82,13 +82,13 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 
 // --- announced by beacons -------------------------------------------------------------------------------------------
 // The last beacon with the announcement is what ends it: there must be some.
-static bool sends_beacons(const VSMP_ADAPTER *pAd, u8 rf)
+static bool sends_beacons(VSMP_ADAPTER *pAd, u8 rf)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum && pAd->Dot11_H.RDMode != RD_SILENCE_MODE; i++) {
-        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        if (wmode_2_rfic(wdev.PhyMode) & rf && wdev.allow_beacon && wlan_operate_get_state(&wdev))
+    if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
+        return false;
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (wmode_2_rfic(bss.wdev.PhyMode) & rf && bss.wdev.allow_beacon && wlan_operate_get_state(&bss.wdev))
             return true;
-    }
     return false;
 }
 

@@ -23,7 +23,6 @@
 #include <algorithm>
 #include <cstring>
 
-
 // --- single values ---------------------------------------------------------------------------------------------
 template <class T>
 static int answer(const IOCTL_CALL &call, T value)
@@ -181,7 +180,7 @@ static s32 VIRTUAL_IF_DEC(VSMP_ADAPTER *pAd)
     return pAd->VirtualIfCnt--;
 }
 
-static u32 bss_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // bcn_slot_num: none
+static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // bcn_slot_num: none
 {
     u32 apidx = 0;
     while (apidx < pAd->chipCap.bcn_slot_num && pAd->ApCfg.MBSSID[apidx].wdev.if_dev != net_dev)
@@ -195,7 +194,7 @@ static int bring_chip_up(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
         LOG(LOG_CFG, LOG_TRACE, "ql_wifi_open return fail!\n");
         return 1;
     }
-    const u32 apidx = bss_of(pAd, pAd->net_dev);
+    const u32 apidx = bss_idx_of(pAd, pAd->net_dev);
     LOG(LOG_CFG, LOG_OFF, "Correct apidx from %d to %d for WscUUIDInit\n", pAd->OS_Handle->ioctl_if, apidx);
     if (apidx < pAd->chipCap.bcn_slot_num)
         WscUUIDInit(pAd, apidx, FALSE);
@@ -228,7 +227,7 @@ static int virtual_inf_down(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- statistics ------------------------------------------------------------------------------------------------
 static const NET_COUNTERS *counters_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
-    const u32 apidx = bss_of(pAd, net_dev);
+    const u32 apidx = bss_idx_of(pAd, net_dev);
     if (apidx < pAd->chipCap.bcn_slot_num)
         return &pAd->ApCfg.MBSSID[apidx].counters;
     for (u32 link = 0; link < pAd->ApCfg.ApCliNum && link < MAX_APCLI_NUM; link++)

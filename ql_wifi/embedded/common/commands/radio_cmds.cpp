@@ -25,9 +25,9 @@ static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
     const bool has_choice = channel && !is_5g_channel(channel); // on 5 GHz they are always short
     if (has_choice && HW_SET_SLOTTIME(pAd, on, channel, nullptr) != STATUS_OK)
         return FALSE;
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        if (pAd->ApCfg.MBSSID[i].wdev.DevInfo.Active)
-            ApUpdateCapabilityAndErpIe(pAd, &pAd->ApCfg.MBSSID[i]);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        if (bss.wdev.DevInfo.Active)
+            ApUpdateCapabilityAndErpIe(pAd, &bss);
     LOG(LOG_CFG, LOG_TRACE, "Set_ShortSlot_Proc::(ShortSlot=%d)\n", on);
     return TRUE;
 }

@@ -19,8 +19,8 @@ static bool runs(const WDEV *wdev)
 // The periods lie in the record's basic part, and the beacon timer starts anew with the other one.
 static bool send_bss_records(VSMP_ADAPTER *pAd)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+    for (const MBSS_ENTRY &bss : bss_list(pAd)) {
+        const WDEV &wdev = bss.wdev;
         if (!runs(&wdev))
             continue;
         BSS_INFO_ARGUMENT info = wdev.bss_info_argument;
@@ -52,8 +52,8 @@ int follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
     if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))
         APStartRekeyTimer(pAd, wdev);
     if (then & (THEN_ALL_BEACONS | THEN_TUNE)) // wide BSSs of a channel share their side
-        for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-            UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[i].wdev, BCN_REASON_IE_CHANGE);
+        for (MBSS_ENTRY &bss : bss_list(pAd))
+            UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
     else if (wdev && (then & (THEN_BEACON | THEN_HT_VHT)))
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     return TRUE;

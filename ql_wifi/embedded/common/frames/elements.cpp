@@ -33,11 +33,6 @@ static u32 put_bytes(std::span<u8> room, std::span<const u8> element) // ready w
     return u32(element.size());
 }
 
-static const MBSS_ENTRY &bss_of(const FrameContext &frame)
-{
-    return *static_cast<const MBSS_ENTRY *>(frame.wdev->func_dev);
-}
-
 // --- a list ---------------------------------------------------------------------------------------------------------
 // A writer that writes nothing has nothing to say, or too little room.
 static bool lacks_room(const FrameContext &frame, const ElementRow &row, std::span<u8> room)
@@ -80,7 +75,7 @@ bool names_country(const FrameContext &frame) { return frame.pAd->CommonCfg.Coun
 // --- the BSS --------------------------------------------------------------------------------------------------------
 u32 write_ssid(const FrameContext &frame, std::span<u8> room)
 {
-    const MBSS_ENTRY &bss = bss_of(frame);
+    const MBSS_ENTRY &bss = *bss_of(frame.wdev);
     const bool hidden = frame.kind == FrameKind::Beacon && bss.HideSSID; // who asks for it knows it
     const u32 length = hidden ? 0 : std::min<u32>(bss.SsidLen, SSID_LEN_MAX);
     return put_element(room, IE_SSID, {reinterpret_cast<const u8 *>(bss.Ssid), length});
@@ -149,7 +144,7 @@ u32 write_wmm(const FrameContext &frame, std::span<u8> room)
     if (!frame.wdev->bWmmCapable || !edca)
         return 0;
     WMM_PARAMETERS wmm{.Oui = {0x00, 0x50, 0xF2}, .Type = 2, .Subtype = 1, .Version = 1};
-    wmm.QosInfo = u8((bss_of(frame).UapsdCapable ? 0x80 : 0) | (edca->ParamSetCount & 0xF));
+    wmm.QosInfo = u8((bss_of(frame.wdev)->UapsdCapable ? 0x80 : 0) | (edca->ParamSetCount & 0xF));
     for (u32 ac = 0; ac < 4; ac++)
         wmm.Ac[ac] = {.AciAifsn = u8(ac << 5 | (edca->Acm[ac] & 1) << 4 | (edca->Aifsn[ac] & 0xF)),
                       .Ecw = u8(edca->Cwmax[ac] << 4 | (edca->Cwmin[ac] & 0xF)),
@@ -159,7 +154,7 @@ u32 write_wmm(const FrameContext &frame, std::span<u8> room)
 
 u32 write_wps(const FrameContext &frame, std::span<u8> room)
 {
-    const WSC_CTRL &wsc = bss_of(frame).WscControl;
+    const WSC_CTRL &wsc = bss_of(frame.wdev)->WscControl;
     const WSC_ELEMENT &element = frame.kind == FrameKind::ProbeRsp ? wsc.WscIEProbeResp : wsc.WscIEBeacon;
     if (!wsc.WscConfMode)
         return 0;
@@ -172,7 +167,7 @@ u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
     constexpr u8 element[] = {IE_VENDOR, 5, 0x00, 0x50, 0xF2, 5, 0};
     const SEC_CONFIG &sec = frame.wdev->SecConfig;
     const bool logs_in = sec.IEEE8021X == 1;
-    if (!bss_of(frame).WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
+    if (!bss_of(frame.wdev)->WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
         logs_in != (frame.kind == FrameKind::Beacon))
         return 0;
     return put_bytes(room, element);

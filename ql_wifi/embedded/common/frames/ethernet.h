@@ -28,11 +28,10 @@ inline bool same_address(const u8 *a, const u8 *b)
 {
     return __builtin_memcmp(a, b, 4) == 0 && __builtin_memcmp(a + 4, b + 4, 2) == 0;
 }
-inline bool is_broadcast(const u8 *addr)
-{
-    constexpr u8 all[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-    return same_address(addr, all);
-}
+constexpr u8 BROADCAST_ADDR[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+constexpr u8 ZERO_ADDR[ADDR_LEN] = {}; // stands for no address
+inline bool is_broadcast(const u8 *addr) { return same_address(addr, BROADCAST_ADDR); }
+inline bool is_zero_addr(const u8 *addr) { return same_address(addr, ZERO_ADDR); }
 
 constexpr u8 SNAP_802_1H[6] = {0xAA, 0xAA, 3, 0, 0, 0};
 constexpr u8 SNAP_BRIDGE_TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8};

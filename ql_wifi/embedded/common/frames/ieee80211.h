@@ -57,6 +57,7 @@ enum : u16 { // reasons of a deauthentication or disassociation, and of the end 
     REASON_CLASS_3 = 7, // a frame from a sender that is not associated
     REASON_SENDER_LEFT = 8,
     REASON_MIC_FAILURE = 14,
+    REASON_HANDSHAKE_TIMEOUT = 15,
     REASON_NOT_ADMITTED = 37,
     REASON_TIMEOUT = 39,
 };

@@ -387,7 +387,7 @@ WDEV *get_wdev_by_ioctl_idx_and_iftype(VSMP_ADAPTER *pAd, u32 idx, u32 if_type)
 
 NetDevice *get_netdev_from_bssid(VSMP_ADAPTER *pAd, u32 wdev_idx)
 {
-    const WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    const WDEV *wdev = wdev_at(pAd, wdev_idx);
     NetDevice *dev_p = wdev ? wdev->if_dev : nullptr;
     ASSERT_TEXT(dev_p, "(dev_p != NULL)");
     return dev_p;

@@ -51,7 +51,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     if (modes)
         *modes++ = 0;
     const u32 slot = u32(os_str_tol(text, nullptr, 10));
-    WDEV *wdev = slot < WDEV_NUM_MAX ? pAd->wdev_list[slot] : nullptr;
+    WDEV *wdev = wdev_at(pAd, slot);
     if (!wdev) {
         LOG(LOG_CFG, LOG_ERROR, " -no wdev_idx: 0x%x [ERROR 2]\n", slot);
         return print_usage();

@@ -68,8 +68,8 @@ static void check_bands(VSMP_ADAPTER *pAd)
         u8 &mode = ap.ApCliTab[idx].wdev.PhyMode;
         u8 widest = 0;
         bool served = false;
-        for (u32 i = 0; i < ap.BssidNum; i++) {
-            const u8 bss_mode = ap.MBSSID[i].wdev.PhyMode;
+        for (const MBSS_ENTRY &bss : bss_list(pAd)) {
+            const u8 bss_mode = bss.wdev.PhyMode;
             if (!(bss_mode & band))
                 continue;
             served |= bss_mode == mode;

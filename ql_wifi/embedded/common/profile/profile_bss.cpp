@@ -196,12 +196,12 @@ static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
     each_bss(p, row);
 
     AP_CFG &ap = p.pAd->ApCfg;
-    for (u32 i = 1; i < ap.BssidNum; i++)
-        if (ap.MBSSID[i].wdev.PhyMode == 0)
-            ap.MBSSID[i].wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
+    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+        if (bss.wdev.PhyMode == 0)
+            bss.wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
     if (p.pAd->CommonCfg.dbdc_mode) // a mode of both bands is that of the channel's: each band has a radio
-        for (u32 i = 0; i < ap.BssidNum; i++)
-            keep_band_of_channel(ap.MBSSID[i].wdev);
+        for (MBSS_ENTRY &bss : bss_list(p.pAd))
+            keep_band_of_channel(bss.wdev);
     LOG(LOG_CFG, LOG_TRACE, "PhyMode=%d\n", ap.MBSSID[ap.BssidNum - 1].wdev.PhyMode);
 }
 

@@ -177,10 +177,9 @@ static s32 set_ext_cha(VSMP_ADAPTER *pAd, u32 idx, char *text)
 static void ext_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     each_slot(p, row);
-    AP_CFG &ap = p.pAd->ApCfg;
-    for (u32 i = 0; i < ap.BssidNum; i++)
-        if (wlan_config_get_ext_cha(&ap.MBSSID[i].wdev) == EXT_CHA_UNASSIGNED)
-            wlan_config_set_ext_cha(&ap.MBSSID[i].wdev, wlan_config_get_ext_cha(&ap.MBSSID[0].wdev));
+    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+        if (wlan_config_get_ext_cha(&bss.wdev) == EXT_CHA_UNASSIGNED)
+            wlan_config_set_ext_cha(&bss.wdev, wlan_config_get_ext_cha(&p.pAd->ApCfg.MBSSID[0].wdev));
 }
 
 static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)

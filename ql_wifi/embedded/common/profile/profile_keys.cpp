@@ -69,11 +69,9 @@ static void read_band_key(const PROFILE &p, const BAND_KEY &row)
     const VALUE_LIST values = split_values(p.value);
     for (u32 position = 0; position < std::min(values.num, row.most); position++) {
         const s32 value = row.filter(profile_number(values.at[position]));
-        for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-            WDEV *wdev = &p.pAd->ApCfg.MBSSID[i].wdev;
-            if (vsmp_band_wmode_match_by_order(p.pAd, wdev->PhyMode, position))
-                row.set(wdev, value);
-        }
+        for (MBSS_ENTRY &bss : bss_list(p.pAd))
+            if (vsmp_band_wmode_match_by_order(p.pAd, bss.wdev.PhyMode, position))
+                row.set(&bss.wdev, value);
         if (row.names)
             LOG(LOG_CFG, row.level, row.line, row.names[row.second_name(value)]);
         else if (row.line)

@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/common/profile/profile_wsc.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
@@ -51,8 +52,8 @@ static s32 set_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static void security_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
-    for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++)
-        p.pAd->ApCfg.MBSSID[i].WscControl.WscSecurityMode = 3;
+    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+        bss.WscControl.WscSecurityMode = 3;
     each_bss(p, row);
 }
 
@@ -61,8 +62,8 @@ template <auto Field>
 static s32 set_all(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 on = text[0] != '0';
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        pAd->ApCfg.MBSSID[i].WscControl.*Field = on;
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        bss.WscControl.*Field = on;
     return on;
 }
 
@@ -142,8 +143,8 @@ void vsmp_read_wsc_user_parms(WSC_CTRL *wsc, char *value, const char *text)
 
 void vsmp_read_wsc_user_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        vsmp_read_wsc_user_parms(&pAd->ApCfg.MBSSID[i].WscControl, value, text);
+    for (MBSS_ENTRY &bss : bss_list(pAd))
+        vsmp_read_wsc_user_parms(&bss.WscControl, value, text);
     vsmp_read_wsc_user_parms(&pAd->ApCfg.ApCliTab[0].WscControl, value, text);
 }
 
@@ -161,10 +162,9 @@ static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
 
 static s32 set_first_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
 {
-    constexpr std::size_t least = 8;
     const std::size_t len = std::strlen(text);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
-    if (len >= least && len < sizeof pAd->WscOobPassphrase)
+    if (len >= PASSPHRASE_LEN_MIN && len < sizeof pAd->WscOobPassphrase)
         os_move_mem(pAd->WscOobPassphrase, text, u32(len));
     return 0;
 }

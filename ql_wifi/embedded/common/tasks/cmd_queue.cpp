@@ -106,7 +106,7 @@ static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     const auto *move = data_of<PBC_TIMEOUT_CMD>(cmd);
     if (!move)
         return 0;
-    WDEV *wdev = move->wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[move->wdev_idx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, move->wdev_idx);
     if (!wdev) {
         LOG(LOG_CFG, LOG_ERROR, "CMD(%x) names interface %d\n", cmd->command, move->wdev_idx);
         return 0;

@@ -303,8 +303,8 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 // --- rates --------------------------------------------------------------------------------------------------------
 int VSMPAutoRateSwitchCheck(VSMP_ADAPTER *pAd)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        if (pAd->ApCfg.MBSSID[i].wdev.bAutoTxRateSwitch)
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (bss.wdev.bAutoTxRateSwitch)
             return TRUE;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.wdev.bAutoTxRateSwitch)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/msg_routing.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -125,14 +126,14 @@ static bool acceptable(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 
 static bool is_deauth_to_nobody(const u8 *frame)
 {
-    constexpr u8 deauth = 0xC0, subtype = 0xF0, nobody[ADDR_LEN] = {};
-    return (frame[0] & subtype) == deauth && os_equal_mem(frame + ADDR1_AT, nobody, ADDR_LEN);
+    constexpr u8 deauth = 0xC0, subtype = 0xF0;
+    return (frame[0] & subtype) == deauth && is_zero_addr(frame + ADDR1_AT);
 }
 
 static bool is_for_our_bss(VSMP_ADAPTER *pAd, const u8 *addr1)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
-        if (os_equal_mem(pAd->ApCfg.MBSSID[i].wdev.bssid, addr1, ADDR_LEN))
+    for (const MBSS_ENTRY &bss : bss_list(pAd))
+        if (os_equal_mem(bss.wdev.bssid, addr1, ADDR_LEN))
             return true;
     return false;
 }

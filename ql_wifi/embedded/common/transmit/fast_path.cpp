@@ -166,7 +166,7 @@ static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
 static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    WDEV *wdev = wdev_idx < WDEV_NUM_MAX ? pAd->wdev_list[wdev_idx] : nullptr;
+    WDEV *wdev = wdev_at(pAd, wdev_idx);
     if (wdev && tx_tokens_ready(ctrl))
         return wdev;
     LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", "CutThroughPktTx", ctrl,
@@ -443,8 +443,8 @@ static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) //
     if (over_client_link(to))
         return to->pApCli ? &to->pApCli->counters : nullptr;
     // Of the entry for groups, which all share, it would be the first one's.
-    const bool group = to->EntryType & ENTRY_CAT_MCAST && wdev && wdev->wdev_type == WDEV_TYPE_AP;
-    return group ? &static_cast<MBSS_ENTRY *>(wdev->func_dev)->counters : nullptr;
+    MBSS_ENTRY *bss = to->EntryType & ENTRY_CAT_MCAST && wdev ? bss_of(wdev) : nullptr;
+    return bss ? &bss->counters : nullptr;
 }
 
 static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, bool sent)
@@ -464,10 +464,8 @@ static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, b
 static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *dest)
 {
     pAd->MulticastTransmittedFrameCount++;
-    if (wdev->wdev_type != WDEV_TYPE_AP)
-        return;
-    CAST_COUNTERS &cast = static_cast<MBSS_ENTRY *>(wdev->func_dev)->cast;
-    (is_broadcast(dest) ? cast.BroadcastTx : cast.MulticastTx)++;
+    if (MBSS_ENTRY *bss = bss_of(wdev))
+        (is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
 static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)

@@ -200,18 +200,13 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
 // --- counted --------------------------------------------------------------------------------------------------------
 
-static MBSS_ENTRY *bss_of(const TX_BLK *pTxBlk)
-{
-    return pTxBlk->wdev->wdev_type == WDEV_TYPE_AP ? static_cast<MBSS_ENTRY *>(pTxBlk->wdev->func_dev) : nullptr;
-}
-
 void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 {
     if (!pTxBlk->has_token)
         return count_tx_drop(pTxBlk);
     pAd->TransmittedByteCount += pTxBlk->TotalFrameBytes;
     pAd->MulticastTransmittedFrameCount += dest[0] & 1;
-    MBSS_ENTRY *bss = bss_of(pTxBlk);
+    MBSS_ENTRY *bss = bss_of(pTxBlk->wdev);
     if (!bss)
         return;
     bss->counters.TxCount++;
@@ -222,6 +217,6 @@ void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 
 void count_tx_drop(const TX_BLK *pTxBlk)
 {
-    if (MBSS_ENTRY *bss = bss_of(pTxBlk))
+    if (MBSS_ENTRY *bss = bss_of(pTxBlk->wdev))
         bss->cast.TxDropped++;
 }

@@ -129,8 +129,7 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
 void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
 {
     u32 capable = 0;
-    for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
-        capable += pAd->MacTab.Content[wcid].EntryType == ENTRY_TYPE_STA_CLIENT && is_mu_capable(pAd, u8(wcid));
+    each_station(pAd, [&](const MAC_TABLE_ENTRY &station) { capable += is_mu_capable(pAd, station.wcid); });
     const bool share = capable >= 2;
     if (share == (pAd->MuMimoTxop != 0))
         return;

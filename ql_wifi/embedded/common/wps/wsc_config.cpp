@@ -33,7 +33,7 @@ enum : u16 { // as protected setup numbers them
     ENCR_BOTH = ENCR_TKIP | ENCR_AES,
 };
 
-MBSS_ENTRY &bss_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
+MBSS_ENTRY &bss_of_setup(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
 
 // --- from a credential -----------------------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
@@ -78,12 +78,11 @@ namespace {
 // One that nobody could join with leaves the old one.
 void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
-    constexpr u32 shortest = 8;
     char text[PASSPHRASE_LEN_MAX + 1];
     const u32 len = std::min<u32>(network.KeyLength, PASSPHRASE_LEN_MAX);
     os_zero_mem(text, sizeof text);
     os_move_mem(text, network.Key, len);
-    if (network.KeyLength < shortest || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
+    if (network.KeyLength < PASSPHRASE_LEN_MIN || network.KeyLength > PASSPHRASE_LEN_MAX || !is_passphrase(text, len)) {
         LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     } else {
         sec_set_passphrase(&sec, text);
@@ -119,7 +118,7 @@ void take_ssid(char (&ssid)[SSID_LEN_MAX], u8 *len, const WSC_CREDENTIAL &networ
 void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIAL *network)
 {
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToPortCfg\n");
-    MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    MBSS_ENTRY &bss = bss_of_setup(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
     name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
@@ -339,7 +338,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (!has_settings(bss_of(pAd, *wsc), network)) {
+    if (!has_settings(bss_of_setup(pAd, *wsc), network)) {
         WscWriteConfToPortCfg(pAd, wsc, &network);
         wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
         wsc->OwesRestart = TRUE;
@@ -360,13 +359,13 @@ static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.S
 // both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
 static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
-    const MBSS_ENTRY &bss = bss_of(pAd, *wsc);
+    const MBSS_ENTRY &bss = bss_of_setup(pAd, *wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     const bool stays_open = network.AuthType == AUTH_OPEN && network.EncrType == ENCR_NONE;
     if (!bss.SsidLen || !is_open(bss) || stays_open)
         return;
     each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        const MBSS_ENTRY &namesake = bss_of(card, *other);
+        const MBSS_ENTRY &namesake = bss_of_setup(card, *other);
         const bool has_own_key = !is_open(namesake) || may_have_key(*other) || other->WscUpdatePortCfgTimerRunning;
         if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
             !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))

@@ -16,7 +16,7 @@
 
 #include <algorithm>
 
-static constexpr u32 WALK_TIME = 120000, M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000, ANSWER_TIME = 5000;
+static constexpr u32 M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
 
 // --- up to the daemon ------------------------------------------------------------------------------------------------
 namespace {

@@ -19,7 +19,7 @@
 
 #include <algorithm>
 
-static constexpr u32 ANSWER_TIME = 5000, DAEMON_TIME = 15000, LAST_WORD_TIME = 1000;
+static constexpr u32 DAEMON_TIME = 15000, LAST_WORD_TIME = 1000;
 
 static bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
 static bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }

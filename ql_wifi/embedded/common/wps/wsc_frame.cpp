@@ -28,7 +28,7 @@ namespace {
 enum : u8 { EAP_REQUEST = 1, EAP_RESPONSE = 2, EAP_FAILURE = 4 };
 enum : u8 { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
 enum : u8 { MORE_FRAGMENTS = 0x01, WITH_LENGTH = 0x02 };
-constexpr u32 ANSWER_TIME = 5000, START_TIME = 2000;
+constexpr u32 START_TIME = 2000;
 
 // --- out --------------------------------------------------------------------------------------------------------------
 struct EapolHead {

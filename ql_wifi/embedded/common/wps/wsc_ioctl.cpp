@@ -32,7 +32,6 @@
 // The start that the name brings takes all the rest up: so it comes last.
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
 {
-    constexpr std::size_t shortest = 8;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF(apcli%d) Set_WscPinCode_Proc:: Ap Client doesn't need this command.\n",
@@ -41,7 +40,7 @@ int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
     }
     char passphrase[sizeof pAd->WscOobPassphrase];
     os_move_mem(passphrase, pAd->WscOobPassphrase, sizeof passphrase);
-    if (std::strlen(passphrase) < shortest) {
+    if (std::strlen(passphrase) < PASSPHRASE_LEN_MIN) {
         LOG(LOG_CFG, LOG_ERROR, "IF(vn%d) WscOobPassphrase is not configured\n", bss->wdev.func_idx);
         return -T_EINVAL;
     }
@@ -160,7 +159,6 @@ static int read_payload(const INFO_REQUEST &r, char *payload)
 
 int set_selected_registrar(const INFO_REQUEST &r)
 {
-    constexpr u32 walk_time = 120000;
     const u32 len = r.req->length;
     LOG(LOG_CFG, LOG_TRACE, "WSC::VS_OID_WSC_SET_SELECTED_REGISTRAR, wrq->u.data.length=%d!\n", len);
     const SecretText payload(r.pAd, len + 1);
@@ -173,7 +171,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
     if (waits_for_guest(wsc)) // our own run keeps its time
         return 0;
     if (wsc.WscSelReg)
-        arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, walk_time);
+        arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WALK_TIME);
     else if (!wsc.bWscTrigger) // else it ends the run that a registrar has begun
         stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;

@@ -76,7 +76,6 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 
 void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    constexpr u32 walk_time = 120000;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscPushPBCAction\n");
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
@@ -84,7 +83,7 @@ void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = WSC_STATUS_PBC_SCAN;
     WscInitRegistrarPair(pAd, wsc, 0);
     WscGetRegDataPIN(wsc, 0, 8);
-    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
     wsc->bWscTrigger = TRUE;
     WscScanExec(pAd, *wsc);
 }

@@ -30,7 +30,7 @@ bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 {
     if (is_serving(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !wsc.bWscTrigger && // our own run is for whoever comes
+    const bool waits = !waits_for_guest(wsc) && // our own run is for whoever comes
                        !is_nobody(wsc.Awaited.MacAddr) &&
                        VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKS_FOR;
     return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
@@ -146,8 +146,7 @@ void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
 // --- what probe requests tell ----------------------------------------------------------------------------------------
 static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[i];
+    for (MBSS_ENTRY &bss : bss_list(pAd)) {
         WSC_CTRL &wsc = bss.WscControl;
         if (!os_equal_mem(bss.wdev.bssid, bssid, ADDR_LEN))
             continue;
@@ -190,8 +189,8 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
 // --- shown -----------------------------------------------------------------------------------------------------------
 int WscApShowPeerList(VSMP_ADAPTER *pAd, char *)
 {
-    for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
-        WSC_CTRL &wsc = pAd->ApCfg.MBSSID[i].WscControl;
+    for (MBSS_ENTRY &bss : bss_list(pAd)) {
+        WSC_CTRL &wsc = bss.WscControl;
         const BhOff off;
         if (wsc.WscPeerList.Num == 0)
             continue;

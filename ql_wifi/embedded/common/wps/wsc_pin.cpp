@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/security/random_byte.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
@@ -93,11 +94,11 @@ bool pin_was_told(u32 pin)
 static u8 random_key_length(VSMP_ADAPTER *pAd)
 {
     constexpr u32 draws = 21;
-    constexpr u8 shortest = 8, below_64 = 0x3F;
+    constexpr u8 below_64 = 0x3F;
     for (u32 i = 0; i < draws; i++)
-        if (const u8 len = RandomByte(pAd) & below_64; len >= shortest)
+        if (const u8 len = RandomByte(pAd) & below_64; len >= PASSPHRASE_LEN_MIN)
             return len;
-    return shortest;
+    return PASSPHRASE_LEN_MIN;
 }
 
 // "!" to "~", but for the one that parts the values of a profile.

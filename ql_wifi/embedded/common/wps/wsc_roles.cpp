@@ -17,7 +17,7 @@
 
 #include <algorithm>
 
-static constexpr u32 ANSWER_TIME = 5000, LAST_WORD_TIME = 1000, APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
+static constexpr u32 LAST_WORD_TIME = 1000, APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
 static constexpr u32 DAEMON_TIME = 15000;
 
 WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)

@@ -115,8 +115,7 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
 
 static void begin_walk_time(WSC_CTRL *wsc)
 {
-    constexpr u32 walk_time = 120000;
-    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, walk_time);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = TRUE;
     wsc->bConfWithoutTrigger = FALSE;

@@ -1,7 +1,10 @@
-// A timer of protected setup, with the flag that says whether it runs.
+// The timers of protected setup, each with the flag that says whether it runs, and the times that several files use.
 #pragma once
 
 #include "ql_wifi/os/linux/timer.h"
+
+constexpr u32 WALK_TIME = 120'000; // ms: a run ends after it
+constexpr u32 ANSWER_TIME = 5000;  // ms: how long each side of an exchange waits for the next message
 
 inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // anew, when it runs already
 {

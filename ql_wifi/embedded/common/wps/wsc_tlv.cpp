@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
@@ -126,7 +127,6 @@ static u32 WscAppendV2SubItem(u8 id, const void *value, u32 len, u8 *out)
 
 void WscGenV2Msg(const WSC_CTRL *wsc, const WSC_SELECTED *selected, WSC_WRITER *out)
 {
-    constexpr u8 everybody[ADDR_LEN] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     u8 extension[sizeof WFA_VENDOR_ID + 3 + 2 + sizeof selected->Addr];
     os_move_mem(extension, WFA_VENDOR_ID, sizeof WFA_VENDOR_ID);
     u32 len = sizeof WFA_VENDOR_ID;
@@ -135,7 +135,7 @@ void WscGenV2Msg(const WSC_CTRL *wsc, const WSC_SELECTED *selected, WSC_WRITER *
         len +=
             WscAppendV2SubItem(WSC_V2_AUTHORIZED_MACS, selected->Addr, selected->AddrNum * ADDR_LEN, extension + len);
     else if (selected)
-        len += WscAppendV2SubItem(WSC_V2_AUTHORIZED_MACS, everybody, sizeof everybody, extension + len);
+        len += WscAppendV2SubItem(WSC_V2_AUTHORIZED_MACS, BROADCAST_ADDR, sizeof BROADCAST_ADDR, extension + len);
     AppendWSCTLV(out, WSC_ID_VENDOR_EXT, extension, len);
 }
 

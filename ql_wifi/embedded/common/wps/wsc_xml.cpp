@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/os/linux/file.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
@@ -272,9 +273,8 @@ int WscGetXmlEncr(const char *text, u16 *encry_type)
 
 int WscGetXmlKey(const char *text, u8 (&key)[64], u16 *len) // never logged
 {
-    constexpr u32 shortest = 8;
     *len = u16(unescape(element(__func__, text, "<networkKey", "</networkKey>"), key));
-    return *len >= shortest;
+    return *len >= PASSPHRASE_LEN_MIN;
 }
 
 int WscGetXmlKeyIndex(const char *text, u8 *index)

@@ -192,7 +192,7 @@ MIC_ENGINE VSMPCalculateMICValue(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, const u8 *
     VSMP_QueryPacketInfo(pkt, &info, &frame, &len);
 
     const PacketMarks &marks = packet_marks(pkt);
-    const WDEV *wdev = wdev_idx < std::size(pAd->wdev_list) ? pAd->wdev_list[wdev_idx] : nullptr;
+    const WDEV *wdev = wdev_at(pAd, wdev_idx);
     const u8 *da = frame, *sa = frame + ADDR_LEN;
     const MAC_TABLE_ENTRY *peer = marks.wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[marks.wcid] : nullptr;
     if (wdev && wdev->wdev_type == WDEV_TYPE_APCLI) // the address under which it leaves

@@ -222,13 +222,12 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void give_up(MAC_TABLE_ENTRY *entry, const char *line)
 {
-    constexpr u16 handshake_timeout = 15;
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     state.WpaState = WPA_STATE_HS_TIMEOUT;
     state.GroupKeyState = GROUP_KEY_STATE_FAILED;
     const u8 *a = state.SAddr;
     LOG(LOG_SEC, LOG_TRACE, line, "WPAHandshakeMsgRetryExec", a[0], a[1], a[2], a[3], a[4], a[5]);
-    MlmeDeAuthAction(entry->pAd, entry, handshake_timeout, FALSE); // the entry is gone, and its timers are
+    MlmeDeAuthAction(entry->pAd, entry, REASON_HANDSHAKE_TIMEOUT, FALSE); // the entry is gone, and its timers are
 }
 
 constexpr StateRow kRows[] = {

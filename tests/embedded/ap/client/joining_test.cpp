@@ -293,13 +293,15 @@ TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
 // A farewell to all ends with a proof. The link has the key for it.
 TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
 {
-    for (const std::string mode : {"WPA2-PSK", "OPEN"}) {
-        House house("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=" + mode +
-                    "\nApCliEncrypType=CCMP\nApCliWPAPSK=" + SECRET + "\n"); // misspelt
+    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // misspelt
+                              "ApCliAuthMode=OPEN\nApCliEncrypType=CCMP\n", "",
+                              "ApCliAuthMode=WEPAUTO\nApCliKey1Type=1\nApCliKey1Str=abcde\n"}) {
+        House house(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") + lines +
+                    "ApCliWPAPSK=" + SECRET + "\n");
         RootAp stranger(house.air, OTHER, 36, {.ssid = "next door"});
         openAll(house, {"vn0", "apcli0"});
         house.wait(10'000);
-        EXPECT_FALSE(stranger.client(house.stack("apcli0").address())) << mode;
+        EXPECT_FALSE(stranger.client(house.stack("apcli0").address())) << lines;
     }
 }
 

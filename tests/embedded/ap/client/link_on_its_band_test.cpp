@@ -188,7 +188,7 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
         bridge(house, devices);
         ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
         const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
-        std::vector<Bytes> wire{arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {})};
+        std::vector<Bytes> wire;
         u32 from_us = 0;
         for (RootAp *radio : {&down, &up}) {
             radio->manners.echoes = false;
@@ -197,19 +197,28 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
                 wire.emplace_back(frame.begin(), frame.end());
             };
         }
-        for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
-            for (Bytes &frame : std::exchange(wire, {}))
-                for (RootAp *radio : {&down, &up})
-                    for (const auto &[client, its] : radio->clients)
-                        if (!std::equal(client.begin(), client.end(), frame.begin() + 6)) {
-                            std::ranges::copy(client, frame.begin());
-                            radio->send(frame);
-                        }
-            for (u32 i = 0; i < 2; i++)
-                for (const Bytes &frame : house.kernel.received(devices[i]))
-                    house.kernel.send(devices[1 - i], frame);
-        }
+        const auto speaks = [&] {
+            u32 heard = from_us = 0;
+            wire.push_back(arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}));
+            for (u32 ms = 0; ms < 100; ms++, house.wait(1)) {
+                for (Bytes &frame : std::exchange(wire, {}))
+                    for (RootAp *radio : {&down, &up})
+                        for (const auto &[client, its] : radio->clients)
+                            if (!std::equal(client.begin(), client.end(), frame.begin() + 6)) {
+                                std::ranges::copy(client, frame.begin());
+                                radio->send(frame);
+                            }
+                for (u32 i = 0; i < 2; i++)
+                    for (const Bytes &frame : house.kernel.received(devices[i]))
+                        heard++, house.kernel.send(devices[1 - i], frame);
+            }
+            return heard;
+        };
+        speaks(); // the links learn of each other
         EXPECT_GT(3u, from_us) << more;
+        house.wait(1000);
+        EXPECT_EQ(1u, speaks()) << more;
+        EXPECT_EQ(0u, from_us) << more;
         EXPECT_TRUE(down.client(own)) << more;
     }
 }
@@ -415,6 +424,35 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
     }
     EXPECT_TRUE(knows);
     EXPECT_GE(2u, sent_away);
+}
+
+// The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
+// phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
+TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
+{
+    House house(kTwoRadios + "MACRepeaterEn=1\n");
+    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(house, std::array{"apcli0", "apcli1"});
+    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("high"));
+    const Address link = house.stack("apcli0").address(), host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
+    std::vector<Address> senders;
+    const auto pass = [&](RootAp &other, std::span<const u8> frame) {
+        if (frame[0] & 1)
+            std::copy_n(frame.begin() + 6, 6, senders.emplace_back().begin()), other.send(frame);
+    };
+    down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
+    up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
+    for (u32 i = 0; i < 5; i++, house.wait(1000)) { // clients join, the links learn of each other, a new client joins
+        senders.clear();
+        house.kernel.send("apcli1", ethernet(server, host, "hello"));
+        for (const char *device : {"apcli0", "apcli1"})
+            house.kernel.send(device, ethernet(EVERYONE, host, "where is the printer"));
+        house.wait(5);
+    }
+    EXPECT_EQ((std::vector{Address{link[0], link[1], link[2], host[3], host[4], host[5]}}), senders);
 }
 
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.

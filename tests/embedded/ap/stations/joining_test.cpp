@@ -103,13 +103,23 @@ TEST(Joining, IsAsTheProfileWasMeant)
         EXPECT_TRUE(house.station("phone").join("ci")) << lines;
     }
 
-    House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP128\nKey1Type=1\nKey1Str=12345\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &stranger = house.station("stranger");
-    ASSERT_TRUE(stranger.join("ci")); // who has the key shows with the first frame
-    house.stack("vn0").send(stranger.address(), "secret");
-    house.wait(10);
-    EXPECT_EQ(Texts{}, stranger.heard());
+    for (const char *lines :
+         {"AuthMode=OPEN\nEncrypType=WEP128\n", "", "AuthMode=WEPAUTO\n", "AuthMode=SHARED\n",
+          "AuthMode=WEPAUTO\nEncrypType=NONE\nWPAPSK=12345678\n", "AuthMode=WEP\nEncrypType=WEP\nWPAPSK=12345678\n"}) {
+        House house(std::string("SSID=ci\nDefaultKeyID=1\nKey1Type=1\nKey1Str=12345\n") + lines);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &stranger = house.station("stranger"), &phone = house.station("phone");
+        phone.habits.wep_key = {'1', '2', '3', '4', '5'};
+        phone.habits.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
+        (void)stranger.join("ci"); // who has the key shows with the first frame
+        ASSERT_TRUE(phone.join("ci")) << lines;
+        for (const Station *guest : {&stranger, &phone})
+            house.stack("vn0").send(guest->address(), "secret");
+        house.wait(10);
+        EXPECT_EQ(Texts{}, stranger.heard()) << lines;
+        EXPECT_EQ(Texts{"secret"}, phone.heard()) << lines;
+        house.air.watcher.complaints.clear(); // WEP counts from the start for each
+    }
 }
 
 // No station can use it. That its owner named no mode made the network open.

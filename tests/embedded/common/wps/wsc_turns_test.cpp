@@ -59,25 +59,36 @@ TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
     EXPECT_TRUE(guest.finished);
 }
 
-// A television asks again and again, and is at it when the registrar names its device: that one comes next.
+// A television asks again and again, and is at it when the registrar names its device: that one comes next. So it does
+// after a stranger who played registrar and fell silent.
 TEST(SetupTurns, AreTheRegistrarsDevicesBeforeATelevisions)
 {
-    SetupHouse house;
-    SetupDaemon daemon(house, "vn0");
-    SetupPartner laptop = registrar();
-    house.meetGuest("tv", "22222220", 99, 1000);
-    EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-    house.wait(21'000);
-    house.meetGuest("tv", "22222220", 99, 1000);
-    Station phone{house.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
-    auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
-    const SetupPartner &guest = setup->partner;
-    phone.supplicant = std::move(setup);
-    daemon.heard();
-    phone.seek("ci");
-    house.wait(1000);
-    daemon.serve(laptop);
-    EXPECT_TRUE(guest.finished);
+    for (const bool had_stranger : {false, true}) {
+        SCOPED_TRACE(had_stranger);
+        SetupHouse house;
+        SetupDaemon daemon(house, "vn0");
+        SetupPartner laptop = registrar();
+        if (had_stranger) {
+            auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
+            stranger->partner.manners.silent_from = 4;
+            house.meet("stranger", std::move(stranger));
+            house.station("stranger").quit();
+            house.wait(20'000);
+        }
+        house.meetGuest("tv", "22222220", 99, 1000);
+        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        house.wait(21'000);
+        house.meetGuest("tv", "22222220", 99, 1000);
+        Station phone{house.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
+        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
+        const SetupPartner &guest = setup->partner;
+        phone.supplicant = std::move(setup);
+        daemon.heard();
+        phone.seek("ci");
+        house.wait(1000);
+        daemon.serve(laptop);
+        EXPECT_TRUE(guest.finished);
+    }
 }
 
 // The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
