@@ -39,7 +39,8 @@ bool listens_already(VSMP_ADAPTER *, const WDEV *);
 // alone.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: radar, and strays are told nothing until the BSSs are back
+// TRUE: radar has stopped the BSSs. Until they are back, unknown senders get no deauthentication.
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // The stop and start that follow radar; only for the thread of internal commands.
 void DfsRestartAction(VSMP_ADAPTER *);

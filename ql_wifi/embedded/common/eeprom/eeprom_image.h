@@ -10,7 +10,7 @@ constexpr bool e2p_holds(u32 offset, u32 length) { return offset + length <= EEP
 int e2p_get_word(const EepromState *, u16 offset, u16 *value); // TRUE: blank, 0x0000 or 0xFFFF
 int e2p_set_word(EepromState *, u16 offset, u16 value);        // 0, or 1 outside
 
-bool e2p_is_lost(const u8 *image, s32 len); // nothing, or the zeros that a power cut leaves of a file
+bool e2p_is_lost(const u8 *image, s32 len); // true: it is empty, or holds the zeros that a power cut leaves of a file
 void e2p_came_from(EepromState *, u8 source, const char *name);
 bool use_default_image(VSMP_ADAPTER *); // the chip's, if it has one
 
