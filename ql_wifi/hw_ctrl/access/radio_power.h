@@ -7,11 +7,12 @@
 int QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
-int QLMlmeLpExit(VSMP_ADAPTER *);                     // ends low power, and starts no BSS. 0: the firmware did it
-[[nodiscard]] int end_low_power(VSMP_ADAPTER *);      // and starts the BSSs. FALSE: failed, or not all run
-void QLTakeChipBack(VSMP_ADAPTER *);                  // for the card's close in low power: commands are off there
-void close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others leave low power
-void QLHifPolling(VSMP_ADAPTER *, u8 band);           // waits until nothing is on its way to the host
+int QLMlmeLpExit(VSMP_ADAPTER *); // takes the chip back and switches its radios on. Starts no BSS
+// The same, and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not start.
+[[nodiscard]] int end_low_power(VSMP_ADAPTER *);
+void QLTakeChipBack(VSMP_ADAPTER *); // for the close of a card in low power, when the firmware takes no commands
+void close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others go on with full power
+void QLHifPolling(VSMP_ADAPTER *, u8 band);           // until nothing is left on its way to the host
 
 // The main device and those of the additional BSSs.
 template <void (*Do)(NetDevice *)>

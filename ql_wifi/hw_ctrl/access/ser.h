@@ -11,10 +11,10 @@ void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
-void resume_recovery(VSMP_ADAPTER *);              // after a test, during which a recovery waits
+void resume_recovery(VSMP_ADAPTER *);              // after a factory test, during which a recovery waits
 
-// Sleeps until the chip has recovered: its firmware refuses every command meanwhile, and a refused one is lost. Ends
-// after 3 s at most, and when the card closes.
+// Sleeps until a running recovery has ended: meanwhile the firmware refuses every command, and a refused command is
+// lost. It returns as well when the chip does not recover in time, and when the card closes.
 void outlast_recovery(VSMP_ADAPTER *);
 
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter

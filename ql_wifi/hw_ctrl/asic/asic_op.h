@@ -54,7 +54,7 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// An operation that only writes registers, or does nothing on this chip: it can't be refused, so it returns nothing.
+// An operation that can't fail, since it only writes registers or does nothing on this chip. It returns nothing.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

@@ -9,11 +9,11 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // at association
 // Does nothing before RAInit. With "waits": not 0 if the firmware refuses. The management task may not wait.
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
-// Tells the firmware which width and streams the peer receives now: after the peer has announced a change, and after
+// Tells the firmware the width and streams that the peer receives now. Called after a notice of the peer, and after
 // each change of its interface's width.
 void follow_peer(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void follow_stations(VSMP_ADAPTER *, const WDEV *bss); // all of a BSS
-// Fixes the station's rate at HTPhyMode, which the interface's owner has chosen. Before RAInit.
+// Makes HTPhyMode the station's fixed rate: the firmware adapts nothing. Called before RAInit.
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // What the station and the interface both support. Lengths are 0 where the peer has no such element.

@@ -1,5 +1,5 @@
-// Entries of the chip's station table (WCIDs): stations from the bottom, the interfaces' group keys from the top. An
-// entry that the chip still uses is not assigned again.
+// Entries of the chip's station table (WCIDs): stations get the lowest free one, group keys of interfaces the highest.
+// An entry that the driver has released is free when the chip has released it, too.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
