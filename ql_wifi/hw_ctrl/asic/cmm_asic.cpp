@@ -31,7 +31,7 @@ MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// Notes a station record in the history and sends it. -1: its entry has no interface, so nothing is sent.
+// Sends a station record to the firmware, and notes it in the history that a command prints.
 int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
     STA_REC_HISTORY &history = pAd->StaRecHistory[pAd->StaRecIdx % STA_REC_HISTORY_NUM];

@@ -121,7 +121,8 @@ void WifiSysApLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev)
     bss.BssInfoFeature = BSS_IDENTITY | BSS_INFO_BROADCAST_INFO | (extended ? BSS_INFO_EXT_BSS : BSS_INFO_SYNC_MODE);
     bss.State = BSS_INFO_STATE_ACTIVE;
     WifiSysUpdateBssInfo(pAd, wdev, &req.BssInfo);
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE)); // WifiSysConfirm notices a refusal
+    may_fail(
+        VSMP_STA_ENTRY_ADD(pAd, bss.BcMcWlanIdx, BROADCAST_ADDR, TRUE, TRUE)); // WifiSysConfirm judges what came up
 
     req.StaRec = {.BssIndex = bss.BssIndex,
                   .WlanIdx = bss.BcMcWlanIdx,
