@@ -9,7 +9,7 @@
 #include "ql_wifi/records/adapter.h"
 
 static constexpr u32 LONGEST = 2346;
-static constexpr u32 TRANSLATED_HEADER_LEN = 10; // that is valid of it
+static constexpr u32 TRANSLATED_HEADER_LEN = 10; // bytes of the 802.11 header that the chip reports
 
 u32 duplicate_slot(const RX_BLK *pRxBlk) { return duplicate_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
@@ -33,7 +33,7 @@ FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
 void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (FRAG_FRAME &frame : pAd->FragFrame) // two: its port may have changed since
+    for (FRAG_FRAME &frame : pAd->FragFrame) // two may be the station's: one from before its port opened
         if (frame.wcid == wcid)
             reset(frame);
 }
@@ -69,7 +69,7 @@ static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     frame.header_len = u8(header_len);
 }
 
-// Somebody else's, or a clear one behind those that were protected: it leaves the frame alone.
+// False: the fragment has another sender or TID, or only one of the two is encrypted. The frame waits on.
 static bool is_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
     return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_slot(pRxBlk) &&

@@ -1,5 +1,5 @@
-// Fragments put together again: one frame at a time of a station, and one for all who are not in. Anybody can begin a
-// frame, and would push out that of somebody else.
+// Puts fragments together again, one frame of a station at a time. All senders that aren't logged in share one place:
+// any device can begin a frame, and would push out that of a station.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,7 +8,7 @@ struct FRAG_FRAME;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-// Whose numbers a frame continues: its TID's, or those of all without one.
+// The sequence numbers that a frame continues: those of its TID, or of all frames without QoS.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
 constexpr u32 duplicate_slot(u8 frame_control, u8 tid)
 {

@@ -63,7 +63,7 @@ constexpr u32 TOKENS_AT = 8;
 [[gnu::noinline]] void no_such_frame(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
-    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // says why
+    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // logs what is wrong with the token
     LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
         token);
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
@@ -146,7 +146,7 @@ void take_tokens(VSMP_ADAPTER *pAd, std::span<const u8> event)
 
 // --- frames ----------------------------------------------------------------------------------------------
 
-// As far as the driver reads a header.
+// Bytes of the 802.11 header that the driver reads.
 u32 header_len(const u8 *frame)
 {
     const u8 kind = frame[0] & FC_KIND;
@@ -391,7 +391,7 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-// Apart, so that frames pay for nothing of this.
+// Not in line, so that frames pay nothing for reports.
 [[gnu::noinline]] static u16 take_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
     switch (type) {

@@ -6,7 +6,8 @@
 
 #include <span>
 
-// The descriptor's length, which is then off the packet. 0: it was a report.
+// Fills the block, and takes the descriptor off the packet. Returns the descriptor's length. 0: it was a report, or no
+// whole frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // A buffer that goes back unread: only tokens that it returns are taken.
@@ -26,7 +27,7 @@ int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Rate and signal into the block.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
-void take_signal(RX_BLK *, const RXD_VECTOR *);    // nobody asks for that of data
+void take_signal(RX_BLK *, const RXD_VECTOR *);    // of management and control frames: data needs none
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void take_rate(RX_BLK *pRxBlk, const le32 *vector)
 {

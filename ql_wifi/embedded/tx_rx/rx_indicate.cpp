@@ -44,7 +44,7 @@ inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, cons
     return wdev && wdev->if_dev ? wdev : no_interface(pAd, wdev_idx, pkt, text, caller);
 }
 
-// To other stations, to the network stack, or both.
+// Passes the frame to other stations, to the network stack, or both.
 inline void pass_on(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 op_mode)
 {
     if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt))
@@ -67,8 +67,8 @@ bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
     return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
 }
 
-// A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it
-// gets its real one back. True: the UDP checksum no longer holds and was cleared.
+// Gives a host its own address back in a DHCP answer that the root access point sent to all: there the host has the
+// address of its repeater client. True: the UDP checksum no longer holds and was cleared.
 constexpr u32 UDP_CHECKSUM_AT = 40;
 bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
@@ -88,7 +88,7 @@ inline bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pk
     return pRxBlk->pRxInfo->Bcast && put_address_back(pAd, pkt);
 }
 
-// One part of an A-MSDU. Its header goes in front of the body, over what the body no longer needs.
+// Announces one part of an A-MSDU. Its Ethernet header is written right in front of its body, over the old headers.
 void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part, u8 op_mode)
 {
     const VlanTag tag = tag_of(wdev);
@@ -155,7 +155,7 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
-// The chip pads the single parts that it has not translated once more.
+// Skips 2 bytes of padding, which the chip puts in front of a single part that it has not translated.
 std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;

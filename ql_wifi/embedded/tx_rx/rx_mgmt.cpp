@@ -18,8 +18,9 @@ namespace {
 constexpr u32 HEADER_LEN = 24, LONGEST = 1520;
 constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 
-// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else. Nor may
-// anybody for a protected station whose key was not tried, because the frame is for another BSS.
+// The station that sent a management frame. The chip's WCID counts only if its entry has the frame's address, since the
+// chip's table may be older than ours. Otherwise the address decides, but never for a station that protects its
+// management frames: the chip did not try its key. Null: a stranger.
 MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -59,7 +60,7 @@ bool may_enter(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *e
     return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && bss_is_ready(pAd, entry, kind);
 }
 
-// The third message of a shared-key authentication, where the chip did not know the key.
+// Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.
 bool decipher(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 iv_and_icv = 8;

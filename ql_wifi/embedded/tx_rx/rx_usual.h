@@ -1,11 +1,11 @@
-// Almost all received frames are alike, and the chip has looked at them: they go up without a block that describes
-// them.
+// The short way up for the usual frame, which the chip has checked, deciphered and translated. It needs no RX_BLK.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-// While no other layer has a say in frames: a halt, a factory test, a client link or the repeater.
+// True: usual frames may take the short way. False during a halt, a reset of the DMA engine or a factory test, and
+// while a client link is up: other code looks at the frames then.
 inline bool usual_frames_flow(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_TEST_MODE;
@@ -20,21 +20,21 @@ struct UsualBits {
 };
 constexpr u32 in_place(HwField field, u32 value) { return value << __builtin_ctz(field.mask); }
 
-// A frame that comes with its old header and the vector of its reception,
+// Word 0: a frame that comes with its 802.11 header and the vector of its reception.
 constexpr u32 USUAL_GROUPS = in_place(rxd::GroupValid, RXD_GROUP_3 | RXD_GROUP_4);
 constexpr UsualBits kUsualWord0{rxd::PktType.mask | USUAL_GROUPS,
                                 in_place(rxd::PktType, RMAC_RX_PKT_TYPE_RX_NORMAL) | USUAL_GROUPS};
-// for us alone, made an 802.3 one, no part of an A-MSDU,
+// Word 1: for us alone, translated to 802.3, without an HT control field, and no part of an A-MSDU.
 constexpr UsualBits kUsualWord1{rxd::HTC.mask | rxd::AddrClass.mask | rxd::HdrTrans.mask | rxd::PayloadFormat.mask,
                                 in_place(rxd::AddrClass, RXD_ADDR_UC2ME) | rxd::HdrTrans.mask};
-// with data in it, whole and without a flaw.
+// Word 2: whole, with data in it, and without any error.
 constexpr UsualBits kUsualWord2{rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::CipherErr.mask |
                                     rxd::DeAmsduFail.mask | rxd::HdrTransFail.mask | rxd::Fragment.mask |
                                     rxd::Null.mask | rxd::NoData.mask,
                                 0};
 
 // A packet as it left the ring, its descriptor in front. True: it has gone up. False: nothing has changed.
-bool rx_pass_usual(VSMP_ADAPTER *, NDIS_PACKET *); // which the descriptor allows
+bool rx_pass_usual(VSMP_ADAPTER *, NDIS_PACKET *); // its descriptor fits the three words above
 inline bool rx_usual_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const le32 *word = reinterpret_cast<const RMAC_RXD *>(pkt->data)->word;

@@ -10,10 +10,10 @@
 
 namespace {
 
-constexpr u32 RECORDS_MAX = 64;     // of one queue
-constexpr u32 RECORD_LIFE = 100000; // ticks
+constexpr u32 RECORDS_MAX = 64;     // datagrams of one queue; above that the oldest is dropped
+constexpr u32 RECORD_LIFE = 100000; // ticks; then the datagram is dropped
 
-struct Datagram { // whose fragment it is
+struct Datagram { // what the fragments of one datagram have in common
     u8 wcid, protocol;
     u8 addresses[8];
     u16 id;
@@ -24,7 +24,7 @@ struct IP_GATHER_RECORD {
     ListLink list;
     PacketList packets;
     Datagram of;
-    u32 len;     // payload of them all
+    u32 len;     // payload of all fragments
     u32 created; // ticks
 };
 
@@ -113,7 +113,8 @@ IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first
     return record;
 }
 
-// Whoever never sends a last one fills no more than a ring, from which the datagrams leave.
+// At most TX_SWQ_SIZE (512) fragments wait in a queue for the rest of their datagram. Above that the oldest datagram is
+// dropped.
 void limit(VSMP_ADAPTER *pAd, ListLink *head)
 {
     u32 waiting = 0;
@@ -140,7 +141,9 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     IP_GATHER_RECORD *record = find(head, fragment.of);
     if (!record && !fragment.offset)
         record = begin(pAd, head, fragment);
-    if (!record && packet_marks(pkt).fragments < 2) // the first one was short as well, and left before anybody was held
+    // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
+    // one is short, too, and leaves alone.
+    if (!record && packet_marks(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {
         VSMPFreeNdisPacket(pAd, pkt);
@@ -153,10 +156,10 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
         return IP_GATHER_TAKEN;
     }
 
-    // By length, not by number: a narrow way may have cut some of them once more.
+    // Judged by length, not by number: a router on the way may have cut some fragments once more.
     const bool whole = record->len == fragment.offset + fragment.len;
     const bool queued = whole && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
-    free_record(pAd, record); // and what was not queued
+    free_record(pAd, record); // frees what was not queued, too
     return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
 }
 

@@ -1,10 +1,10 @@
-// What empties the software transmit queues.
+// Empties the software transmit queues.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Sends what the hardware has room for: voice first, then video, background and best effort. Whoever calls wants all
-// queues (4) of all stations (WCID_NONE) served; "max" holds for each queue.
+// Sends what the hardware has room for: voice first, then video, background and best effort, and at most "max" packets
+// of each queue. It always serves all queues (4) of all stations (WCID_NONE).
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
 
 struct DEQ_INFO { // of one call

@@ -3,15 +3,16 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// What the block says of its packet. The packet becomes cur_pkt; 0: it can't be sent, and was freed.
+// Takes the block's next packet as cur_pkt, and fills in how to send it. 0: it can't be sent, and was freed.
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void choose_tx_key(TX_BLK *);
-// Header, QoS control, padding and LLC/SNAP, in first_buf behind the descriptor's room. What of the packet follows them
-// is pSrcBufData then.
+// Builds header, QoS control, padding and LLC/SNAP in first_buf, behind the room for the descriptor. pSrcBufData then
+// points to the payload that follows them.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
-// With the BSS: as sent when the card has it, else as dropped. The packet may be gone; "dest" is a copy.
+// Counts the frame for its BSS: as sent if it got a token, else as dropped. The packet may be gone by then, so "dest"
+// is a copy.
 void count_tx(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 

@@ -84,7 +84,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
 
 static void flush(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
-    BhLock guard{pAd->TxQueueLock}; // its tokens stay in the rings: who finds one there finds the list empty
+    BhLock guard{pAd->TxQueueLock}; // the places in the order stay: the dequeue finds no packet for them, and goes on
     for (PacketList &queue : peer.tx_queue)
         while (NDIS_PACKET *pkt = packet_list_take(&queue)) {
             peer.QueuedPktNum--;

@@ -3,7 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// After radar data stops at once, whatever road it takes, until the new channel is checked.
+// True while a 5 GHz band announces its move to another channel, as after radar, and while it checks the new one: no
+// data is sent then, on any path.
 inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
@@ -12,11 +13,11 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
-bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
-void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
+bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // the packet names its receiver
+void dequeue_all(VSMP_ADAPTER *);                                // sends what the software queues hold
 
-// One door down, for whoever sends: the fast path, or the software queues. It takes the packet, which is marked with
-// its receiver and interface. True: somebody has to dequeue_all. What comes from a station is not classified once more.
+// Sends a packet whose marks name receiver and interface, by the fast path or the software queues. Takes the packet.
+// True: the caller has to run dequeue_all(). A packet from a station is not classified once more.
 enum class PacketFrom : u8 { Host, Station };
 bool send_marked(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketFrom);
 
