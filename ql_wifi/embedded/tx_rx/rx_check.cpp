@@ -38,7 +38,7 @@ bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
 
 // True: the entry belongs to the receiver of the frame. A link and its repeater clients have entries of their own for
 // the root access point, all with its address.
-bool is_for_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!pAd->ApCfg.RepeaterEnable)
         return true;
@@ -57,7 +57,7 @@ bool wcid_fits(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pR
         return false;
     if (!pAd->MacTab.MGroupNum && !pAd->ApCfg.ReptCliCount)
         return true;
-    return sent_by(entry, pRxBlk) && is_for_client(pAd, entry, pRxBlk);
+    return sent_by(entry, pRxBlk) && belongs_to_receiver(pAd, entry, pRxBlk);
 }
 
 void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -177,7 +177,7 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 
 // Deauthenticates a station that sends encrypted data while its entry has no key, as when another device has associated
 // in its name. Left alone, the station would go on under its old key, and never get an answer. True: it was told.
-bool tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool deauth_replaced_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return false;
@@ -201,11 +201,11 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
     if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk)) {
-        tell_whose_place_is_taken(pAd, pRxBlk);
+        deauth_replaced_station(pAd, pRxBlk);
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (pRxBlk->CipherMis && tell_whose_place_is_taken(pAd, pRxBlk)) // the chip has no key for the entry
+    if (pRxBlk->CipherMis && deauth_replaced_station(pAd, pRxBlk)) // the chip has no key for the entry
         return false;
     if (info.HTC && !(word & troubles))
         note_deciphered_htc(pRxBlk);

@@ -37,7 +37,7 @@ void block_ack(const RX_BLK *pRxBlk)
 
 // The station that a control frame names. Nothing protects these frames, so the chip's WCID is taken as it is, and
 // without one the address decides. Null, and the WCID stays "none": a stranger.
-MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *find_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->wcid != WCID_NONE)
         return pRxBlk->pEntry;
@@ -49,7 +49,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_WARN, "%s(): Cannot found WCID of PS-Poll packet!\n", "dev_rx_ctrl_frm");
         return;
@@ -80,7 +80,7 @@ bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BL
 
 void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): Cannot found WCID of BAR packet!\n", "dev_rx_ctrl_frm");
     } else if (!find_agreement_owner(pAd, entry, pRxBlk)) {

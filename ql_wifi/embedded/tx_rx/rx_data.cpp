@@ -28,7 +28,7 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
-const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
+const REPT_CLI_ENTRY *repeater_client_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
     return client_of_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
@@ -38,7 +38,7 @@ const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // nu
 // which.
 MAC_TABLE_ENTRY *entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
@@ -53,7 +53,7 @@ MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
     if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found =
             client && client->bValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
@@ -111,7 +111,7 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // The station that sent a data frame. The chip's WCID counts only if its entry has the transmitter's address, since the
 // chip's table may be older than ours. Otherwise the address decides, but never for a station with a key, which the
 // chip did not try, or for one of another BSS. Null: a stranger.
-inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+inline MAC_TABLE_ENTRY *find_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool certain =
@@ -137,8 +137,8 @@ inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    // Any device can send an unencrypted frame in the station's name, so that changes nothing. Frames without data are
-    // never encrypted: with them an idle phone shows that it is still there.
+    // Where the sender has a key, any device could have sent an unencrypted frame: it shows neither that the station is
+    // there nor whether it dozes. Frames without data do, which are never encrypted: an idle phone sends nothing else.
     if (!pRxBlk->CipherMis || pRxBlk->pHeader[0] & NO_DATA) {
         if (wdev->rx_ps_handle)
             wdev->rx_ps_handle(pAd, pRxBlk);
@@ -185,7 +185,7 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
 // True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. No cipher
 // protects that mark. An attacker could set it, and the packet's contents would be taken for Ethernet frames. If the
 // chip has split such a body, its later parts are refused, too.
-bool is_no_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool is_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 part = pRxBlk->PayloadFormat;
     const u16 number = u16(pRxBlk->SN + 1);
@@ -248,13 +248,13 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 
 // Deauthenticates a station that sends encrypted data though its port is closed, unless it logs in just now. It
 // believes to be logged in, because it missed a deauthentication, or because another device has associated in its name.
-// With WEP, whose key all stations share, it first has 5 s to open the port.
-void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// With WEP, whose key all stations share, it first has LOGIN_GRACE_S (5 s) to open the port.
+void deauth_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    constexpr u32 patience = 5; // seconds
+    constexpr u32 LOGIN_GRACE_S = 5;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
-        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= patience) ||
+        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= LOGIN_GRACE_S) ||
         sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
     LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%pM)\n", entry->Addr);
@@ -273,13 +273,13 @@ inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pR
 {
     const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
     if (!logged_in)
-        answer_outsider(pAd, entry, pRxBlk);
+        deauth_outsider(pAd, entry, pRxBlk);
     return logged_in;
 }
 
 // Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"
 // begins with the Ethernet type.
-void look_at_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
 {
     const u8 *dest = pRxBlk->Addr3;
     if (!(dest[0] & 1) || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -315,7 +315,7 @@ inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
-        look_at_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+        snoop_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -350,7 +350,7 @@ void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wd
 // Takes an unencrypted frame in the name of a station that has a key. Any device can send one, so it changes no
 // sequence number, fragment or window of the station. Only a whole EAPOL frame goes on: the handshake judges it by
 // itself.
-void take_in_clear(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+void take_unencrypted(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (!is_fragment(pRxBlk) && !(pRxBlk->Flags & fRX_AMSDU) &&
@@ -398,7 +398,7 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
         return refuse_stranger(pAd, pRxBlk);
@@ -409,7 +409,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         report_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
-    if ((pRxBlk->PayloadFormat && is_no_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
+    if ((pRxBlk->PayloadFormat && is_forged_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
 
     if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
@@ -431,7 +431,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
     if (!entry)
         return refuse_stranger(pAd, pRxBlk);
     const u32 header_len = ask_interface(pAd, entry, pRxBlk);
@@ -443,8 +443,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop(pAd, pRxBlk);
     }
     if (pRxBlk->CipherMis)
-        return take_in_clear(pAd, entry, pRxBlk);
-    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(entry, pRxBlk))
+        return take_unencrypted(pAd, entry, pRxBlk);
+    if (pRxBlk->Flags & fRX_AMSDU && is_forged_amsdu(entry, pRxBlk))
         return refuse(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
@@ -470,6 +470,6 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
-    look_at_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
+    snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     hand_on(pAd, pRxBlk, wdev_idx);
 }

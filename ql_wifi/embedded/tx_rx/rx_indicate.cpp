@@ -28,7 +28,7 @@ VlanTag tag_of(const WDEV *wdev)
     return bss ? VlanTag{bss->VLAN_VID, bss->VLAN_Priority} : VlanTag{};
 }
 
-WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+WDEV *drop_without_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     if (wdev_idx >= WDEV_NUM_MAX)
@@ -41,7 +41,7 @@ WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char 
 inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
     WDEV *wdev = wdev_at(pAd, wdev_idx);
-    return wdev && wdev->if_dev ? wdev : no_interface(pAd, wdev_idx, pkt, text, caller);
+    return wdev && wdev->if_dev ? wdev : drop_without_interface(pAd, wdev_idx, pkt, text, caller);
 }
 
 // Passes the frame to other stations, to the network stack, or both.
@@ -62,7 +62,7 @@ EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
     return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
 }
 
-bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+bool may_use_source(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 {
     return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
 }
@@ -191,7 +191,7 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
         if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
             break;
         const u8 *dest = left.data(), *source = dest + ADDR_LEN;
-        if (may_name(pAd, marks.wcid, source))
+        if (may_use_source(pAd, marks.wcid, source))
             announce_part(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)), op_mode);
 
         const u32 step = (body_len + ETH_HEADER_LEN + 3) & ~3u;
@@ -228,7 +228,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
         return;
     }
     packet_marks(second) = packet_marks(pkt);
-    const bool second_passes = may_name(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+    const bool second_passes = may_use_source(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
 
     const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),

@@ -364,8 +364,8 @@ NDIS_PACKET *nothing_yet(u8 *bReschedule, u32 *pRxPending)
 
 // Gives slots back to the chip that hold no sound frame, or for which there is no other buffer.
 template <Carries What>
-[[gnu::noinline]] NDIS_PACKET *pass_over(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh, u8 *bReschedule,
-                                         u32 *pRxPending)
+[[gnu::noinline]] NDIS_PACKET *give_back_unread(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh,
+                                                u8 *bReschedule, u32 *pRxPending)
 {
     Reader<What> reader(pAd);
     *bReschedule = 1;
@@ -389,12 +389,12 @@ template <Carries What>
     if (!frame.segments || reader.short_of_tokens() || reader.is_being_read())
         return nothing_yet(bReschedule, pRxPending);
     if (!frame.sound)
-        return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);
+        return give_back_unread<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc();
     const bool unread = pAd->bPdmaReset && reader.frames; // an event is read all the same: it comes only once
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
-        return pass_over<What>(pAd, frame, fresh, bReschedule, pRxPending);
+        return give_back_unread<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
     NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
     reader.hand_back(frame.segments, pRxPending);
@@ -493,7 +493,7 @@ NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32
         if (!fresh.owner) {
             cell.DmaBuf.AllocPa = 0;
             u8 reschedule;
-            return pass_over<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
+            return give_back_unread<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
         }
         const PCI_DMA_DESC desc = *cell.AllocVa;
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};

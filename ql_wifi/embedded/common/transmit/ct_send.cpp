@@ -14,7 +14,8 @@
 
 #include <algorithm>
 
-static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
+// Stops the interface's queue until the ring or the tokens have room again. Returns false.
+static bool stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
@@ -27,7 +28,7 @@ static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     if (tx_ring_free(pAd, ring) > ctrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    return tx_ring_free(pAd, ring) || stop_interface(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
 }
 
 static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
@@ -36,7 +37,7 @@ static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     if (tx_tokens_left(ctrl))
         return true;
     RxRing1DoneInterruptHandle(pAd); // events that wait there may return tokens
-    return tx_tokens_left(ctrl) || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    return tx_tokens_left(ctrl) || stop_interface(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
 static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send

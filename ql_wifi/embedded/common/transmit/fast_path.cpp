@@ -189,7 +189,7 @@ static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *des
         (is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
-static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static void drop_unaddressed(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
     VSMPFreeNdisPacket(pAd, pkt);
@@ -217,9 +217,9 @@ static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 static inline bool exceeds_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
 {
-    constexpr u32 never_too_many = 64;
+    constexpr u32 always_allowed = 64;
     const u32 has = tokens.TxFramesFor[packet_marks(pkt).wcid];
-    return has > never_too_many && is_too_many(pAd, has, pkt);
+    return has > always_allowed && is_too_many(pAd, has, pkt);
 }
 
 bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -246,7 +246,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        nobody(pAd, pkt);
+        drop_unaddressed(pAd, pkt);
         return true;
     }
     u8 peer_wcid = WCID_NONE;
@@ -278,7 +278,7 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        nobody(pAd, pkt);
+        drop_unaddressed(pAd, pkt);
         return true;
     }
     TX_BLK blk;

@@ -79,7 +79,7 @@ void free_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 
 using Records = ListEach<&IP_GATHER_RECORD::list>;
 
-void forget_old_ones(VSMP_ADAPTER *pAd)
+void free_expired_records(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTick(nullptr);
     for (ListLink &head : pAd->IpAssembleHead)
@@ -88,7 +88,7 @@ void forget_old_ones(VSMP_ADAPTER *pAd)
                 free_record(pAd, &record);
 }
 
-IP_GATHER_RECORD *find(ListLink *head, const Datagram &datagram)
+IP_GATHER_RECORD *find_record(ListLink *head, const Datagram &datagram)
 {
     for (IP_GATHER_RECORD &record : Records(head))
         if (record.of == datagram)
@@ -96,7 +96,7 @@ IP_GATHER_RECORD *find(ListLink *head, const Datagram &datagram)
     return nullptr;
 }
 
-IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
+IP_GATHER_RECORD *begin_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
 {
     u32 num = 0;
     for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
@@ -115,7 +115,7 @@ IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first
 
 // At most TX_SWQ_SIZE (512) fragments wait in a queue for the rest of their datagram. Above that the oldest datagram is
 // dropped.
-void limit(VSMP_ADAPTER *pAd, ListLink *head)
+void drop_oldest_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
 {
     u32 waiting = 0;
     for (const IP_GATHER_RECORD &record : Records(head))
@@ -132,15 +132,15 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
 {
     BhOff guard;
     if (pAd->IpAssembleNum)
-        forget_old_ones(pAd);
+        free_expired_records(pAd);
     const Fragment fragment = fragment_of(pkt, peer->wcid);
     if (!fragment.valid)
         return IP_GATHER_NONE;
 
     ListLink *head = &pAd->IpAssembleHead[que_idx];
-    IP_GATHER_RECORD *record = find(head, fragment.of);
+    IP_GATHER_RECORD *record = find_record(head, fragment.of);
     if (!record && !fragment.offset)
-        record = begin(pAd, head, fragment);
+        record = begin_record(pAd, head, fragment);
     // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
     // one is short, too, and leaves alone.
     if (!record && packet_marks(pkt).fragments < 2)
@@ -152,7 +152,7 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     packet_list_add_tail(&record->packets, pkt);
     record->len += fragment.len;
     if (fragment.more) {
-        limit(pAd, head);
+        drop_oldest_above_limit(pAd, head);
         return IP_GATHER_TAKEN;
     }
 

@@ -74,7 +74,7 @@ WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameH
 
 // True: an answer or a farewell comes from another BSS than the one that has the station's entry. It is then sent as to
 // a stranger, because the station listens to the BSS that it spoke to. By its entry it may doze elsewhere.
-bool is_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+bool comes_from_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool farewell = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_answer(header)))
@@ -112,10 +112,10 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
 // front of it. Any device can provoke such answers without end, and all other frames would come too late behind them.
 bool comes_too_late(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u32 most = 64;
+    constexpr u32 stranger_frames_max = 64;
     const bool to_stranger = header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
     return to_stranger && tx_tokens_ready(pAd->PktTokenCtrl) &&
-           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > most;
+           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > stranger_frames_max;
 }
 
 // Finds the receiver's WCID in the chip's table. False: there is none to send with.
@@ -203,7 +203,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
-    if (is_of_another_bss(pAd, entry, *header))
+    if (comes_from_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;

@@ -21,7 +21,7 @@ constexpr u32 SLOTS_KEPT = 3; // slots of the ring that are left to other frames
 
 u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
-void retire(VSMP_ADAPTER *pAd, TX_SWQ &order)
+void retire_place(VSMP_ADAPTER *pAd, TX_SWQ &order)
 {
     order.swq[order.DeqIdx] = 0;
     order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
@@ -201,7 +201,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
     for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
-        retire(pAd, order);
+        retire_place(pAd, order);
     quota -= quota < deq->deq_pkt_cnt ? quota : deq->deq_pkt_cnt;
     LOG(LOG_TX, LOG_INFO, "%s():Success DeQ(QId=%d) for WCID(%d), PktCnt=%d, TxSWQDeQ/EnQ ID=%d/%d\n", __func__,
         deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
@@ -214,12 +214,12 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
     if (!pAd->TxSwqPlaces) // this runs after every reclaim, and the queues are nearly always empty
         return;
-    constexpr u32 passes = 1024;
+    constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};
     u32 pass = 0, rings_used = 0;
-    while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
+    while (pass < passes_max && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
         pass++;
-    if (pass == passes)
+    if (pass == passes_max)
         LOG(LOG_TX, LOG_ERROR, "%s():ForceToBreak!!Buggy here?\n", __func__);
     if (rings_used) {
         BhLock ring{pAd->fp_ring_lock};

@@ -36,8 +36,8 @@ static void enqueue(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, ND
 
 static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
 {
-    constexpr u32 in_all = 512, of_category = 256;
-    return peer->QueuedPktNum > in_all && peer->tx_queue[qidx].Number > of_category;
+    constexpr u32 station_max = 512, category_max = 256;
+    return peer->QueuedPktNum > station_max && peer->tx_queue[qidx].Number > category_max;
 }
 
 static int enqueue_all(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
