@@ -1,5 +1,5 @@
-// Puts fragments together again, one frame of a station at a time. All senders that aren't logged in share one place:
-// any device can begin a frame, and would push out that of a station.
+// Puts fragments together again. A station that has logged in has one frame at a time. All others share one place,
+// since any device can begin a frame, and would push out that of a station.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,7 +8,7 @@ struct FRAG_FRAME;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-// The sequence numbers that a frame continues: those of its TID, or of all frames without QoS.
+// Frames have one sequence of numbers for each TID, and one for all frames without a TID. This is the frame's sequence.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
 constexpr u32 duplicate_slot(u8 frame_control, u8 tid)
 {

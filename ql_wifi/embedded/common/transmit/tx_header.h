@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Takes the block's next packet as cur_pkt, and fills in how to send it. 0: it can't be sent, and was freed.
+// Fills the block from its packet, which becomes cur_pkt. 0: the packet can't be sent, and was freed.
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void choose_tx_key(TX_BLK *);
@@ -11,8 +11,7 @@ void choose_tx_key(TX_BLK *);
 // points to the payload that follows them.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
-// Counts the frame for its BSS: as sent if it got a token, else as dropped. The packet may be gone by then, so "dest"
-// is a copy.
+// Count for the BSS: a frame that the card took, and one that was dropped. The packet may be gone; "dest" is a copy.
 void count_tx(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 

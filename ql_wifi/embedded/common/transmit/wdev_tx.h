@@ -16,8 +16,9 @@ int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too lo
 bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // the packet names its receiver
 void dequeue_all(VSMP_ADAPTER *);                                // sends what the software queues hold
 
-// Sends a packet whose marks name receiver and interface, by the fast path or the software queues. Takes the packet.
-// True: the caller has to run dequeue_all(). A packet from a station is not classified once more.
+// Sends a packet by the fast path or the software queues, and takes it in every case. The packet is marked with its
+// receiver and interface. True: the caller has to call dequeue_all. A packet from a station is not classified once
+// more.
 enum class PacketFrom : u8 { Host, Station };
 bool send_marked(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketFrom);
 
