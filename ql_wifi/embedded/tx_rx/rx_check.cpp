@@ -1,4 +1,4 @@
-// What the chip says about a frame, before anybody looks into it.
+// Judges a received frame by what the chip reports of it, before any other code reads it.
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -36,8 +36,9 @@ bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
     return entry && is_peer(entry) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
-// Several clients share the root access point's address: the receiver tells whose entry it is.
-bool is_for_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// True: the entry belongs to the receiver of the frame. A link and its repeater clients have entries of their own for
+// the root access point, all with its address.
+bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!pAd->ApCfg.RepeaterEnable)
         return true;
@@ -56,7 +57,7 @@ bool wcid_fits(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pR
         return false;
     if (!pAd->MacTab.MGroupNum && !pAd->ApCfg.ReptCliCount)
         return true;
-    return sent_by(entry, pRxBlk) && is_for_client(pAd, entry, pRxBlk);
+    return sent_by(entry, pRxBlk) && belongs_to_receiver(pAd, entry, pRxBlk);
 }
 
 void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
@@ -74,8 +75,9 @@ void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 
-// Anybody can send bad frames in the station's name. So each time that many have come the other way is tried, and the
-// station's own decide.
+// Switches how the chip deciphers the station's frames with an HT control field, each time that more than
+// HTC_ICV_Err_TH of them were bad. The first good one ends the search. Other devices can send bad frames in the
+// station's name, so a single switch proves nothing.
 void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (!detects_aad_om(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
@@ -155,13 +157,15 @@ bool is_data_for_us(const RX_BLK *pRxBlk)
     return pRxBlk->pRxInfo->U2M && (pRxBlk->pHeader[0] & type) == data;
 }
 
-// Who missed his farewell goes on under a key that nobody has any more. The data path tells him, and reads nothing.
+// True: the frame is encrypted data of a station that we don't know, as after a missed deauthentication. Though it
+// can't be deciphered, it goes on to the data path, which answers with another one and drops it.
 bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_stranger(pAd, pRxBlk);
 }
 
-// Nobody has proved yet that the station is who it says.
+// True: the entry has no key, because an 802.1X log-in isn't finished, or because the station joined without any, as
+// for protected setup.
 bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
@@ -171,9 +175,9 @@ bool has_no_key_yet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return sec.AuthMode & AKM_OPEN && !(sec.PairwiseCipher & CIPHER_WEP);
 }
 
-// Anybody can associate in a station's name, for a setup or a log-in. It goes on under its own key, and would never
-// hear a word again. True: it was told.
-bool tell_whose_place_is_taken(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+// Deauthenticates a station that sends encrypted data while its entry has no key, as when another device has associated
+// in its name. Left alone, the station would go on under its old key, and never get an answer. True: it was told.
+bool deauth_replaced_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (!is_data_for_us(pRxBlk) || !(pRxBlk->pHeader[1] & FC1_PROTECTED))
         return false;
@@ -197,18 +201,18 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
     if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk)) {
-        tell_whose_place_is_taken(pAd, pRxBlk);
+        deauth_replaced_station(pAd, pRxBlk);
         return false;
     }
     pRxBlk->CipherMis = (word & rxd::CipherMis.mask) != 0;
-    if (pRxBlk->CipherMis && tell_whose_place_is_taken(pAd, pRxBlk)) // where there is no key, the chip tries none
+    if (pRxBlk->CipherMis && deauth_replaced_station(pAd, pRxBlk)) // the chip has no key for the entry
         return false;
     if (info.HTC && !(word & troubles))
         note_deciphered_htc(pRxBlk);
 
     if (info.Crc)
         return false;
-    if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE)) // a stranger's: the data path tells him
+    if (!info.CipherErr || (info.U2M && pRxBlk->wcid == WCID_NONE)) // a stranger's: the data path answers it
         return true;
     APRxErrorHandle(pAd, pRxBlk);
     count_rx_drop(pAd, pRxBlk, true);
@@ -217,7 +221,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return false;
 }
 
-// The descriptor's BSS index is that of an own-MAC.
+// The BSS index in the descriptor is that of an own-MAC.
 void count_rx_drop(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, bool error)
 {
     constexpr u8 from_ds = 0x02;

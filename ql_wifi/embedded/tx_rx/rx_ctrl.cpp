@@ -16,7 +16,7 @@ enum : u8 { SUBTYPE_BAR = 8, SUBTYPE_BA = 9, SUBTYPE_PS_POLL = 10 };
 constexpr u32 CONTROL_AT = 16, START_AT = 18, BITMAP_AT = 20; // of a BlockAckReq and a BlockAck
 constexpr u8 NO_ACK = 0x01, COMPRESSED = 0x04;
 
-// The chip deals with it; this only tells.
+// Only logs a BlockAck: the chip deals with it.
 void block_ack(const RX_BLK *pRxBlk)
 {
     const FrameView frame{{pRxBlk->pHeader, pRxBlk->DataSize}};
@@ -35,8 +35,9 @@ void block_ack(const RX_BLK *pRxBlk)
         bits.byte(5), bits.byte(6), bits.byte(7));
 }
 
-// Null, and the WCID stays "none", when the chip did not know the transmitter and the table does not either.
-MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+// The station that a control frame names. Nothing protects these frames, so the chip's WCID is taken as it is, and
+// without one the address decides. Null, and the WCID stays "none": a stranger.
+MAC_TABLE_ENTRY *find_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->wcid != WCID_NONE)
         return pRxBlk->pEntry;
@@ -48,7 +49,7 @@ MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_WARN, "%s(): Cannot found WCID of PS-Poll packet!\n", "dev_rx_ctrl_frm");
         return;
@@ -60,7 +61,8 @@ void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_WARN, "%s(): Aid mismatch(pkt:%d, Entry:%d)!\n", "dev_rx_ctrl_frm", aid, entry->Aid);
 }
 
-// Links and repeater clients hear the same transmitter: the receiver tells whose agreement it is.
+// Sets the sender to the entry that has the agreement. A link and its repeater clients have entries of their own for
+// the root access point: the frame's receiver tells which. False: there is none.
 bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
@@ -78,7 +80,7 @@ bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BL
 
 void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): Cannot found WCID of BAR packet!\n", "dev_rx_ctrl_frm");
     } else if (!find_agreement_owner(pAd, entry, pRxBlk)) {
@@ -90,7 +92,8 @@ void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *header = pRxBlk->pHeader;
     CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
     const u8 tid = header[CONTROL_AT + 1] >> 4;
-    // Anybody can send such a frame. Who protects his management frames ends an agreement by one of those.
+    // A request that isn't compressed ends the agreement. It doesn't for a station that protects its management frames,
+    // because any device can send this one: that station has to send a protected DELBA.
     if (!(header[CONTROL_AT] & COMPRESSED) && pRxBlk->pEntry && !is_protected(pAd, pRxBlk->pEntry) && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }

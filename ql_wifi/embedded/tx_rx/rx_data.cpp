@@ -28,16 +28,17 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
-const REPT_CLI_ENTRY *receiver_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
+const REPT_CLI_ENTRY *repeater_client_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
     return client_of_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
 }
 
-// Repeater clients and their link hear the same transmitter: the receiver tells whose entry it is.
+// A link and its repeater clients have entries of their own for the root access point: the frame's receiver tells
+// which.
 MAC_TABLE_ENTRY *entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
@@ -47,11 +48,12 @@ MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
 }
 
-// The same for a translated frame, whose WCID the chip may have taken from another client.
+// The entry of the root access point for a translated frame: that of the link or repeater client which received it. The
+// chip may have reported the WCID of another one.
 MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    const REPT_CLI_ENTRY *client = receiver_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
     if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found =
             client && client->bValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
@@ -85,7 +87,7 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const bool chip_knew = entry != nullptr;
     if (!entry || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
-        // Its key is one that the chip did not try: anybody may use the name.
+        // The chip did not try this station's key: any device could use its address.
         if (entry && (has_key(*entry) || is_elsewhere(entry, pRxBlk->Addr1)))
             entry = nullptr;
     }
@@ -106,8 +108,10 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return entry;
 }
 
-// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else.
-inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+// The station that sent a data frame. The chip's WCID counts only if its entry has the transmitter's address, since the
+// chip's table may be older than ours. Otherwise the address decides, but never for a station with a key, which the
+// chip did not try, or for one of another BSS. Null: a stranger.
+inline MAC_TABLE_ENTRY *find_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool certain =
@@ -116,8 +120,8 @@ inline MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
-// Most frames don't pass here: rx_usual.cpp has its own short form of these questions, and a new one belongs there,
-// too.
+// Most frames don't pass here. The same checks stand in `rx_usual.cpp`, shortened for the usual frame, and a new one
+// belongs there, too. `UsualFrames.AreTreatedLikeAllOthers` compares the two.
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
 inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
@@ -133,7 +137,8 @@ inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         LOG(LOG_RX, LOG_TRACE, "%s()[%d]: drop this packet!\n", "dev_rx_data_frm", __LINE__);
         return 0;
     }
-    // What comes in clear may be anybody's. A frame without data always does: quiet phones say with it that they stay.
+    // Where the sender has a key, any device could have sent an unencrypted frame: it shows neither that the station is
+    // there nor whether it dozes. Frames without data do, which are never encrypted: an idle phone sends nothing else.
     if (!pRxBlk->CipherMis || pRxBlk->pHeader[0] & NO_DATA) {
         if (wdev->rx_ps_handle)
             wdev->rx_ps_handle(pAd, pRxBlk);
@@ -177,10 +182,10 @@ inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK
     return true;
 }
 
-// One bit of the header, which no cipher guards, says that a body holds several frames. Set in between, it would make
-// Ethernet frames of a packet's contents, which come from anywhere. Such a body shows its LLC header where an A-MSDU
-// has its first receiver. The chip may have split it: the later parts share the fate of the first.
-bool is_no_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. No cipher
+// protects that mark. An attacker could set it, and the packet's contents would be taken for Ethernet frames. If the
+// chip has split such a body, its later parts are refused, too.
+bool is_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 part = pRxBlk->PayloadFormat;
     const u16 number = u16(pRxBlk->SN + 1);
@@ -191,7 +196,8 @@ bool is_no_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return is_packet;
 }
 
-// From the 802.11 header to the body.
+// Goes from the 802.11 header to the body, and notes TID, agreement and A-MSDU on the way. False: the frame is too
+// short.
 bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
     const u8 *header = pRxBlk->pHeader;
@@ -240,15 +246,15 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     return vsmp_chk_tkip_mic(pAd, entry, pRxBlk);
 }
 
-// Tells a station that has to log in again, if it believes to be in: it sends data under the key of its last log-in.
-// Either it has missed its farewell, or a stranger has associated in its name. A WEP key is everybody's and proves
-// nothing: a station has 5 s until it opens the port.
-void answer_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// Deauthenticates a station that sends encrypted data though its port is closed, unless it logs in just now. It
+// believes to be logged in, because it missed a deauthentication, or because another device has associated in its name.
+// With WEP, whose key all stations share, it first has LOGIN_GRACE_S (5 s) to open the port.
+void deauth_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    constexpr u32 patience = 5; // seconds
+    constexpr u32 LOGIN_GRACE_S = 5;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
-        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= patience) ||
+        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= LOGIN_GRACE_S) ||
         sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
     LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%pM)\n", entry->Addr);
@@ -262,18 +268,18 @@ void report_mismatch(const RX_BLK *pRxBlk)
     LOG(LOG_RX, LOG_TRACE, "%pM %pM\n", to, from);
 }
 
-// Data that is not EAPOL, whatever form it has.
+// True: the station's port is open for data that is not EAPOL. If it is closed, the station may be deauthenticated.
 inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
     if (!logged_in)
-        answer_outsider(pAd, entry, pRxBlk);
+        deauth_outsider(pAd, entry, pRxBlk);
     return logged_in;
 }
 
-// What a station says to a group: counted, and searched for whoever joins one. "packet" begins with the Ethernet type.
-// The frame itself goes on.
-void look_at_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
+// Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"
+// begins with the Ethernet type.
+void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, FrameView packet)
 {
     const u8 *dest = pRxBlk->Addr3;
     if (!(dest[0] & 1) || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -309,7 +315,7 @@ inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
-        look_at_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
+        snoop_group_frame(pAd, entry, pRxBlk, FrameView{{pRxBlk->pData, pRxBlk->DataSize}}.from(2 * ADDR_LEN));
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_AMPDU)
         BAReorder(pAd, pRxBlk, wdev_idx);
@@ -341,9 +347,10 @@ void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wd
         rx_eapol_frm_handle(pAd, entry, pRxBlk, wdev_idx);
 }
 
-// A frame in clear, though its sender has a key: anybody can send it in his name. Only a whole EAPOL frame goes on, for
-// it proves itself or is refused later. It has no share in the numbers, fragments and windows of the real ones.
-void take_in_clear(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+// Takes an unencrypted frame in the name of a station that has a key. Any device can send one, so it changes no
+// sequence number, fragment or window of the station. Only a whole EAPOL frame goes on: the handshake judges it by
+// itself.
+void take_unencrypted(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (!is_fragment(pRxBlk) && !(pRxBlk->Flags & fRX_AMSDU) &&
@@ -383,7 +390,7 @@ bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 
 int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 {
-    if (pRxBlk->Flags & fRX_AMPDU) // reordering sees them
+    if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
         return FALSE;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
     return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && came_before(pAd, pRxBlk);
@@ -391,7 +398,7 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
         return refuse_stranger(pAd, pRxBlk);
@@ -402,10 +409,10 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         report_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
-    if ((pRxBlk->PayloadFormat && is_no_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
+    if ((pRxBlk->PayloadFormat && is_forged_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
         return refuse(pAd, pRxBlk);
 
-    if (pRxBlk->pHeader[0] & QOS) // all others have numbers of their own
+    if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
         note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
         note_amsdu(pAd, pRxBlk);
@@ -414,7 +421,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
     if (pRxBlk->pRxInfo->U2M)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
-    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // the later ones come as they are
+    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
         return;
     count_translated(entry, pRxBlk->MPDUtotalByteCnt);
     if (!may_pass(pAd, entry, pRxBlk))
@@ -424,7 +431,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
     if (!entry)
         return refuse_stranger(pAd, pRxBlk);
     const u32 header_len = ask_interface(pAd, entry, pRxBlk);
@@ -436,8 +443,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop(pAd, pRxBlk);
     }
     if (pRxBlk->CipherMis)
-        return take_in_clear(pAd, entry, pRxBlk);
-    if (pRxBlk->Flags & fRX_AMSDU && is_no_amsdu(entry, pRxBlk))
+        return take_unencrypted(pAd, entry, pRxBlk);
+    if (pRxBlk->Flags & fRX_AMSDU && is_forged_amsdu(entry, pRxBlk))
         return refuse(pAd, pRxBlk);
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
@@ -463,6 +470,6 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!may_pass(pAd, entry, pRxBlk))
         return drop(pAd, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
-    look_at_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
+    snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     hand_on(pAd, pRxBlk, wdev_idx);
 }

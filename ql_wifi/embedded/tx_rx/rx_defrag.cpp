@@ -8,8 +8,8 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 LONGEST = 2346;
-static constexpr u32 TRANSLATED_HEADER_LEN = 10; // that is valid of it
+static constexpr u32 FRAME_LEN_MAX = 2346;
+static constexpr u32 TRANSLATED_HEADER_LEN = 10; // bytes of the 802.11 header that the chip reports
 
 u32 duplicate_slot(const RX_BLK *pRxBlk) { return duplicate_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
@@ -33,7 +33,7 @@ FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
 void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
-    for (FRAG_FRAME &frame : pAd->FragFrame) // two: its port may have changed since
+    for (FRAG_FRAME &frame : pAd->FragFrame) // two may be the station's: one from before its port opened
         if (frame.wcid == wcid)
             reset(frame);
 }
@@ -47,7 +47,7 @@ static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     const bool translated = pRxBlk->Flags & fRX_HDR_TRANS;
     const u8 *from = translated ? pRxBlk->pData : pRxBlk->pHeader;
     const u32 header_len = u32(pRxBlk->pData - from), size = header_len + pRxBlk->DataSize;
-    if (size > LONGEST) {
+    if (size > FRAME_LEN_MAX) {
         reset(frame);
         LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
         return;
@@ -69,8 +69,8 @@ static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     frame.header_len = u8(header_len);
 }
 
-// Somebody else's, or a clear one behind those that were protected: it leaves the frame alone.
-static bool is_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+// False: the fragment has another sender or TID, or only one of the two is encrypted. The frame waits on.
+static bool is_continued_by(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
     return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_slot(pRxBlk) &&
            frame.is_protected == (pRxBlk->pHeader[1] & FC1_PROTECTED);
@@ -78,7 +78,7 @@ static bool is_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 
 static bool append(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
-    if (!frame.RxSize || !is_of(frame, pRxBlk))
+    if (!frame.RxSize || !is_continued_by(frame, pRxBlk))
         return false;
     const bool other_frame = pRxBlk->SN != frame.Sequence;
     if (other_frame || pRxBlk->FN != frame.LastFrag + 1) {
@@ -87,7 +87,7 @@ static bool append(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_WARN, "Fragment is not the same sequence or out of fragment number order.\n");
         return false;
     }
-    if (frame.RxSize + pRxBlk->DataSize > LONGEST) {
+    if (frame.RxSize + pRxBlk->DataSize > FRAME_LEN_MAX) {
         reset(frame);
         LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
         return false;

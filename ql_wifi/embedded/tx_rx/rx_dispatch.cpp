@@ -25,7 +25,7 @@ std::span<const u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->l
 
 // --- reports ---------------------------------------------------------------------------------------------
 
-u16 end_report(RX_BLK *pRxBlk)
+u16 end_without_frame(RX_BLK *pRxBlk)
 {
     pRxBlk->DataSize = 0;
     pRxBlk->NoFrame = 1;
@@ -50,7 +50,7 @@ struct TokenReport {
     const u8 *ids;
 
     u16 id(u32 i) const { return u16(ids[2 * i] | ids[2 * i + 1] << 8); }
-    bool is_long(u32 expected, std::span<const u8> event) const
+    bool has_length(u32 expected, std::span<const u8> event) const
     {
         if (len == expected && len <= event.size())
             return true;
@@ -60,10 +60,10 @@ struct TokenReport {
 };
 constexpr u32 TOKENS_AT = 8;
 
-[[gnu::noinline]] void no_such_frame(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
+[[gnu::noinline]] void report_unknown_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
     u8 type;
-    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // says why
+    cut_through_tx_deq(pAd->PktTokenCtrl, token, &type); // logs what is wrong with the token
     LOG(LOG_RX, LOG_ERROR, "%s: Get a token_id[%d] = 0x%x but PktPtr is NULL!\n", "tx_free_event_handler", token,
         token);
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
@@ -72,7 +72,7 @@ constexpr u32 TOKENS_AT = 8;
 inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
 {
     if (token >= CT_TOKEN_NUM || !list.PktToken[token].pkt)
-        return no_such_frame(pAd, token, event);
+        return report_unknown_token(pAd, token, event);
     u32 &mark = list.PktToken[token].mark_time;
     LOG(LOG_RX, LOG_TRACE, "%s: tx time token_id[%d] = %ld %ld %ld OS_HZ=%d\n", "tx_free_event_handler", token, mark,
         now, now - mark, OS_HZ);
@@ -86,7 +86,7 @@ inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now
 
 void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
 {
-    if (!report.is_long(TOKENS_AT + 2 * report.num, event)) {
+    if (!report.has_length(TOKENS_AT + 2 * report.num, event)) {
         hex_dump("TxFreeNotifyEventMisMatchFrame", event.data(), event.size());
         return;
     }
@@ -111,7 +111,7 @@ void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> e
 
 void rx_order(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
 {
-    if (!report.is_long(4 * (report.num + 2), event)) {
+    if (!report.has_length(4 * (report.num + 2), event)) {
         hex_dump("EventRxOrderNotifyNotifyHandler_RawData", event.data(), event.size());
         return;
     }
@@ -146,7 +146,7 @@ void take_tokens(VSMP_ADAPTER *pAd, std::span<const u8> event)
 
 // --- frames ----------------------------------------------------------------------------------------------
 
-// As far as the driver reads a header.
+// Bytes of the 802.11 header that the driver reads.
 u32 header_len(const u8 *frame)
 {
     const u8 kind = frame[0] & FC_KIND;
@@ -277,7 +277,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     RMAC_RXD *rxd = reinterpret_cast<RMAC_RXD *>(pkt->data);
     if (pkt->len < sizeof(RMAC_RXD))
-        return end_report(pRxBlk);
+        return end_without_frame(pRxBlk);
     set_sender(pAd, pRxBlk, field_get(rxd->word, rxd::WlanIndex));
     const u32 words[] = {rxd->word[0], rxd->word[1], rxd->word[2]};
     const auto get = [&words](HwField field) { return field_get(words, field); };
@@ -286,7 +286,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     if (head > byte_cnt || byte_cnt > pkt->len) {
         LOG(LOG_RX, LOG_WARN, "%s(): %d bytes received, %d announced behind a descriptor of %d\n",
             "QLFillRxBlkAndPacketProcess", pkt->len, byte_cnt, head);
-        return end_report(pRxBlk);
+        return end_without_frame(pRxBlk);
     }
 
     pRxBlk->rmac_info = rxd;
@@ -311,7 +311,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     pRxBlk->pRxPacket = pkt;
     pRxBlk->pData = pkt->data;
     if (!(translated ? fill_translated(pAd, pRxBlk, groups) : fill_untranslated(pRxBlk)))
-        return end_report(pRxBlk);
+        return end_without_frame(pRxBlk);
 
     if (groups & RXD_GROUP_3)
         ParseRxVPacket(pAd, RXV_OF_FRAME, pRxBlk, rxd_vector(rxd, groups));
@@ -391,7 +391,7 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-// Apart, so that frames pay for nothing of this.
+// Not in line, so that frames pay nothing for reports.
 [[gnu::noinline]] static u16 take_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
     switch (type) {
@@ -413,14 +413,14 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     default:
         LOG(LOG_RX, LOG_ERROR, "%s():Invalid PktType:%d\n", "QLFillRxBlkAndPacketProcess", type);
     }
-    return end_report(pRxBlk);
+    return end_without_frame(pRxBlk);
 }
 
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags = 0;
     if (pkt->len < sizeof(le32))
-        return end_report(pRxBlk);
+        return end_without_frame(pRxBlk);
     const u8 type = pkt->data[3] >> 5;
     const bool frame = type == RMAC_RX_PKT_TYPE_RX_NORMAL || type == RMAC_RX_PKT_TYPE_RX_DUP_RFB;
     return frame ? fill_frame(pAd, pRxBlk, pkt) : take_report(pAd, pRxBlk, pkt, type);

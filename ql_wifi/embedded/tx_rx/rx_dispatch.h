@@ -6,7 +6,8 @@
 
 #include <span>
 
-// The descriptor's length, which is then off the packet. 0: it was a report.
+// Fills the block, and takes the descriptor off the packet. Returns the descriptor's length. 0: it was a report, or no
+// whole frame.
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // A buffer that goes back unread: only tokens that it returns are taken.

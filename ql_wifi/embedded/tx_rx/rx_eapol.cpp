@@ -36,27 +36,28 @@ bool is_eapol(const RX_BLK *pRxBlk)
     return false;
 }
 
-// While such a station logs in, the daemon on the host is its partner. Once it has been in, messages about keys are
-// answers to ours: a new group key reaches it also while it logs in anew.
-bool is_for_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool has_been_in)
+// True: the frame belongs to a log-in by 802.1X, which the daemon on the host carries out. Key messages of a station
+// that was logged in before are answers to the driver, say to a new group key, even while it logs in anew.
+bool is_for_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_logged_in)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS ||
-        (has_been_in && pRxBlk->pData[PACKET_TYPE_AT] == EAPOL_PACKET_KEY))
+        (was_logged_in && pRxBlk->pData[PACKET_TYPE_AT] == EAPOL_PACKET_KEY))
         return false;
     return sec.AuthMode & AKM_WPA || (sec.AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx == PMKID_CACHE_NONE) ||
            sec.IEEE8021X == 1;
 }
 
-// Before a station is in it speaks to its partner in the log-in alone: from whatever went further, bridge and switches
-// would learn its address, and that may be somebody else's.
+// True: the frame is for the access point, or for the group address of 802.1X. Others are dropped before the log-in:
+// bridge and switches would learn the sender's address from them, and that may be another device's.
 bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 {
-    constexpr u8 whoever_it_is[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};
-    return same_address(pRxBlk->Addr3, wdev->bssid) || same_address(pRxBlk->Addr3, whoever_it_is);
+    constexpr u8 pae_group_address[ADDR_LEN] = {0x01, 0x80, 0xC2, 0, 0, 0x03};
+    return same_address(pRxBlk->Addr3, wdev->bssid) || same_address(pRxBlk->Addr3, pae_group_address);
 }
 
-// By protected setup. Whether it has the key already nobody can tell: with WEP there is no handshake.
+// True: the station may still be here to get the WEP key by protected setup. With WEP there is no handshake that would
+// tell when it has the key.
 bool comes_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
 {
     return entry->WscCapable && entry->SecConfig.PairwiseCipher & CIPHER_WEP && !wdev->SecConfig.IEEE8021X;
@@ -98,21 +99,22 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    const bool in_clear = pRxBlk->CipherMis; // on a protected link: anybody's, under the station's name
-    const bool has_been_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !comes_for_wep_key(entry, wdev);
-    if (in_clear && has_been_in && pRxBlk->pData[PACKET_TYPE_AT] != EAPOL_PACKET_KEY) { // which proves itself
+    const bool in_clear = pRxBlk->CipherMis; // though the station has a key: any device can send it
+    const bool was_logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !comes_for_wep_key(entry, wdev);
+    // Key messages pass: they have a MIC, which the handshake checks.
+    if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_AT] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    if (is_for_daemon(entry, pRxBlk, has_been_in)) {
-        if (!has_been_in && !is_for_authenticator(pRxBlk, wdev))
+    if (is_for_daemon(entry, pRxBlk, was_logged_in)) {
+        if (!was_logged_in && !is_for_authenticator(pRxBlk, wdev))
             VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         else
             Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
         return;
     }
     queue_for_handshake(pAd, pRxBlk, wdev);
-    if (is_ap(wdev) && has_been_in && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
+    if (is_ap(wdev) && was_logged_in && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

@@ -1,4 +1,4 @@
-// A received frame checked, and on its way by its type.
+// What checks a received frame, and takes it on by its type.
 #pragma once
 
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"

@@ -28,7 +28,7 @@ VlanTag tag_of(const WDEV *wdev)
     return bss ? VlanTag{bss->VLAN_VID, bss->VLAN_Priority} : VlanTag{};
 }
 
-WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
+WDEV *drop_without_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     if (wdev_idx >= WDEV_NUM_MAX)
@@ -41,10 +41,10 @@ WDEV *no_interface(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char 
 inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, const char *text, const char *caller)
 {
     WDEV *wdev = wdev_at(pAd, wdev_idx);
-    return wdev && wdev->if_dev ? wdev : no_interface(pAd, wdev_idx, pkt, text, caller);
+    return wdev && wdev->if_dev ? wdev : drop_without_interface(pAd, wdev_idx, pkt, text, caller);
 }
 
-// To other stations, to the network stack, or both.
+// Passes the frame to other stations, to the network stack, or both.
 inline void pass_on(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 op_mode)
 {
     if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt))
@@ -62,13 +62,13 @@ EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
     return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
 }
 
-bool may_name(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+bool may_use_source(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 {
     return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
 }
 
-// A DHCP answer that the root access point sent to all names the address that a client of the repeater has there: it
-// gets its real one back. True: the UDP checksum no longer holds and was cleared.
+// Gives a host its own address back in a DHCP answer that the root access point sent to all: there the host has the
+// address of its repeater client. True: the UDP checksum no longer holds and was cleared.
 constexpr u32 UDP_CHECKSUM_AT = 40;
 bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
@@ -88,7 +88,7 @@ inline bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pk
     return pRxBlk->pRxInfo->Bcast && put_address_back(pAd, pkt);
 }
 
-// One part of an A-MSDU. Its header goes in front of the body, over what the body no longer needs.
+// Announces one part of an A-MSDU. Its Ethernet header is written right in front of its body, over the old headers.
 void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part, u8 op_mode)
 {
     const VlanTag tag = tag_of(wdev);
@@ -155,7 +155,7 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
-// The chip pads the single parts that it has not translated once more.
+// Skips 2 bytes of padding, which the chip puts in front of a single part that it has not translated.
 std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;
@@ -191,7 +191,7 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
         if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
             break;
         const u8 *dest = left.data(), *source = dest + ADDR_LEN;
-        if (may_name(pAd, marks.wcid, source))
+        if (may_use_source(pAd, marks.wcid, source))
             announce_part(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)), op_mode);
 
         const u32 step = (body_len + ETH_HEADER_LEN + 3) & ~3u;
@@ -228,7 +228,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
         return;
     }
     packet_marks(second) = packet_marks(pkt);
-    const bool second_passes = may_name(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+    const bool second_passes = may_use_source(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
 
     const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),

@@ -15,12 +15,13 @@
 
 namespace {
 
-constexpr u32 HEADER_LEN = 24, LONGEST = 1520;
+constexpr u32 HEADER_LEN = 24, FRAME_LEN_MAX = 1520;
 constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 
-// The chip looks a WCID up by address and may be a step behind: a stranger must not pass for somebody else. Nor may
-// anybody for a protected station whose key was not tried, because the frame is for another BSS.
-MAC_TABLE_ENTRY *find_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+// The station that sent a management frame. The chip's WCID counts only if its entry has the frame's address, since the
+// chip's table may be older than ours. Otherwise the address decides, but never for a station that protects its
+// management frames: the chip did not try its key. Null: a stranger.
+MAC_TABLE_ENTRY *find_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN)) {
@@ -59,8 +60,8 @@ bool may_enter(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *e
     return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && bss_is_ready(pAd, entry, kind);
 }
 
-// The third message of a shared-key authentication, where the chip did not know the key.
-bool decipher(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
+// Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.
+bool decipher_auth(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 iv_and_icv = 8;
     if (!entry || !entry->wdev) {
@@ -78,18 +79,19 @@ bool decipher(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-void take(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void take_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (!PMF_PerformRxFrameAction(pAd, pRxBlk))
         return;
     const u8 *header = pRxBlk->pHeader;
     const FrameKind kind = FrameKind(header[0] >> 4);
-    const MAC_TABLE_ENTRY *entry = find_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = find_mgmt_sender(pAd, pRxBlk);
     if (!may_enter(pAd, pRxBlk, entry, kind))
         return;
-    if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted && !decipher(pRxBlk, entry))
+    if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted &&
+        !decipher_auth(pRxBlk, entry))
         return;
-    if (pRxBlk->DataSize > LONGEST) {
+    if (pRxBlk->DataSize > FRAME_LEN_MAX) {
         LOG(LOG_RX, LOG_ERROR, "DataSize=%d\n", pRxBlk->DataSize);
         hex_dump("MGMT ???", header, pRxBlk->DataSize);
         return;
@@ -112,6 +114,6 @@ void take(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void dev_rx_mgmt_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    take(pAd, pRxBlk);
+    take_mgmt_frame(pAd, pRxBlk);
     VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
 }

@@ -12,8 +12,8 @@ constexpr u32 RXD_PAD = 2;
 
 constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
-// Frame control: data with QoS from a station to its access point; more fragments don't follow. Without QoS a frame has
-// no share in the agreement of TID 0, which the chip names all the same.
+// Frame control: QoS data from a station to its access point, with no more fragments to come. Frames without QoS have
+// no share in agreements, but the chip reports TID 0 for them.
 constexpr UsualBits kFrameCtrl{0x078C, 0x0188};
 constexpr UsualBits kFirstFragment{0xF, 0};
 constexpr u16 RETRY = 0x0800;
@@ -28,9 +28,9 @@ struct Arrived {
     BARecEntry *agreement; // null: none
 };
 
-// Is this the usual frame: from a station that has logged in and speaks for itself, the next of an agreement or sent
-// for the first time? Whatever the way of all other frames looks at before it lets one pass is settled here, too.
-// Changes nothing.
+// True: the frame comes from a station that has logged in and uses its own address. It is the next of its agreement, or
+// without one no retry. Changes nothing. The same checks stand in `rx_data.cpp`, in full, for all other frames.
+// `UsualFrames.AreTreatedLikeAllOthers` compares the two.
 inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);

@@ -34,7 +34,7 @@ constexpr UsualBits kUsualWord2{rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::Ci
                                 0};
 
 // A packet as it left the ring, its descriptor in front. True: it has gone up. False: nothing has changed.
-bool rx_pass_usual(VSMP_ADAPTER *, NDIS_PACKET *); // which the descriptor allows
+bool rx_pass_usual(VSMP_ADAPTER *, NDIS_PACKET *); // its descriptor fits the three words above
 inline bool rx_usual_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const le32 *word = reinterpret_cast<const RMAC_RXD *>(pkt->data)->word;

@@ -61,8 +61,8 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     link->counters.ReceivedByteCount += pRxBlk->MPDUtotalByteCnt;
     link->counters.RxCount++;
     const bool to_group = pRxBlk->Addr1[0] & 1;
-    // A bridge sends to all ports for a host that was silent, and next door that one seems to be in reach: the frame
-    // comes back, and the bridge would look for its sender there.
+    // A bridge sends a frame for a silent host to all ports. Where repeater clients have their hosts' addresses, such a
+    // frame can come back over the link, and the bridge would then look for its sender there.
     const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;

@@ -13,7 +13,7 @@
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_rx.h"
 
-// 0: the frame goes on.
+// Counts the frame and checks it. 0: it goes on.
 static constexpr int RX_FRAME_FREED = 2;
 static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk)
 {
@@ -25,7 +25,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
     count_frame(pAd);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
-        pRxBlk->pHeader = nullptr; // nobody else gets it
+        pRxBlk->pHeader = nullptr; // the frame ends here
         return 0;
     }
     pAd->ReceivedFragmentCount++;
@@ -73,7 +73,7 @@ static NDIS_PACKET *take_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     return nullptr;
 }
 
-// A frame that the usual way has left over.
+// Takes a frame that rx_usual_frame() has left over.
 static void receive(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     const SparingLog sparing;

@@ -393,7 +393,7 @@ static void dump_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, const cha
         LOG(LOG_CFG, LOG_OFF, not_yet);
         return;
     }
-    // Printing takes long: from a copy, so that frames go on.
+    // Prints a copy, because printing takes long and frames have to go on meanwhile.
     CT_TOKEN_LIST *copy = nullptr;
     if (os_alloc_mem(pAd, &copy, sizeof *copy)) {
         LOG(LOG_CFG, LOG_ERROR, "%s():alloc memory failed", "dump_ct_token_list");
@@ -423,7 +423,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!ctrl || !value)
         return FALSE;
 
-    // Sending goes on above twice the mark: more than half of the tokens would stop it for good.
+    // A stopped sender goes on when twice as many tokens are free. With a mark above half of all tokens it never would.
     const s32 asked = os_str_tol(value, nullptr, 10);
     const s32 mark = std::clamp(asked, 1, s32(CT_TOKEN_NUM / 2 - 1));
     if (mark != asked)
@@ -431,7 +431,7 @@ int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)
 
     ctrl->TxTokenLowMark = ctrl->RxTokenLowMark = u32(mark);
     ctrl->TxTokenHighMark = 2 * u32(mark);
-    ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1); // the ring's buffers hold theirs
+    ctrl->RxTokenHighMark = std::min(2 * u32(mark), CT_TOKEN_NUM - RX_RING_SIZE - 1); // each buffer holds one
     LOG(LOG_CFG, LOG_OFF, "Set CtLowWaterMark: %d", mark);
     return TRUE;
 }

@@ -84,7 +84,7 @@ inline void return_id(CT_TOKEN_LIST &list, u16 id)
 
 void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
 
-// With this packet, whose payload is mapped. CT_TOKEN_NONE: none is free.
+// Takes a token for a packet whose payload is mapped. CT_TOKEN_NONE: none is free.
 inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
 {
     const u16 id = take_id(list);
@@ -102,7 +102,8 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     return id;
 }
 
-// The packet of a token that holds one, no longer mapped. For a TX token the caller lowers TxFramesFor.
+// Frees a token that holds a packet. Returns the packet, no longer mapped. For a TX token the caller lowers
+// TxFramesFor.
 inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
 {
     CT_TOKEN &token = list.PktToken[id];

@@ -313,7 +313,7 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
 
 // --- after a reset of the DMA engine -------------------------------------------------------------------------
 
-// Frames that the engine never fetched: nobody else gives their tokens back.
+// Drops the frames that the engine never fetched: the chip doesn't know them, and can't return their tokens.
 static void drop_unsent(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
 {
     for (u32 slot = dma_idx; slot != ring->TxCpuIdx; slot = (slot + 1) % TX_RING_SIZE) {
@@ -364,7 +364,7 @@ static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
         return;
     rx_ring_take_notices(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
-        return; // its reader has yet to map that buffer again, and goes on from there
+        return; // the reader still has to map this buffer again, and goes on from here
     for (RING_CELL &cell : ring.Cell)
         cell.AllocVa->word1 = (cell.AllocVa->word1 & ~(DESC_SDLEN0 | DESC_DMADONE)) | u32(ring.BufferSize) << 16;
     ring.RxDmaIdx = ring.RxSwReadIdx = dma_idx;

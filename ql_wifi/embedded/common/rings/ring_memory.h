@@ -3,8 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *); // 0, or a status; what was made is freed by the next
-void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // what was never made is fine
+int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *); // 0, or a status. The next function frees what was made
+void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *); // some or all of it may be missing
 int VSMPInitTxRxRingMemory(VSMP_ADAPTER *);  // 0 or a status
 void VSMPResetTxRxRingMemory(VSMP_ADAPTER *);
 

@@ -19,13 +19,13 @@ constexpr u32 FRAME_LEN_MAX = 16383;
 constexpr u32 KICK_EVERY = 32; // slots: in a long burst the chip gets them back in portions
 
 struct Buffer {  // mapped for the card
-    void *owner; // as a cell has it
+    void *owner; // ring 0: a bare fragment; ring 1: a packet
     u8 *va;
     u32 pa;
 };
 
 struct Frame {
-    u32 segments; // 0: the chip is still at it
+    u32 segments; // 0: the chip has not finished it
     u32 len;
     u32 word1; // of the first slot: descriptors are slow to read
     bool sound;
@@ -43,7 +43,7 @@ void fill_hw_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
 
 enum class Carries { Frames, FramesWithTokens, Events };
 
-// One look at a ring, of which the compiler knows what it carries: every frame passes here. Bottom halves are off.
+// Reads a ring. The compiler knows what the ring carries, because every frame passes here. Bottom halves are off.
 template <Carries What>
 struct Reader {
     static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
@@ -124,7 +124,7 @@ struct Reader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc() // without an owner: there is none
+    Buffer alloc() // no owner: memory is short
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
@@ -146,7 +146,7 @@ struct Reader {
             VSMPFreeNdisPacket(pAd, static_cast<NDIS_PACKET *>(owner));
     }
 
-    // The old one is no longer mapped.
+    // Returns the old buffer, no longer mapped.
     Buffer exchange(RING_CELL &cell, const Buffer &fresh)
     {
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
@@ -180,8 +180,8 @@ struct Reader {
 
     // --- one frame ---------------------------------------------------------------------------------------
 
-    // What the firmware says, say of radar, it says once: it is read where it lies. The handler may come back here;
-    // meanwhile the slot has no packet.
+    // Handles an event in its ring buffer. The firmware sends each event only once, say of radar, so none may be
+    // dropped when memory is short. The handler may read this ring again: meanwhile the slot has no packet.
     void read_in_place(RING_CELL &cell, u32 len)
     {
         auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
@@ -194,8 +194,8 @@ struct Reader {
     }
     bool is_being_read() { return !frames && !head().pNdisPacket; }
 
-    // A frame goes unread, but for tokens that it returns. False while its buffer can't be mapped again: an address of
-    // 0 says that only this is still to be done.
+    // Frees a slot without taking its frame. Tokens that it returns are taken, and an event is handled. False: its
+    // buffer can't be mapped again yet. The address is 0 then, and the next call only tries to map it.
     bool recycle(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
@@ -253,7 +253,7 @@ struct Reader {
         return pkt;
     }
 
-    // A slot that finds no other buffer keeps its own, untouched.
+    // Appends the slot's bytes to the packet. False: memory is short, and the slot keeps its buffer.
     bool append(NDIS_PACKET *pkt, RING_CELL &cell)
     {
         const Buffer fresh = alloc();
@@ -297,7 +297,7 @@ struct Reader {
         return pkt;
     }
 
-    // The frame's token gets the packet, and its block lies in front of the data, so that both stay together.
+    // Gives the packet to the frame's token. The frame's block lies in front of the data, so that both stay together.
     RX_BLK *move_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
@@ -362,10 +362,10 @@ NDIS_PACKET *nothing_yet(u8 *bReschedule, u32 *pRxPending)
     return nullptr;
 }
 
-// What is no frame, or finds no other buffer, goes back to the chip.
+// Gives slots back to the chip that hold no sound frame, or for which there is no other buffer.
 template <Carries What>
-[[gnu::noinline]] NDIS_PACKET *pass_over(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh, u8 *bReschedule,
-                                         u32 *pRxPending)
+[[gnu::noinline]] NDIS_PACKET *give_back_unread(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh,
+                                                u8 *bReschedule, u32 *pRxPending)
 {
     Reader<What> reader(pAd);
     *bReschedule = 1;
@@ -389,12 +389,12 @@ template <Carries What>
     if (!frame.segments || reader.short_of_tokens() || reader.is_being_read())
         return nothing_yet(bReschedule, pRxPending);
     if (!frame.sound)
-        return pass_over<What>(pAd, frame, {}, bReschedule, pRxPending);
+        return give_back_unread<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
     const Buffer fresh = reader.alloc();
-    const bool unread = pAd->bPdmaReset && reader.frames; // what the firmware says, say of radar, it says once
+    const bool unread = pAd->bPdmaReset && reader.frames; // an event is read all the same: it comes only once
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
-        return pass_over<What>(pAd, frame, fresh, bReschedule, pRxPending);
+        return give_back_unread<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
     NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
     reader.hand_back(frame.segments, pRxPending);
@@ -448,7 +448,7 @@ NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bResched
     return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
-// One frame of ring 0, whatever it is.
+// Takes one frame of ring 0, whatever it is.
 [[gnu::noinline]] static NDIS_PACKET *take_any(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;
@@ -478,7 +478,7 @@ NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32
 
         const Frame frame = reader.of_one_slot(word);
         reader.unmap(cell);
-        if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // which needs no packet: its buffer stays
+        if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
             rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
             LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;
@@ -493,7 +493,7 @@ NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32
         if (!fresh.owner) {
             cell.DmaBuf.AllocPa = 0;
             u8 reschedule;
-            return pass_over<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
+            return give_back_unread<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
         }
         const PCI_DMA_DESC desc = *cell.AllocVa;
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
@@ -543,7 +543,7 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
         NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 1);
         if (!pkt && !pending)
             return reschedule;
-        VSMPFreeNdisPacket(pAd, pkt); // whoever wanted the event has copied it
+        VSMPFreeNdisPacket(pAd, pkt); // the event's handler has copied what it needs
     }
     return TRUE;
 }

@@ -22,9 +22,9 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// The frames of ring 0, which has no tokens, while usual_frames_flow(). The usual ones go up from here, one after the
-// other, and count in "left"; the first other one comes back, its block filled. Null as above, or when they flow no
-// more or none is left.
+// Reads ring 0 while usual_frames_flow() and the ring has no tokens. Usual frames go up at once, and each lowers
+// "left". Returns the first frame that isn't one, its block filled. Null as above, when usual frames flow no more, and
+// when "left" is 0.
 NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // frees the packet, and its token if it has one
 
@@ -37,7 +37,7 @@ inline bool rx_ring_holds_frames(const VSMP_ADAPTER *pAd)
 int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
-// Before a ring starts anew: what it still holds goes unread, except that returned tokens are taken.
+// Empties a ring before it starts anew. Frames are dropped, but returned tokens are taken, and events handled.
 void rx_ring_take_notices(VSMP_ADAPTER *, u8 RxRingNo);
 
 // A longer buffer with the first part of a frame in it. The old one is gone in every case.

@@ -55,7 +55,7 @@ struct Slot {
     RING_CELL *cell; // null: none
 };
 
-// The next slot, holding what the block holds. None, and nothing has changed, when the block's build area is too small
+// Takes the next slot for what the block holds. None, and nothing has changed, when the block's build area is too small
 // for the end of segment 0, the ring is full or the payload can't be mapped.
 static inline Slot take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
@@ -90,7 +90,7 @@ u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast,
         return TX_SLOT_NONE;
 
     const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
-    // With a token the TXP names the whole payload; only its first bytes travel along.
+    // With a token the TXP names the whole payload; the ring carries only its first bytes.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
     return hand_over(pAd, slot, len0, len1, bIsLast, free_num);
@@ -226,7 +226,7 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
         return FALSE;
     ring.TxDmaIdx = dma_idx;
 
-    if (!ring.OwnPackets && !IsStopingPdma(&pAd->SerCurStat)) { // tokens have everything
+    if (!ring.OwnPackets && !IsStopingPdma(&pAd->SerCurStat)) { // tokens own all packets of the ring
         if (que_idx <= QID_VO)
             pAd->TxDoneCount[que_idx] += (dma_idx - ring.TxSwFreeIdx) % TX_RING_SIZE;
         ring.TxSwFreeIdx = dma_idx;

@@ -16,7 +16,8 @@ inline void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
     __atomic_store_n(&desc->word1, word1 & ~DESC_DMADONE, __ATOMIC_RELAXED);
 }
 
-// The next slot, whose cell says what it carries: "len0" bytes lie in its first buffer. Every frame passes here.
+// Hands the next slot to the DMA engine. "len0" bytes lie in its first buffer, and "len1" bytes at the cell's PacketPa.
+// Every frame passes here.
 inline u16 tx_slot_hand_over(VSMP_ADAPTER *pAd, TX_RING &ring, const RING_CELL &cell, u32 len0, u32 len1, bool is_last)
 {
     const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;

@@ -12,12 +12,12 @@
 
 #include <algorithm>
 
-// What the frames of one run share. One look at interface, ring and tokens serves as many as there is room for.
+// What the frames of one run share. Interface, ring and tokens are looked at once for "room" frames, not for each.
 struct Burst {
     u32 now;        // ticks
-    u32 rings_used; // a bit each
+    u32 rings_used; // that got a frame, a bit each
     bool is_mgmt;
-    u32 room; // more frames of this interface, before somebody looks again
+    u32 room; // frames of this interface that may follow without another look_for_room()
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
@@ -25,22 +25,23 @@ struct Burst {
 };
 inline Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
-enum Fate : u8 { SENT, REFUSED, LOST }; // of a refused or lost frame the packet is still the caller's
+enum Fate : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
 
 // Finds ring and tokens of an interface, and notes in the burst for how many frames there is room.
 Fate look_for_room(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
 
-// A frame that has its descriptor.
+// A frame that is ready for put_on_ring().
 struct Outgoing {
-    MAC_TABLE_ENTRY *to; // null: nobody counts it
+    MAC_TABLE_ENTRY *to; // null: the frame counts for no station
     NDIS_PACKET *pkt;
-    u8 *data; // the packet's bytes that leave
+    u8 *data; // the packet's bytes that are sent
     u32 len;
-    u16 flags;    // TXP_F_*
-    u8 peer_wcid; // of an access point whose client we are: the chip can't find it by the destination. Else WCID_NONE
+    u16 flags; // TXP_F_*
+    // Over a client link the root access point's, which the chip can't find by the destination. Else WCID_NONE.
+    u8 peer_wcid;
 };
 
-// What a slot's first buffer holds of each frame, whoever made it.
+// What a slot's first buffer holds of each frame, on the fast path and from CutThroughPktTx.
 struct FrameHead {
     TMAC_TXD txd;
     CT_TxP_Info txp;
@@ -58,8 +59,8 @@ inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outg
             .buf_len = {u16(frame.len)}};
 }
 
-// Into the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the frame.
-// In line, so that the descriptor is made in its place.
+// Puts a frame on the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the
+// frame. In line, so that "write_txd" writes the descriptor straight into the slot.
 template <class WriteTxd>
 [[gnu::always_inline]] inline Fate put_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const Outgoing &frame,
                                                WriteTxd write_txd)
@@ -82,7 +83,7 @@ template <class WriteTxd>
     write_txd(&head->txd);
     write_txp_info_data(&head->txp, *burst, frame, token, pa);
     LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
-    // The TXP names the whole payload; only its first bytes travel along.
+    // The TXP names the whole payload; the ring carries only its first bytes.
     const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
     tx_slot_hand_over(pAd, ring, cell, sizeof(FrameHead), along, true);
     burst->room--;

@@ -14,7 +14,8 @@
 
 #include <algorithm>
 
-static bool refuse(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
+// Stops the interface's queue until the ring or the tokens have room again. Returns false.
+static bool stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
@@ -27,7 +28,7 @@ static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     if (tx_ring_free(pAd, ring) > ctrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free(pAd, ring) || refuse(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    return tx_ring_free(pAd, ring) || stop_interface(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
 }
 
 static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
@@ -35,11 +36,11 @@ static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (tx_tokens_left(ctrl))
         return true;
-    RxRing1DoneInterruptHandle(pAd); // tokens may wait there
-    return tx_tokens_left(ctrl) || refuse(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    RxRing1DoneInterruptHandle(pAd); // events that wait there may return tokens
+    return tx_tokens_left(ctrl) || stop_interface(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
 }
 
-static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can be sent there
+static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     WDEV *wdev = wdev_at(pAd, wdev_idx);
@@ -50,7 +51,8 @@ static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: nothing can b
     return nullptr;
 }
 
-// Frames for which ring and tokens have room without a further look.
+// How many frames find a slot and a token while both are above their low marks. 0: each frame has to ask
+// slot_available() and token_available().
 static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
@@ -91,7 +93,7 @@ Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 }
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
-// The fragments of a frame share its packet, which goes with the last of them.
+// Frees the packet, unless more fragments of the frame follow: they share it.
 static int drop(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
@@ -104,7 +106,8 @@ static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
     return to && over_client_link(to) ? packet_marks(pkt).wcid : WCID_NONE;
 }
 
-// What the block describes, its descriptor built. REFUSED leaves the packet to the caller.
+// Puts the frame that the block describes on its ring. Its descriptor is in first_buf. CT_TX_REFUSED: the caller keeps
+// the packet.
 static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_marks(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
@@ -127,7 +130,7 @@ static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return fate == REFUSED ? CT_TX_REFUSED : 0;
 }
 
-// Prepared by the driver, descriptor in front.
+// Sends a management frame, whose packet begins with the descriptor.
 static int send_management(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
@@ -144,7 +147,7 @@ static int send_management(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return hand_over(pAd, pTxBlk);
 }
 
-// An 802.3 frame of the software queues.
+// Sends an 802.3 frame of the software queues, which the chip translates.
 static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     LOG(LOG_TX, LOG_INFO, "%s():pSrcBufData=0x%p, pSrcBufHeader=0x%p, SrcBufLen=%d", "CutThroughPktTx",
@@ -157,8 +160,8 @@ static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return hand_over(pAd, pTxBlk) == CT_TX_REFUSED ? drop(pAd, pTxBlk) : 0;
 }
 
-// A frame or fragment whose 802.11 header the driver built: header and payload become one packet, because a token
-// stands for one buffer. Works on a copy: the next fragment needs the block as it is.
+// Sends a frame or fragment whose 802.11 header the driver built. Header and payload are copied into one packet,
+// because a token stands for one buffer. Works on a copy of the block: the next fragment needs it as it is.
 static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
@@ -167,7 +170,7 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         header_len);
     NDIS_PACKET *whole = nullptr;
-    pTxBlk->has_token = 0; // of the fragment before
+    pTxBlk->has_token = 0; // may still be set for the fragment before
     if (descriptor_len + header_len > sizeof pTxBlk->first_buf ||
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
                                pTxBlk->SrcBufLen)) {
@@ -180,7 +183,7 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     drop(pAd, pTxBlk);
     built.cur_pkt = whole;
     built.blk_flags |= TXBLK_F_MGMT;
-    // The descriptor counts header and payload, so it comes before the two are one.
+    // The descriptor adds up header and payload: it is written before SrcBufLen includes the header.
     const bool described = write_tmac_info_Data(pAd, txd_at(built.first_buf), &built) == 0;
     built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
     built.pSrcBufData = whole->data;

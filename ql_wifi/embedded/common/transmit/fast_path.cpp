@@ -83,7 +83,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
         return 0;
     }
     enqueue(pAd, &pAd->FastPathTxQue, pPacket);
-    packet_orphan(pPacket); // its sender need not wait for the air
+    packet_orphan(pPacket); // the sending socket may go on before the frame is on the air
     return 0;
 }
 
@@ -144,7 +144,7 @@ NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_P
         return nullptr;
     }
 
-    pkt = ExpandPacket(pAd, pkt, 0, 0); // somebody else may still use these bytes
+    pkt = ExpandPacket(pAd, pkt, 0, 0); // a copy, if others use these bytes, too
     if (!pkt)
         return nullptr;
     if (NDIS_PACKET *translated = MATEngineTxHandle(pAd, pkt, mat_idx)) {
@@ -156,13 +156,13 @@ NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_P
     return pkt;
 }
 
-static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: nobody counts
+static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) // null: there are none
 {
     if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
         return to->pMbss ? &to->pMbss->counters : nullptr;
     if (over_client_link(to))
         return to->pApCli ? &to->pApCli->counters : nullptr;
-    // Of the entry for groups, which all share, it would be the first one's.
+    // All networks share the entry for groups: the interface tells whose frame it is.
     MBSS_ENTRY *bss = to->EntryType & ENTRY_CAT_MCAST && wdev ? bss_of(wdev) : nullptr;
     return bss ? &bss->counters : nullptr;
 }
@@ -180,7 +180,8 @@ static inline void count(MAC_TABLE_ENTRY *to, NET_COUNTERS *counters, u32 len, b
     }
 }
 
-// The packet is still there: the chip hears of a burst when it is whole.
+// Reads the destination from the packet, which its token owns by now. It can't be freed yet: the chip learns of the
+// frame at the end of the burst.
 static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *dest)
 {
     pAd->MulticastTransmittedFrameCount++;
@@ -188,7 +189,7 @@ static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *des
         (is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
-static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static void drop_unaddressed(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
     VSMPFreeNdisPacket(pAd, pkt);
@@ -216,9 +217,9 @@ static void nobody(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 static inline bool exceeds_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
 {
-    constexpr u32 never_too_many = 64;
+    constexpr u32 always_allowed = 64;
     const u32 has = tokens.TxFramesFor[packet_marks(pkt).wcid];
-    return has > never_too_many && is_too_many(pAd, has, pkt);
+    return has > always_allowed && is_too_many(pAd, has, pkt);
 }
 
 bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -245,7 +246,7 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        nobody(pAd, pkt);
+        drop_unaddressed(pAd, pkt);
         return true;
     }
     u8 peer_wcid = WCID_NONE;
@@ -277,7 +278,7 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        nobody(pAd, pkt);
+        drop_unaddressed(pAd, pkt);
         return true;
     }
     TX_BLK blk;
@@ -288,7 +289,7 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
     blk.TotalFrameBytes = u16(pkt->len);
     blk.cur_pkt = pkt;
     VSMP_OffloadFillTxBlkInfo(pAd, &blk);
-    burst->room = 0; // it takes of the same slots and tokens
+    burst->room = 0; // the frame takes a slot and a token: the next one of data looks anew
     if (CutThroughPktTx(pAd, &blk) == CT_TX_REFUSED)
         return false;
     if (!(to->EntryType & ENTRY_CAT_MCAST))
@@ -319,7 +320,7 @@ static void kick(VSMP_ADAPTER *pAd, u32 rings)
 void FastPathDequeBh(uptr data)
 {
     auto *pAd = reinterpret_cast<VSMP_ADAPTER *>(data);
-    // What waits now is freed with the rings, or goes with the next frame.
+    // Frames that wait now are freed with the rings, or sent when the next frame comes.
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || IsStopingPdma(&pAd->SerCurStat))
         return;
 
@@ -330,7 +331,8 @@ void FastPathDequeBh(uptr data)
             send_all(pAd, &burst);
         kick(pAd, burst.rings_used);
     }
-    // Nothing else tells when a slot of ring 0 comes free: a refused frame asks again, while there is a card to ask.
+    // While frames wait, the tasklet runs again: nothing else tells when a slot of ring 0 comes free. It ends with the
+    // card, whose registers can't be read then.
     if (fast_path_length(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

@@ -13,10 +13,11 @@ inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM 
 // True when the frame's receiver has so many frames in the chip that others would soon find no token. The frame is then
 // dropped, and TCP slows down: the chip keeps the frames of a station far away for long.
 bool exceeds_share(VSMP_ADAPTER *, NDIS_PACKET *);
-bool fast_path_holds(VSMP_ADAPTER *, u8 wcid);       // data for this station
-void fast_path_forget(VSMP_ADAPTER *, u8 wcid);      // a station's data: whoever gets its place must not get that, too
-void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // management frames of one PKT_KIND_*
+bool fast_path_holds(VSMP_ADAPTER *, u8 wcid); // data for this station
+// Frees the data that waits for a station: the next station with its WCID must not get it.
+void fast_path_forget(VSMP_ADAPTER *, u8 wcid);
+void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // frees management frames of one PKT_KIND_*
 
-// Over a client link a frame leaves under the link's own address, or the one that a client of the repeater has there.
-// The packet to send; null when it is gone.
+// Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
+// the packet to send, which may be another one. Null: it was freed.
 NDIS_PACKET *take_own_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

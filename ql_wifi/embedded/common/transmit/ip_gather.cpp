@@ -10,10 +10,10 @@
 
 namespace {
 
-constexpr u32 RECORDS_MAX = 64;     // of one queue
-constexpr u32 RECORD_LIFE = 100000; // ticks
+constexpr u32 RECORDS_MAX = 64;     // datagrams of one queue; above that the oldest is dropped
+constexpr u32 RECORD_LIFE = 100000; // ticks; then the datagram is dropped
 
-struct Datagram { // whose fragment it is
+struct Datagram { // what the fragments of one datagram have in common
     u8 wcid, protocol;
     u8 addresses[8];
     u16 id;
@@ -24,7 +24,7 @@ struct IP_GATHER_RECORD {
     ListLink list;
     PacketList packets;
     Datagram of;
-    u32 len;     // payload of them all
+    u32 len;     // payload of all fragments
     u32 created; // ticks
 };
 
@@ -79,7 +79,7 @@ void free_record(VSMP_ADAPTER *pAd, IP_GATHER_RECORD *record)
 
 using Records = ListEach<&IP_GATHER_RECORD::list>;
 
-void forget_old_ones(VSMP_ADAPTER *pAd)
+void free_expired_records(VSMP_ADAPTER *pAd)
 {
     const u32 now = VSMP_GetCurrentSystemTick(nullptr);
     for (ListLink &head : pAd->IpAssembleHead)
@@ -88,7 +88,7 @@ void forget_old_ones(VSMP_ADAPTER *pAd)
                 free_record(pAd, &record);
 }
 
-IP_GATHER_RECORD *find(ListLink *head, const Datagram &datagram)
+IP_GATHER_RECORD *find_record(ListLink *head, const Datagram &datagram)
 {
     for (IP_GATHER_RECORD &record : Records(head))
         if (record.of == datagram)
@@ -96,7 +96,7 @@ IP_GATHER_RECORD *find(ListLink *head, const Datagram &datagram)
     return nullptr;
 }
 
-IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
+IP_GATHER_RECORD *begin_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
 {
     u32 num = 0;
     for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
@@ -113,8 +113,9 @@ IP_GATHER_RECORD *begin(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first
     return record;
 }
 
-// Whoever never sends a last one fills no more than a ring, from which the datagrams leave.
-void limit(VSMP_ADAPTER *pAd, ListLink *head)
+// At most TX_SWQ_SIZE (512) fragments wait in a queue for the rest of their datagram. Above that the oldest datagram is
+// dropped.
+void drop_oldest_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
 {
     u32 waiting = 0;
     for (const IP_GATHER_RECORD &record : Records(head))
@@ -131,16 +132,18 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
 {
     BhOff guard;
     if (pAd->IpAssembleNum)
-        forget_old_ones(pAd);
+        free_expired_records(pAd);
     const Fragment fragment = fragment_of(pkt, peer->wcid);
     if (!fragment.valid)
         return IP_GATHER_NONE;
 
     ListLink *head = &pAd->IpAssembleHead[que_idx];
-    IP_GATHER_RECORD *record = find(head, fragment.of);
+    IP_GATHER_RECORD *record = find_record(head, fragment.of);
     if (!record && !fragment.offset)
-        record = begin(pAd, head, fragment);
-    if (!record && packet_marks(pkt).fragments < 2) // the first one was short as well, and left before anybody was held
+        record = begin_record(pAd, head, fragment);
+    // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
+    // one is short, too, and leaves alone.
+    if (!record && packet_marks(pkt).fragments < 2)
         return IP_GATHER_NONE;
     if (!record) {
         VSMPFreeNdisPacket(pAd, pkt);
@@ -149,14 +152,14 @@ int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u
     packet_list_add_tail(&record->packets, pkt);
     record->len += fragment.len;
     if (fragment.more) {
-        limit(pAd, head);
+        drop_oldest_above_limit(pAd, head);
         return IP_GATHER_TAKEN;
     }
 
-    // By length, not by number: a narrow way may have cut some of them once more.
+    // Judged by length, not by number: a router on the way may have cut some fragments once more.
     const bool whole = record->len == fragment.offset + fragment.len;
     const bool queued = whole && vsmp_enq_req(pAd, nullptr, que_idx, peer, FALSE, &record->packets);
-    free_record(pAd, record); // and what was not queued
+    free_record(pAd, record); // frees what was not queued, too
     return queued ? IP_GATHER_TAKEN : IP_GATHER_DROPPED;
 }
 

@@ -23,7 +23,7 @@ struct Sender {
     u8 client_idx;
 };
 
-Sender find_sender(VSMP_ADAPTER *pAd, const u8 *addr)
+Sender sender_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     if (WDEV *wdev = WdevSearchByAddress(pAd, addr))
         return {wdev, CLI_IDX_NONE};
@@ -41,7 +41,7 @@ bool may_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
            !IsHcRadioCurStatOffByWdev(wdev);
 }
 
-void mark(NDIS_PACKET *pkt, const Sender &sender)
+void mark_sender(NDIS_PACKET *pkt, const Sender &sender)
 {
     PacketMarks &marks = packet_marks(pkt);
     marks.wdev_idx = u8(sender.wdev->wdev_idx);
@@ -59,7 +59,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
         return STATUS_FAIL;
     const auto &header = *reinterpret_cast<const FrameHeader *>(frame);
     const u8 *own = header.addr2;
-    const Sender sender = find_sender(pAd, own);
+    const Sender sender = sender_with_address(pAd, own);
     if (!sender.wdev) {
         LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %pM\n", __func__, own);
         return STATUS_FAIL;
@@ -80,7 +80,7 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
         LOG(LOG_TX, LOG_WARN, "MiniportMMRequest (error:: can't allocate NDIS PACKET)\n");
         return status;
     }
-    mark(pkt, sender);
+    mark_sender(pkt, sender);
     const int status = MlmeHardTransmit(pAd, queue & queue_bits, pkt, use_data_ring);
     if (status)
         VSMPFreeNdisPacket(pAd, pkt);

@@ -1,4 +1,4 @@
-// Access parameters: those of an interface, and what holds where none are configured.
+// Channel access parameters (EDCA): the set of an interface, and the defaults.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -6,7 +6,7 @@
 void set_default_ap_edca_param(EDCA_SET *);
 void set_default_sta_edca_param(EDCA_SET *);
 
-inline EDCA_SET *ap_edca_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // one that doesn't exist is set 0
+inline EDCA_SET *ap_edca_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // set 0 for an index that has none
 {
     return &pAd->CommonCfg.APEdcaParm[wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0];
 }

@@ -27,11 +27,11 @@ struct PsPoll {
 };
 WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
-// Where the two roads to the air differ: among the data, in order with it, and beside it.
+// How frames on the data ring, in order with the data, differ from those on the management queue beside it.
 struct TxRoad {
-    bool among_data;   // needs a slot of the ring now, and leaves the frame's bits of power save as they are
+    bool among_data;   // needs a slot of the ring now, and keeps the frame's power-save bits
     u16 ndpa_duration; // 0: computed
-    u8 unanswered_fc0; // frames to one station that it need not acknowledge
+    u8 unanswered_fc0; // a kind of frame that its receiver need not acknowledge
 };
 constexpr TxRoad kDataRing{.among_data = true, .unanswered_fc0 = FC_PROBE_RSP};
 constexpr TxRoad kMgmtRing{.among_data = false, .ndpa_duration = 100, .unanswered_fc0 = FC_PROBE_REQ};
@@ -43,8 +43,8 @@ u32 shortest(const FrameHeader &header)
     return header.fc0 == FC_BAR ? HEADER_LEN_BAR : HEADER_LEN_CTRL;
 }
 
-// Toward one root access point there is an entry for the link and one for each client of the repeater, and its address
-// may lead to any of them.
+// The entry to send with over a client link: the link's own, or the repeater client's. All have the root access point's
+// address, so a look-up by address finds any of them.
 MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
@@ -65,16 +65,16 @@ bool is_answer(const FrameHeader &header)
            header.fc0 == FC_AUTH;
 }
 
-// A station that one BSS knows may ask another one: the answer comes from whom it asked.
+// The interface that sends. An answer comes from the BSS that the station asked, even if another one has its entry.
 WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     WDEV *asked = !entry || is_answer(header) ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
     return asked || !entry ? asked : entry->wdev;
 }
 
-// Who has moved on, or in whose name somebody else has, may still speak to his last BSS, and who looks around asks
-// others. What such a BSS answers is for a stranger, and leaves where he listens: his own entry may doze elsewhere.
-bool is_of_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+// True: an answer or a farewell comes from another BSS than the one that has the station's entry. It is then sent as to
+// a stranger, because the station listens to the BSS that it spoke to. By its entry it may doze elsewhere.
+bool comes_from_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool farewell = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_answer(header)))
@@ -94,9 +94,9 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// Once the channel is being left, stations hear only what helps them to find us. A silent band keeps back whatever
-// strangers provoke until the card holds no more, for the other band neither: before it, those who were here hear a
-// farewell.
+// True while leaves_channel(), but for probe requests, and on a silent band also for deauthentications to known
+// stations or to all. The chip keeps what a silent band sends: answers to strangers would fill it until the other band
+// found no room, either.
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
                    const TxRoad &road)
 {
@@ -108,18 +108,17 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
     return forbids;
 }
 
-// True for an answer to a stranger while more than 64 frames wait, in the chip or in front of it, that are for no
-// station of ours. Anybody may search for us, or send us data, on and on: the answer would come too late, and so would
-// all other frames behind it.
+// True for an answer to a stranger while more than 64 frames that are for no station of ours wait, in the chip or in
+// front of it. Any device can provoke such answers without end, and all other frames would come too late behind them.
 bool comes_too_late(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u32 most = 64;
+    constexpr u32 stranger_frames_max = 64;
     const bool to_stranger = header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
     return to_stranger && tx_tokens_ready(pAd->PktTokenCtrl) &&
-           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > most;
+           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > stranger_frames_max;
 }
 
-// The receiver's entry in the chip's table. False: there is none to send with.
+// Finds the receiver's WCID in the chip's table. False: there is none to send with.
 bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const TxRoad &road, u8 *wcid)
 {
     if (pEntry) {
@@ -204,7 +203,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
         entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
-    if (is_of_another_bss(pAd, entry, *header))
+    if (comes_from_another_bss(pAd, entry, *header))
         entry = nullptr;
     WDEV *wdev = interface_of(pAd, entry, *header);
     u8 wcid;
@@ -213,7 +212,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
-        packet_marks(pPacket).wcid = wcid; // its record outlasts the farewell
+        packet_marks(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
 
     set_duration(pAd, header, mgmt_rate_of(wdev), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
@@ -238,7 +237,7 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     info.tid = header->fc0 == FC_BAR ? header->bar_tid() : 0;
     info.preamble = 1;
     info.auto_rate = on_link && header->is_null();
-    if (header->type() == FRAME_TYPE_MGMT && (entry || header->to_group())) // else there is no key for it
+    if (header->type() == FRAME_TYPE_MGMT && (entry || header->to_group())) // a stranger has no key
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;

@@ -1,4 +1,4 @@
-// Management and control frames of the driver: their last fields, and their descriptor.
+// Fills in the last fields of the driver's own management and control frames, and their descriptor.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

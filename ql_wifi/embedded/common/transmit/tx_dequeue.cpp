@@ -17,11 +17,11 @@
 namespace {
 
 constexpr u8 TX_CLASS_GROUP = 1;
-constexpr u32 SLOTS_KEPT = 3; // of the ring, for others
+constexpr u32 SLOTS_KEPT = 3; // slots of the ring that are left to other frames
 
 u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
-void retire(VSMP_ADAPTER *pAd, TX_SWQ &order)
+void retire_place(VSMP_ADAPTER *pAd, TX_SWQ &order)
 {
     order.swq[order.DeqIdx] = 0;
     order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
@@ -34,7 +34,7 @@ bool must_stop(const VSMP_ADAPTER *pAd)
     return flags_any(&pAd->Flags, reasons) || IsStopingPdma(&pAd->SerCurStat);
 }
 
-// An agreement makes retries cheap: nothing is cut then.
+// The type of frame. One that is too long is cut only without a block-ack agreement: with one, retries are cheap.
 u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 {
     const PacketMarks &marks = packet_marks(pkt);
@@ -44,13 +44,14 @@ u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
     return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
 }
 
-// Each fragment takes a slot and a token. What lacks may already have come back; else the stack waits until it has.
+// True: there is a slot and a token for each fragment. When they seem to lack, first takes what the chip has returned.
+// If that isn't enough, stops the interface's queue until it is.
 bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
     const u8 ring = wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0);
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!tx_tokens_ready(ctrl) || (wdev && leaves_channel(pAd, wdev)))
-        return true; // the frame is refused, and freed, where it is written
+        return true; // CutThroughPktTx() refuses the frame, and frees it
     const u32 slots = fragments + SLOTS_KEPT;
     if (tx_ring_free(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -66,8 +67,8 @@ bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
     return !lacks;
 }
 
-// Of a station's short frames on the fast path: they came before. Those of others may take the last tokens: they are
-// not sent for its sake.
+// True: earlier frames of this station are still on the fast path, even after a run of it. Without such frames there is
+// no run: those of other stations might take the last tokens.
 bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (!fast_path_holds(pAd, wcid))
@@ -89,8 +90,8 @@ void kick(VSMP_ADAPTER *pAd, u32 rings)
             reg_write(pAd, pAd->TxRing[r].RegCpuIdx, pAd->TxRing[r].TxCpuIdx);
 }
 
-// One packet. False: nothing more goes now. No second dequeue may run between choice and report: it would take the same
-// place in the order, and later a packet would stay without one.
+// Sends one packet. False: nothing more can be sent now. Bottom halves stay off from choice to report: a second dequeue
+// in between would take the same place in the order, and a later packet would have none.
 bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
@@ -156,7 +157,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     const u8 qidx = u8(deq->cur_qidx);
     PacketList &queue = peer.tx_queue[qidx];
     deq->deq_pkt_cnt = 1;
-    if (!queue.head) { // the place in the order of a packet that was freed
+    if (!queue.head) { // its packet was freed, and left its place in the order
         LOG(LOG_TX, LOG_INFO, "<--%s():Try deQ a empty Q. pTxBlk.TxPktList.Num=%d, deq_info.pkt_cnt=%d\n", __func__, 0,
             deq->q_max_cnt[qidx]);
         return FALSE;
@@ -174,7 +175,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
 
     BhLock guard{pAd->TxQueueLock};
     NDIS_PACKET *pkt = packet_list_take(&queue);
-    if (!pkt) // whoever looked for room has sent the station away
+    if (!pkt) // an event that hardware_has_room() took may have freed the queue
         return FALSE;
     peer.QueuedPktNum--;
     ASSERT(packet_marks(pkt).wcid == deq->cur_wcid);
@@ -200,7 +201,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
     for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
-        retire(pAd, order);
+        retire_place(pAd, order);
     quota -= quota < deq->deq_pkt_cnt ? quota : deq->deq_pkt_cnt;
     LOG(LOG_TX, LOG_INFO, "%s():Success DeQ(QId=%d) for WCID(%d), PktCnt=%d, TxSWQDeQ/EnQ ID=%d/%d\n", __func__,
         deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
@@ -211,20 +212,21 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
 
 void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
-    if (!pAd->TxSwqPlaces) // after every reclaim, and almost always
+    if (!pAd->TxSwqPlaces) // this runs after every reclaim, and the queues are nearly always empty
         return;
-    constexpr u32 passes = 1024;
+    constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};
     u32 pass = 0, rings_used = 0;
-    while (pass < passes && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
+    while (pass < passes_max && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
         pass++;
-    if (pass == passes)
+    if (pass == passes_max)
         LOG(LOG_TX, LOG_ERROR, "%s():ForceToBreak!!Buggy here?\n", __func__);
     if (rings_used) {
         BhLock ring{pAd->fp_ring_lock};
         kick(pAd, rings_used);
     }
-    // Nobody tells when a slot or a token comes free: a queue that was closed asks again, while there is a card to ask.
+    // A queue that found no room is tried again: nothing tells when a slot or a token comes free. This ends with the
+    // card, whose registers can't be read then.
     if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
 }

@@ -1,4 +1,4 @@
-// What empties the software transmit queues.
+// Empties the software transmit queues.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

@@ -1,4 +1,4 @@
-// A frame that is too long for one: several, each with the header, none longer than the threshold.
+// Cuts a frame that is too long into fragments. Each has the 802.11 header, and none is longer than the threshold.
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
@@ -24,7 +24,7 @@ u32 cipher_overhead(u32 cipher)
     return cipher & CIPHER_NONE ? 0 : cipher & CIPHER_WEP ? 8 : cipher & CIPHER_TKIP ? 12 : 16;
 }
 
-// The chip makes the MIC of whole frames only: here it is part of what is cut. False: the packet is gone.
+// Appends the TKIP MIC before the frame is cut: the chip makes it for whole frames only. False: the packet was freed.
 bool append_tkip_mic(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     constexpr u32 to_supplicant = 16, to_authenticator = 24; // in the temporal key
@@ -42,7 +42,7 @@ bool append_tkip_mic(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     return true;
 }
 
-// How long the air stays taken behind a fragment.
+// The Duration field: how long the air stays taken behind a fragment.
 struct Durations {
     VSMP_ADAPTER *pAd;
     u8 rate;
@@ -85,8 +85,8 @@ void send_fragments(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         header->fc1 = u8(last ? header->fc1 & ~FC1_MORE_FRAGMENTS : header->fc1 | FC1_MORE_FRAGMENTS);
         pTxBlk->frag_pos = !last ? place : place == FRAG_FIRST ? u8(FRAG_NONE) : u8(FRAG_LAST);
         pTxBlk->SrcBufLen = len;
-        CutThroughPktTx(pAd, pTxBlk); // with the last one the packet goes
-        if (!pTxBlk->has_token) {     // nobody can use the others
+        CutThroughPktTx(pAd, pTxBlk); // with the last one it takes the packet
+        if (!pTxBlk->has_token) {     // without this fragment the others are useless
             if (!last)
                 VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
             return;

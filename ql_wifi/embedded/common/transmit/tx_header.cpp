@@ -33,8 +33,9 @@ void fill_for_group(TX_BLK *pTxBlk, const PacketMarks &marks)
     set_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
-// Whoever asks for an address, or logs in, may be far away: the slowest rate, or one that all on 5 GHz have.
-const TX_RATE_WORD *rate_that_arrives(const WDEV *wdev)
+// The rate of ARP, DHCP and EAPOL frames, which also have to reach a station far away: 1 Mbit/s where management frames
+// use CCK, else 24 Mbit/s, which all stations on 5 GHz have.
+const TX_RATE_WORD *most_robust_rate(const WDEV *wdev)
 {
     static constexpr TX_RATE_WORD cck_1m{.MODE = MODE_CCK}, ofdm_24m{.MCS = 4, .MODE = MODE_OFDM};
     return wdev->MgmtTxRate.MODE == MODE_CCK && !is_5g_channel(wdev->channel) ? &cck_1m : &ofdm_24m;
@@ -45,10 +46,10 @@ void fill_for_station(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &mark
     constexpr u8 must_arrive = PKT_KIND_ARP_DHCP | PKT_KIND_EAPOL;
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
     if (marks.kind & must_arrive) {
-        pTxBlk->pTxRate = rate_that_arrives(pTxBlk->wdev);
+        pTxBlk->pTxRate = most_robust_rate(pTxBlk->wdev);
         pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
-        constexpr u32 sibling = STA_CAP_VENDOR_CHIP | STA_CAP_RDG;
-        if (entry->MaxHTPhyMode.MODE >= MODE_HTMIX && (entry->CapFlags & sibling) == sibling &&
+        constexpr u32 same_chip = STA_CAP_VENDOR_CHIP | STA_CAP_RDG;
+        if (entry->MaxHTPhyMode.MODE >= MODE_HTMIX && (entry->CapFlags & same_chip) == same_chip &&
             pAd->CommonCfg.bAggregationCapable)
             pTxBlk->blk_flags &= ~TXBLK_F_QOS;
     }
@@ -65,7 +66,7 @@ void set_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN); // the link's own address by now
+    os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN); // take_own_address() has put it there
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
 

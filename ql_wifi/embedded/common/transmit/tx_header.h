@@ -7,8 +7,8 @@
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void choose_tx_key(TX_BLK *);
-// Header, QoS control, padding and LLC/SNAP, in first_buf behind the descriptor's room. What of the packet follows them
-// is pSrcBufData then.
+// Builds header, QoS control, padding and LLC/SNAP in first_buf, behind the room for the descriptor. pSrcBufData then
+// points to the payload that follows them.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
 // Count for the BSS: a frame that the card took, and one that was dropped. The packet may be gone; "dest" is a copy.

@@ -36,8 +36,8 @@ static void enqueue(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, ND
 
 static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
 {
-    constexpr u32 in_all = 512, of_category = 256;
-    return peer->QueuedPktNum > in_all && peer->tx_queue[qidx].Number > of_category;
+    constexpr u32 station_max = 512, category_max = 256;
+    return peer->QueuedPktNum > station_max && peer->tx_queue[qidx].Number > category_max;
 }
 
 static int enqueue_all(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
@@ -84,7 +84,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
 
 static void flush(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
-    BhLock guard{pAd->TxQueueLock}; // its tokens stay in the rings: who finds one there finds the list empty
+    BhLock guard{pAd->TxQueueLock}; // the places in the order stay: the dequeue finds no packet for them, and goes on
     for (PacketList &queue : peer.tx_queue)
         while (NDIS_PACKET *pkt = packet_list_take(&queue)) {
             peer.QueuedPktNum--;

@@ -14,8 +14,8 @@ inline void take_place(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 }
 int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid); // frees what waits there; WCID_NONE: for all stations
 
-// A packet, a list of them, or both. TRUE: the last one was taken; what was not stays the caller's. A list that finds
-// too little room is left whole. locked: the caller holds TxQueueLock.
+// Queues a packet, a list of them, or both. TRUE: the last one was taken. Packets that were not taken stay the
+// caller's, and a list that finds too little room is left whole. locked: the caller holds TxQueueLock.
 int vsmp_enq_req(VSMP_ADAPTER *, NDIS_PACKET *, u8 qidx, TR_ENTRY *, u8 locked, PacketList *);
 
 void vsmp_tx_swq_dump(VSMP_ADAPTER *, u8 qidx);

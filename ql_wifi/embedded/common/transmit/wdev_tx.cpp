@@ -11,7 +11,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // what the checker has to replace
+static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // tx_pkt_checker() has to replace it
 
 static inline bool too_long(const WDEV *wdev, const NDIS_PACKET *pkt)
 {
@@ -19,8 +19,8 @@ static inline bool too_long(const WDEV *wdev, const NDIS_PACKET *pkt)
 }
 int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return too_long(wdev, pkt); }
 
-// A short frame must not overtake a long one that waits for the same station; and while fragments of datagrams are
-// held, the others must find them.
+// True: the frame takes the software queues. There long frames are cut, and short ones wait behind others for the same
+// station. A fragment of an IP datagram has to find the others while some are held.
 static inline bool has_to_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     return too_long(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
@@ -30,8 +30,9 @@ bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
     return has_to_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
 }
 
-// Of most frames the fast path wants to know no more: the chip finds priority and queue by itself. A closed port asks
-// for the type, a tag has to fit the interface, a length may have nothing behind it, and a tiny datagram is a fault.
+// True: the frame may leave without may_leave(), as most do, for the chip finds priority and queue by itself. Others
+// are looked at: a closed port lets only EAPOL pass, a VLAN tag has to fit the interface, a length may have no LLC
+// header behind it, and a datagram may be too short.
 static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;
@@ -47,7 +48,7 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
            port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL);
 }
 
-// In line where each frame passes.
+// In line: each frame passes here.
 [[gnu::always_inline]] static inline bool send_down(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
 {
     TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
@@ -87,7 +88,7 @@ static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
-// True: somebody has to dequeue_all.
+// True: the caller has to run dequeue_all().
 [[gnu::always_inline]] static inline bool check_and_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     u8 wcid = WCID_UNKNOWN;

@@ -3,8 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// True from the moment when radar is heard until the new channel has been checked: the interface sends no data, neither
-// by the fast path nor from the software queues.
+// True while a 5 GHz band announces its move to another channel, as after radar, and while it checks the new one: no
+// data is sent then, on any path.
 inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
@@ -13,8 +13,8 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
-bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
-void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
+bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // the packet names its receiver
+void dequeue_all(VSMP_ADAPTER *);                                // sends what the software queues hold
 
 // Sends a packet by the fast path or the software queues, and takes it in every case. The packet is marked with its
 // receiver and interface. True: the caller has to call dequeue_all. A packet from a station is not classified once

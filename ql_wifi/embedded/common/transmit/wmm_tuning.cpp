@@ -21,7 +21,7 @@ struct Burst {
 constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHERS_WAIT{8, 0};
 constexpr u8 BEST_EFFORT = 2; // as the requests count
 
-void ask(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
+void ask_for_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
     (enable ? enable_tx_burst : disable_tx_burst)(pAd, wdev, BEST_EFFORT, burst.priority, burst.txop);
 }
@@ -35,12 +35,12 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
 }
 
 // Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
-void ask_while_others_wait(VSMP_ADAPTER *pAd, bool enable)
+void ask_for_no_bursts(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (enable ? link.Enable : link.DevCreated) // a link that was disabled meanwhile still withdraws its request
-            ask(pAd, &link.wdev, OTHERS_WAIT, enable);
-    ask(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
+            ask_for_burst(pAd, &link.wdev, OTHERS_WAIT, enable);
+    ask_for_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
@@ -100,7 +100,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    ask_while_others_wait(pAd, others_wait);
+    ask_for_no_bursts(pAd, others_wait);
     may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -121,7 +121,7 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
         if ((found != nullptr) == (filed != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        ask(pAd, first_interface_on(pAd, band), INTERFERENCE, found != nullptr);
+        ask_for_burst(pAd, first_interface_on(pAd, band), INTERFERENCE, found != nullptr);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }
@@ -135,7 +135,7 @@ void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
         return;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
-            ask(pAd, wdev, MU_MIMO, share);
+            ask_for_burst(pAd, wdev, MU_MIMO, share);
     pAd->MuMimoTxop = share ? MU_MIMO.txop : u16(0);
 }
 

@@ -11,7 +11,9 @@ void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *); // the highest that the interface asks with, 0 also for none
 
-void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32 threshold); // no bursts while more packets than that wait elsewhere
+// Ends the bursts of best effort if more packets than "threshold" have waited on the other queues since the last call,
+// and else allows them again.
+void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *, u32 threshold);
 
 // Once a second: bursts by what disturbs, and by how many stations share a transmission.
 void CCI_ACI_scenario_maintain(VSMP_ADAPTER *);
