@@ -70,7 +70,7 @@ bool answer_challenge(const Party &who, const PEER_AUTH &auth, ClientFrame &fram
 
     SEC_CONFIG &sec = who.link->wdev.SecConfig;
     const u8 key_id = sec.DefaultKeyId & 3;
-    u8 *iv = sec.WepIv[key_id]; // the same one twice would give the key's stream away
+    u8 *iv = sec.WepIv[key_id]; // counts up for each frame: a repeated one would reveal the key stream
     for (u32 i = 0; i < WEP_IV_LEN && ++iv[i] == 0; i++)
         continue;
     u8 iv_header[WEP_IV_HDR_LEN];
@@ -163,7 +163,7 @@ void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    MLME_DISASSOC_REQ request; // of the same form
+    MLME_DISASSOC_REQ request; // a deauthentication has the same form
     if (!who || Elem->MsgLen < sizeof request)
         return;
     os_move_mem(&request, Elem->Msg, sizeof request);

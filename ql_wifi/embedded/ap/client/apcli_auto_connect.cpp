@@ -95,7 +95,8 @@ static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
 }
 
-// It joins with the next second. The network lock is not for this task: commands hold it while they wait for us.
+// Enables the link, which joins within 2 s. Its command isn't called: that needs the network lock, which another
+// command may hold while it waits for this task.
 static void enable(APCLI_ENTRY &link)
 {
     link.Enable = 1;
@@ -193,8 +194,9 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         wlan_config_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
-    constexpr u8 where_it_is = 0; // its owner may type another channel at once
-    if (widens)                   // on a radar channel the band has to listen beside it first
+    // The channel in use when the request is served: the owner may type another one before.
+    constexpr u8 where_it_is = 0;
+    if (widens) // the wider channel may have to be checked for radar first
         queue_channel(pAd, &link.wdev, where_it_is);
 }
 
@@ -255,7 +257,7 @@ static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, boo
         return false;
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
-    const bool fits = wanted <= now; // the link takes less as it joins
+    const bool fits = wanted <= now; // a narrower width is set when the link joins
     if ((rest_is_same && fits) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
         return false;
     if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)

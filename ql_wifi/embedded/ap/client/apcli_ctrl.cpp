@@ -30,7 +30,7 @@ constexpr u16 LISTEN_INTERVAL = 5;
 
 void forget_choice(const Party &who)
 {
-    if (who.client) // it goes where its link is
+    if (who.client) // a repeater client joins the access point that its link is connected to
         return;
     JOIN_RECORD &aux = who.link->MlmeAux;
     os_zero_mem(aux.Bssid, sizeof aux.Bssid);
@@ -39,7 +39,7 @@ void forget_choice(const Party &who)
     aux.Rssi = 0;
 }
 
-// This attempt has failed.
+// Ends an attempt that has failed. Automatic connect goes on with the next network.
 void give_up(VSMP_ADAPTER *pAd, const Party &who)
 {
     who.conn->CtrlState = APCLI_LINK_IDLE;
@@ -55,7 +55,7 @@ void note_failure(APCLI_ENTRY &link)
         os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
-// The next stage begins, unless nobody can be asked for it.
+// Asks another machine for the next stage. If the message is refused, the connection is idle again.
 template <class Request>
 void enter(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
 {
@@ -103,8 +103,9 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
-// True: the host has left us and has its client's address. It may have joined the root access point itself, and a
-// goodbye would send it away there. With protected management frames the access point knows that the client says it.
+// True: the host has left us, and its client uses the host's own address. The host may have joined the root access
+// point itself, and a goodbye would disconnect it there. With protected management frames the root access point can
+// tell the two apart.
 bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
@@ -127,8 +128,8 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: the login of this repeater client never ended, perhaps since the root access point has a passphrase for each
-// station.
+// True: this repeater client was associated, but its login did not succeed, perhaps since the root access point has a
+// passphrase for each station.
 bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
@@ -136,7 +137,7 @@ bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
 }
 
-// A repeater client goes, however far it had come.
+// Ends a repeater client in whatever state it is, and gives its slot back.
 void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
@@ -172,14 +173,16 @@ void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
     give_up(pAd, who);
 }
 
-// The link, after all who are connected over it.
+// Ends the repeater clients over the link, then the link.
 void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForSetup;
-    if (had_log_in && !has_open_port(pAd, *who.link)) // which never ended
+    if (had_log_in && !has_open_port(pAd, *who.link)) // the login did not succeed
         note_failure(*who.link);
     each_client_over(pAd, *who.link, [&](const Party &client) {
-        if (client.conn->bValid) // or the access point would doubt it when it returns
+        // Without a goodbye, a root access point with protected management frames would refuse the next association at
+        // first.
+        if (client.conn->bValid)
             say_goodbye(pAd, client, FrameKind::Deauth, REASON_LEAVING);
         end_client(pAd, client, reason);
     });
@@ -203,12 +206,13 @@ void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
-// Requests and results cross in the queue: what an older window found, the one that is open has cleared.
+// True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
 bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
 
 bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
 
-// A setup by PIN names a network that may be on any channel. True: it is looked for, or the band goes there first.
+// True: the link can't join yet. A setup by PIN names a network that may be on any channel: the link scans for it, or
+// the band moves there.
 bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u32 pin_join_after_switch = 39, wsc_link_start = 2;
@@ -219,7 +223,7 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return true;
     const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
     if (index == BSS_NOT_FOUND) {
-        constexpr u8 turns_of_others = 5; // no link joins during a survey
+        constexpr u8 turns_of_others = 5; // between two scans: no link can join during one
         if (wsc.SurveyPause) {
             wsc.SurveyPause--;
             return true;
@@ -250,7 +254,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const APCLI_RESULT result = result_of(Elem);
-    const bool for_client = result.CliIdx != CLI_IDX_NONE; // of a link that is connected
+    const bool for_client = result.CliIdx != CLI_IDX_NONE; // APCLI_CTRL_MSG_REPT_CONNECT_REQ, over a connected link
     const Party who = party_of(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
@@ -335,7 +339,8 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     was_turned_away(pAd, who);
 }
 
-// Nobody answered: is there another attempt? After the last one it begins anew, with a search.
+// True: the root access point has not answered, and is asked again, up to 5 times. After that the link begins anew with
+// a search, and a repeater client ends.
 static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
 {
     constexpr u16 most = 5;
@@ -348,7 +353,7 @@ static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const cha
     return false;
 }
 
-// The algorithm stays: a second attempt remains one.
+// Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
@@ -380,7 +385,8 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     release_reserved_entry(pAd, who);
-    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER) // it still looks for the one before
+    // The root access point still checks whether the client's old connection lives.
+    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER)
         give_up(pAd, who);
     else
         was_turned_away(pAd, who);
@@ -428,7 +434,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    if (who.client) { // it would be gone before the other machine had answered
+    // The association machine isn't asked: the client would be gone before it had answered.
+    if (who.client) {
         say_goodbye(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
         end_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
@@ -442,7 +449,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
 
-// Also when the root access point did not answer whether the link still exists.
+// Ends the connection: the farewell has been sent. One is also sent when the root access point leaves an SA query
+// unanswered.
 void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
@@ -477,7 +485,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         give_up(pAd, who);
 }
 
-// --- TKIP: somebody tampers with what comes over a link ----------------------------------------------------------
+// --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
 void count_up(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
@@ -563,7 +571,7 @@ void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg, u16 status)
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
 }
 
-// Nothing that was under way outlives a close of the card: the links begin anew with their machines.
+// A card that opens again begins with idle links, whatever was under way when it closed.
 void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
     make_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);

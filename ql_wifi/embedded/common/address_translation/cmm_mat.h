@@ -1,4 +1,5 @@
-// Address translation for those behind a client link.
+// Address translation for hosts behind a client link. Toward the root access point their frames carry the link's
+// address; what comes back gets the host's address again.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -11,13 +12,15 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of the repeater's first client; below it are the links
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *); // in place. TRUE: it is an echo of our own, and for nobody
+// Puts the host's address into a packet that came over a link. TRUE: the packet is dropped. It is a group frame that we
+// have sent ourselves, or that comes over another link, too.
+int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // A translated copy to send instead, or null when the packet goes as it now is. The caller frees what it passed in.
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated
 
-bool renames_hosts(const AP_CFG &); // its repeater's clients have names of their own
-// A whole DHCP answer, from its UDP header on, that names a client of the repeater: it names the host behind that one
-// again. False: it names nobody's.
+bool renames_hosts(const AP_CFG &); // true: repeater clients have other addresses than their hosts
+// Puts the host's address back into a DHCP answer that names its repeater client. udp: the whole datagram, from its UDP
+// header on. The caller renews the checksum. False: it names no client of ours.
 bool name_host_in_dhcp(VSMP_ADAPTER *, std::span<u8> udp);

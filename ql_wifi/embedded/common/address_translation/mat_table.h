@@ -1,5 +1,5 @@
-// The table of every protocol. Entries leave when their bucket learns: those that are too old, or the oldest of a full
-// one. Bottom halves are off.
+// The table by which each protocol finds a host's hardware address. When a bucket learns an entry, those that are too
+// old leave it, or the oldest one if it is full (MAT_BUCKET_ENTRY_MAX). The caller has bottom halves off.
 #pragma once
 
 #include "ql_wifi/os/linux/log.h"
@@ -31,7 +31,7 @@ void mat_forget(MAT_TABLE<Entry> *table, Entry **link)
     MATDBEntryFree(entry);
 }
 
-// The first entry that is the one, which lives on.
+// The first entry that is() is true for. Null: none. Its age begins anew.
 template <class Entry, class Is>
 Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
@@ -43,7 +43,8 @@ Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// The same, or a new one, which the caller fills. Whoever was learned last is found first. Null without memory.
+// The entry that is() is true for, or a new one, which the caller fills in. It becomes the first of its bucket. Null:
+// no memory.
 template <class Entry, class Is>
 Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
@@ -84,7 +85,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     return entry;
 }
 
-// False, with the line, when there is no memory. One that exists is left as it is.
+// Makes a table, unless there is one. False: no memory, and the text "failure" is logged.
 template <class Entry>
 bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 {
@@ -98,7 +99,7 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
     return true;
 }
 
-// The entry for whom nobody knows. The table is good from then on.
+// Adds the entry for unknown hosts, with the broadcast address. From then on the table is used.
 template <class Entry>
 int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
