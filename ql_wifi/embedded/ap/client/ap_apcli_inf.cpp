@@ -42,7 +42,7 @@
 
 #include <algorithm>
 
-static constexpr u32 LINK_PATIENCE_MS = 300;
+static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 
 // --- devices come ---------------------------------------------------------------------------------------------------
 static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
@@ -259,7 +259,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
     if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may have fewer links
         return FALSE;
-    if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+    if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
     may_fail(end_low_power(pAd)); // the caller asks afterwards whether the interface came up
     MATEngineInit(pAd);           // there may have been no memory for it when the card opened
@@ -270,7 +270,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 
 static void wait_for_link_down(APCLI_ENTRY &link)
 {
-    if (link.bValid && !wait_for_completion_timeout(link.LinkDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+    if (link.bValid && !wait_for_completion_timeout(link.LinkDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli [%d] can't done.\n", "ApCliWaitLinkDown", link.ifIndex);
 }
 
@@ -448,7 +448,7 @@ static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
 }
 
-static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
+static const REPT_CLI_ENTRY *client_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
 }
@@ -472,7 +472,7 @@ static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *sourc
     for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
         if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
             return &link.wdev;
-    const REPT_CLI_ENTRY *client = client_called(card, source);
+    const REPT_CLI_ENTRY *client = client_with_address(card, source);
     return client && has_just_sent(card, *client) ? client->wdev : nullptr;
 }
 
@@ -516,7 +516,7 @@ static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;
-    const REPT_CLI_ENTRY *client = client_called(card, source);
+    const REPT_CLI_ENTRY *client = client_with_address(card, source);
     if (client && has_just_sent(card, *client)) // the client has sent the frame itself, over another link
         return;
     station->IsNextDoor = TRUE;

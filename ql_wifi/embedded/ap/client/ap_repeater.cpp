@@ -196,13 +196,13 @@ static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *statio
 }
 
 // --- who sends a packet --------------------------------------------------------------------------------------------
-static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+static int request_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
     may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
     return REPT_TX_DROP;
 }
 
-static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+static int sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
@@ -211,7 +211,7 @@ static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTR
     if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
-    return make_client(pAd, link, station.Addr);
+    return request_client(pAd, link, station.Addr);
 }
 
 // True: another card has a repeater client for this host. A second one might have the same address, and a router with
@@ -256,10 +256,10 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     // A station whose port is closed has sent nothing. The packet came by wire, from a host with the same address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return for_client_of_bss(pAd, link, *of_bss);
+        return sender_for_station(pAd, link, *of_bss);
     LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
         station[3], station[4], station[5], link->func_idx);
-    return make_client(pAd, link, station);
+    return request_client(pAd, link, station);
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
@@ -315,7 +315,7 @@ static bool start_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-static void begin(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
+static void fill_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
 {
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
@@ -342,7 +342,7 @@ static void begin(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u
     append(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
-static void end(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void clear_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     const bool listed = unlink(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
     unlink(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
@@ -374,7 +374,7 @@ static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI
     u8 addr[ADDR_LEN];
     if (!choose_address(pAd, link, station, addr))
         return Slot::NoAddress;
-    begin(pAd, *client, link, station, addr);
+    fill_slot(pAd, *client, link, station, addr);
     return Slot::Taken;
 }
 
@@ -382,7 +382,7 @@ static void give_slot_back(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     release_timers(client);
     BhLock guard{pAd->ReptLock};
-    end(pAd, client);
+    clear_slot(pAd, client);
 }
 
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
@@ -440,8 +440,8 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
 
 void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
 {
-    constexpr u32 patience_ms = 5000;
-    if (client->CliInUse && !wait_for_completion_timeout(client->Done, VSMPMsecsToJiffies(patience_ms)))
+    constexpr u32 removal_wait_ms = 5000;
+    if (client->CliInUse && !wait_for_completion_timeout(client->Done, VSMPMsecsToJiffies(removal_wait_ms)))
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli Rept[%d] can't done.", __func__, client->CliIdx);
 }
 
@@ -570,11 +570,11 @@ static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
-    constexpr s32 patience = 5 * OS_HZ;
+    constexpr s32 connect_ticks = 5 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
+        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= connect_ticks)
             continue;
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);

@@ -23,10 +23,10 @@
 namespace {
 
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-constexpr u16 OF_STATIONS = 0x0533;
+constexpr u16 STATION_CAPABILITIES = 0x0533;
 enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
-void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
+void end_association(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 {
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
@@ -137,7 +137,7 @@ void add_security(const SEC_CONFIG &sec, ClientFrame &frame)
 void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *root, ClientFrame &frame)
 {
     constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no power save: a link is always awake
-    constexpr u32 vendor_most = 44;
+    constexpr u32 vendor_len_max = 44;
     const APCLI_ENTRY &link = *who.link;
     JOIN_RECORD &aux = who.link->MlmeAux;
     frame.element(IE_SSID, aux.Ssid, aux.SsidLen);
@@ -148,7 +148,7 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
         aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht(pAd, who, frame);
-    if (frame.room().size() >= vendor_most)
+    if (frame.room().size() >= vendor_len_max)
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
     if (aux.Edca.bValid)
         frame.element(IE_VENDOR, wmm_information, sizeof wmm_information);
@@ -167,7 +167,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MLME_ASSOC_REQ request;
     if (!MlmeAssocReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() sanity check failed. BUG!!!!!! \n");
-        end_with(pAd, who, MLME_STATUS_SANITY_FAIL);
+        end_association(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
@@ -176,7 +176,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!root) {
         if (!frame)
             LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() allocate memory failed \n");
-        end_with(pAd, who, MLME_STATUS_NO_RESOURCE);
+        end_association(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send ASSOC request...\n");
@@ -290,7 +290,7 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rs
     JOIN_RECORD &aux = link.MlmeAux;
     const u8 mode = link.wdev.PhyMode;
     aux.BssType = infrastructure;
-    aux.CapabilityInfo = rsp.capability & OF_STATIONS;
+    aux.CapabilityInfo = rsp.capability & STATION_CAPABILITIES;
     aux.Aid = rsp.aid;
     aux.Edca = rsp.edca;
     aux.SupRateLen = rsp.rates_len;
@@ -336,7 +336,7 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         release_reserved_entry(pAd, who);
     else if (!who.client)
         ApCliAssocPostProc(pAd, *who.link, rsp);
-    end_with(pAd, who, rsp.status);
+    end_association(pAd, who, rsp.status);
 }
 
 // --- timeouts and leaving ----------------------------------------------------------------------------------------
@@ -359,7 +359,7 @@ void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliInvalidStateWhenAssoc(state=%ld), reset APCLI_ASSOC state machine\n",
         who.conn->AssocState);
     release_reserved_entry(pAd, who);
-    end_with(pAd, who, MLME_STATUS_REJECTED);
+    end_association(pAd, who, MLME_STATUS_REJECTED);
 }
 
 void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -411,7 +411,7 @@ void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void no_answer(void *, void *context, void *, void *)
+void report_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - enqueue APCLI_MT2_ASSOC_TIMEOUT \n");
@@ -450,5 +450,5 @@ void ApCliAssocStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE
 {
     make_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<no_answer>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_timeout>, &link, FALSE);
 }

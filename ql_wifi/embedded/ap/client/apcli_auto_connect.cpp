@@ -74,7 +74,7 @@ static void find_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 }
 
 // --- one after the other --------------------------------------------------------------------------------------------
-static APCLI_ENTRY *link_in_run(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static APCLI_ENTRY *link_with_auto_connect(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM) {
         LOG(LOG_CLIENT, LOG_ERROR, "Error  ifIdx=%d \n", wdev->func_idx);
@@ -97,7 +97,7 @@ static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 // Enables the link, which joins within 2 s. Its command isn't called: that needs the network lock, which another
 // command may hold while it waits for this task.
-static void enable(APCLI_ENTRY &link)
+static void enable_link(APCLI_ENTRY &link)
 {
     link.Enable = 1;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
@@ -106,7 +106,7 @@ static void enable(APCLI_ENTRY &link)
 int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliAutoConnectExec()\n");
-    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link)
         return FALSE;
     find_candidates(pAd, *link);
@@ -117,14 +117,14 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
         link->ApCliAutoConnectRunning = FALSE;
         link->SearchAgain = pAd->ScanCtrl.IsCancelled;
     }
-    enable(*link);
+    enable_link(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
     return TRUE;
 }
 
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link || link->ScanPending)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliSwitchCandidateAP()\n");
@@ -140,7 +140,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
         LOG(LOG_CLIENT, LOG_TRACE, "No candidate AP, the process is about to stop.\n");
         link->ApCliAutoConnectRunning = FALSE;
     }
-    enable(*link);
+    enable_link(*link);
 }
 
 int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)

@@ -39,9 +39,9 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 // link looks for it on this channel only.
 static bool comes_back(const APCLI_ENTRY &link)
 {
-    constexpr s32 a_while = 10 * 60 * OS_HZ;
+    constexpr s32 restart_ticks = 10 * 60 * OS_HZ;
     return link.LinkUpTime && link.Enable && link.wdev.if_up_down_state &&
-           s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < a_while;
+           s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < restart_ticks;
 }
 
 bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)

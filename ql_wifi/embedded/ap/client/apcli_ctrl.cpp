@@ -57,7 +57,7 @@ void note_failure(APCLI_ENTRY &link)
 
 // Asks another machine for the next stage. If the message is refused, the connection is idle again.
 template <class Request>
-void enter(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
+void request_stage(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
 {
     const bool asked = MlmeEnqueue(pAd, machine, msg, sizeof request, &request, who.Priv);
     who.conn->CtrlState = asked ? state : u32(APCLI_LINK_IDLE);
@@ -81,7 +81,7 @@ void probe(VSMP_ADAPTER *pAd, const Party &who)
         os_move_mem(request.Bssid, wanted.bssid, ADDR_LEN);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%pM\n", "ApCliCtrlJoinReqAction",
         SSID_TEXT(wanted.ssid, wanted.ssid_len).text, request.Bssid);
-    enter(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
+    request_stage(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
 }
 
 void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
@@ -91,7 +91,7 @@ void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n", __func__,
             who.link->ifIndex, who.client->CliIdx);
-    enter(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
+    request_stage(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
 }
 
 void associate(VSMP_ADAPTER *pAd, const Party &who)
@@ -99,7 +99,7 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
     const JOIN_RECORD &aux = who.link->MlmeAux;
     MLME_ASSOC_REQ request;
     AssocParmFill(pAd, &request, aux.Bssid, aux.CapabilityInfo, ANSWER_MS, LISTEN_INTERVAL);
-    enter(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
+    request_stage(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
@@ -130,7 +130,7 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 
 // True: this repeater client was associated, but its login did not succeed, perhaps since the root access point has a
 // passphrase for each station.
-bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+bool has_failed_login(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
                took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
@@ -164,7 +164,7 @@ void leave_host_to_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 
 // The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
 // with a search.
-void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+void handle_refusal(VSMP_ADAPTER *pAd, const Party &who)
 {
     if (who.client)
         return leave_host_to_link(pAd, who, who.conn->DownReason);
@@ -195,11 +195,11 @@ void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     who.conn->CtrlState = APCLI_LINK_IDLE;
 }
 
-void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void end_connection(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     if (!who.client)
         end_link(pAd, who, reason);
-    else if (is_left_out(pAd, who, reason))
+    else if (has_failed_login(pAd, who, reason))
         leave_host_to_link(pAd, who, reason);
     else
         end_client(pAd, who, reason);
@@ -213,7 +213,7 @@ bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning
 
 // True: the link can't join yet. A setup by PIN names a network that may be on any channel: the link scans for it, or
 // the band moves there.
-bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u32 pin_join_after_switch = 39, wsc_link_start = 2;
     WSC_CTRL &wsc = link.WscControl;
@@ -223,12 +223,12 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return true;
     const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
     if (index == BSS_NOT_FOUND) {
-        constexpr u8 turns_of_others = 5; // between two scans: no link can join during one
+        constexpr u8 skipped_joins = 5; // between two scans: no link can join during one
         if (wsc.SurveyPause) {
             wsc.SurveyPause--;
             return true;
         }
-        wsc.SurveyPause = turns_of_others;
+        wsc.SurveyPause = skipped_joins;
         link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
         return true;
     }
@@ -245,7 +245,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
-    if (!who || who.client || survey_runs(pAd) || looks_elsewhere(pAd, *who.link))
+    if (!who || who.client || survey_runs(pAd) || setup_is_elsewhere(pAd, *who.link))
         return;
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
     probe(pAd, who);
@@ -278,7 +278,7 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u16 most_windows = 8;
+    constexpr u16 windows_max = 8;
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
     if (!who || who.client || is_of_older_window(who))
@@ -290,7 +290,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     link.ProbeReqCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout. ProbeReqCnt=%d\n", __func__, link.ProbeReqCnt);
-    if (link.ProbeReqCnt < most_windows) {
+    if (link.ProbeReqCnt < windows_max) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Probe Req.\n", __func__);
         probe(pAd, who);
         return;
@@ -320,7 +320,7 @@ void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         authenticate(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
     } else {
         who.conn->AuthRetryCnt = 0;
-        was_turned_away(pAd, who);
+        handle_refusal(pAd, who);
     }
 }
 
@@ -336,20 +336,20 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
-    was_turned_away(pAd, who);
+    handle_refusal(pAd, who);
 }
 
 // True: the root access point has not answered, and is asked again, up to 5 times. After that the link begins anew with
 // a search, and a repeater client ends.
 static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
 {
-    constexpr u16 most = 5;
-    if (++count <= most)
+    constexpr u16 retries_max = 5;
+    if (++count <= retries_max)
         return true;
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
     count = 0;
-    was_turned_away(pAd, who);
+    handle_refusal(pAd, who);
     return false;
 }
 
@@ -389,7 +389,7 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (who.client && result_of(Elem).Status == STATUS_TRY_LATER)
         give_up(pAd, who);
     else
-        was_turned_away(pAd, who);
+        handle_refusal(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -418,7 +418,7 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     else
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) 2. Before do ApCliLinkDown. ifIndex = %d, bValid = %d\n", __func__,
             who.link->ifIndex, who.conn->bValid);
-    end(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+    end_connection(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
 // An idle link has nothing to end; an idle repeater client still has its slot.
@@ -459,7 +459,7 @@ void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE,
         result_of(Elem).Status == 0 ? "(%s) Receive DeAssoc Rsp Success.\n" : "(%s) Receive DeAssoc Rsp Failure.\n",
         __func__);
-    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
+    end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
 }
 
 void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -469,7 +469,7 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
-    end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
+    end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
 // --- the root access point ends it -------------------------------------------------------------------------------
@@ -480,7 +480,7 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     const bool was_in = has_open_port(pAd, *who.link);
-    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
+    end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
         give_up(pAd, who);
 }

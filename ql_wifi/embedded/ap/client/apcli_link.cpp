@@ -129,7 +129,7 @@ void install_wep_keys(const Joined &j)
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
-void become_link(const Joined &j)
+void record_link(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
@@ -143,7 +143,7 @@ void become_link(const Joined &j)
     heed_power_limit(j.pAd, link, j.aux->CellPowerLimit);
 }
 
-void become_client(const Joined &j)
+void mark_client_entry(const Joined &j)
 {
     const REPT_CLI_ENTRY &client = *j.who.client;
     MAC_TABLE_ENTRY *root = j.root;
@@ -417,9 +417,9 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
     who.conn->bValid = TRUE;
     pAd->ApCfg.ApCliUpCount++; // before tell_chip(): frames arrive while that runs
     if (who.client)
-        become_client(j);
+        mark_client_entry(j);
     else
-        become_link(j);
+        record_link(j);
     open_or_close_port(j);
     take_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);

@@ -57,7 +57,7 @@ bool leaves_all_to_another(const WDEV *link)
 }
 
 // --- hosts at the router ------------------------------------------------------------------------------------------------
-static bool are_two()
+static bool has_two_links()
 {
     s64 links = 0;
     each_card([&](const VSMP_ADAPTER *card) {
@@ -78,7 +78,7 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *host)
 
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!are_two())
+    if (!has_two_links())
         return;
     HEARD_NEXT_DOOR &heard = place_of(pAd, host);
     os_move_mem(heard.Addr, host, ADDR_LEN);
@@ -87,7 +87,7 @@ void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!are_two())
+    if (!has_two_links())
         return false;
     const HEARD_NEXT_DOOR &heard = place_of(pAd, host);
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;

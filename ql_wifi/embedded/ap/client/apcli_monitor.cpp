@@ -51,7 +51,7 @@ void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
     ask_to_disconnect(pAd, link.ifIndex, reason);
 }
 
-static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void check_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -86,7 +86,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
             notice_end_of_search(pAd, link);
-            look_after(pAd, link);
+            check_link(pAd, link);
             watch_move_of(pAd, link);
             return_from_setup(pAd, link);
         }
@@ -128,7 +128,7 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 
 // True: the last root access point of a link that isn't connected announces a move, and the band should follow. The
 // access point is known by its address, since its beacons may hide the name.
-static bool moves_without(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static bool moves_without_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
@@ -168,7 +168,7 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && moves_without(link, list)) {
+        } else if (list.NewChannel && moves_without_link(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             join_by(pAd, link, Elem, list, elements);

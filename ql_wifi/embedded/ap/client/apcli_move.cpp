@@ -95,7 +95,7 @@ static bool is_closed(VSMP_ADAPTER *pAd, u8 channel)
 // withdrawn, or the band left because of radar that the root access point did not hear.
 void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    constexpr u8 patience = 5; // 10 s
+    constexpr u8 looks_max = 5; // 10 s
     ROOT_MOVE &move = link.Move;
     if (!move.To)
         return;
@@ -110,7 +110,7 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     }
     const bool is_there = link.wdev.channel == move.To;
-    if (!(is_there && link.bValid) && ++move.Waited < patience)
+    if (!(is_there && link.bValid) && ++move.Waited < looks_max)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);

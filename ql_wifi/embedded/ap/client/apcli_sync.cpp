@@ -40,9 +40,9 @@ namespace {
 
 constexpr u32 WINDOW_MS = 1000;
 constexpr s32 NOTHING_HEARD = -9999;
-constexpr u8 MOST_BW_CHANGES = 3;
+constexpr u8 BW_CHANGES_MAX = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-constexpr u16 OF_STATIONS = 0x0533; // capabilities that a station may repeat
+constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities that a station may repeat
 
 Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // none for a repeater client: it joins where its link is
 {
@@ -385,7 +385,7 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
 {
     APCLI_ENTRY &link = *who.link;
-    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= MOST_BW_CHANGES || !link.MlmeAux.HtCapLen)
+    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
     const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
     if (index == BSS_NOT_FOUND) {
@@ -466,7 +466,8 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     return true;
 }
 
-void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry, const SUITES &both)
+void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry,
+                   const SUITES &both)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     take_suites(aux, both);
@@ -480,7 +481,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     aux.SsidLen = std::min<u8>(list.SsidLen, SSID_LEN_MAX);
     os_move_mem(aux.Ssid, list.Ssid, aux.SsidLen);
     os_move_mem(aux.Bssid, list.Bssid, ADDR_LEN);
-    aux.CapabilityInfo = list.CapabilityInfo & OF_STATIONS;
+    aux.CapabilityInfo = list.CapabilityInfo & STATION_CAPABILITIES;
     aux.BssType = list.BssType;
     aux.BeaconPeriod = list.BeaconPeriod;
     aux.Channel = list.Channel;
@@ -537,7 +538,7 @@ void ApCliPeerProbeRspAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(parsed);
 }
 
-void window_over(void *, void *context, void *, void *)
+void report_window_end(void *, void *context, void *, void *)
 {
     auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli_SYNC - ProbeReqTimeout\n");
@@ -569,7 +570,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     const bool is_the_one = wanted_network(link).bssid;
     if (!is_the_one && !is_best(pAd, link, Elem, list))
         return;
-    record(pAd, link, list, *entry, both);
+    record_choice(pAd, link, list, *entry, both);
     if (changes_side(pAd, link, list) || !is_the_one)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
@@ -628,5 +629,5 @@ void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     make_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<window_over>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_window_end>, &link, FALSE);
 }

@@ -103,13 +103,13 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 template <class Entry>
 int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
-    auto *everybody = MATDBEntryAlloc<Entry>(pMatCfg);
-    if (!everybody) {
+    auto *unknown_host = MATDBEntryAlloc<Entry>(pMatCfg);
+    if (!unknown_host) {
         LOG(LOG_CLIENT, LOG_ERROR, "IPMacTable_init(): Allocate memory for IPMacTable broadcast entry failed!\n");
         return FALSE;
     }
-    os_fill_mem(everybody->macAddr, ADDR_LEN, 0xFF);
-    table->slot[MAT_DEFAULT_SLOT] = everybody;
+    os_fill_mem(unknown_host->macAddr, ADDR_LEN, 0xFF);
+    table->slot[MAT_DEFAULT_SLOT] = unknown_host;
     table->valid = TRUE;
     return TRUE;
 }
