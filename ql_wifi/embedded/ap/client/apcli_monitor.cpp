@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
+#include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
@@ -108,21 +109,22 @@ static u8 width_in_beacon(const BCN_IE_LIST &list)
                         list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
 }
 
-static bool uses_all_of_ours(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
+static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
 {
-    const u8 ours = decide_phy_bw_by_channel(pAd, list.Channel);
-    if (ours != BW_160)
-        return width_in_beacon(list) >= ours;
+    if (width != BW_160)
+        return width_in_beacon(list) >= width;
     const auto *op = reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie);
     return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // of 80+80 MHz the second half is elsewhere
 }
 
-// Notes (PeerExist) that the wanted network of a link sends on its channel, which ends a check for radar early. It
-// counts only if it uses our whole width: there may still be radar beside it.
+// An access point that a link looks for shows that its channel is free of radar, but no more of it than it uses itself:
+// it must be as wide as our open networks and as the radio, which stays as wide as a network that has closed.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
+    const bool is_wide_enough = uses_all_of(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
+                                uses_all_of(list, tuned_width(radio_of_5g(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (list.Channel == link.wdev.channel && is_looked_for(link, list) && uses_all_of_ours(pAd, list))
+        if (list.Channel == link.wdev.channel && is_looked_for(link, list) && is_wide_enough)
             link.PeerExist = TRUE;
 }
 

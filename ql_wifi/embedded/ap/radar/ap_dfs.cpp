@@ -69,7 +69,7 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_band(pAd)]; }
 
 // The firmware is told of two neighbouring segments as of 160 MHz.
-static u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
+u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
 {
@@ -225,15 +225,21 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // it only hears more than it must
 }
 
+bool covers_widths(VSMP_ADAPTER *pAd, u8 channel)
+{
+    const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
+    const u8 width = decide_phy_bw_by_channel(pAd, channel), tuned = tuned_width(radio);
+    const bool same_half = width != BW_8080 || radio.ControlChannel2 == pAd->CommonCfg.vht_cent_ch2;
+    return same_half && (width == tuned || width < std::min<u8>(tuned, BW_160));
+}
+
 bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const u8 width = decide_phy_bw_by_channel(pAd, wdev->channel), tuned = tuned_width(radio);
-    const bool same_half = width != BW_8080 || radio.ControlChannel2 == pAd->CommonCfg.vht_cent_ch2;
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan && same_half &&
-           (width == tuned || width < std::min<u8>(tuned, BW_160));
+           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+           covers_widths(pAd, wdev->channel);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)

@@ -32,6 +32,9 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may hav
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
+// True if the 5 GHz radio is tuned to all that its interfaces want to use on this channel. Two segments don't cover
+// 160 MHz, though their number is the greater one, nor another second segment.
+bool covers_widths(VSMP_ADAPTER *, u8 channel);
 // Others serve on its channel, or wait for it, and as wide as they will with this one: their check is its own.
 bool listens_already(VSMP_ADAPTER *, const WDEV *);
 // Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
@@ -53,5 +56,6 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
 void DfsLetSend(VSMP_ADAPTER *, u8 band);                    // after radar; said again until the firmware has heard it
 u8 detector_of_band(const VSMP_ADAPTER *);                   // that of the 5 GHz band
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
+u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
 // Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -105,6 +105,10 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;
     const u8 chosen = dfs.PrimCh, other = serve_meanwhile(pAd, chosen), target = other ? other : chosen;
+    if (other) {
+        LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, chosen, chosen);
+        LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
+    }
     N_ChannelCheck(pAd, phy_mode, chosen);
     LOG(LOG_SEC, LOG_TRACE, "[WrapDfsRddReportHandle] RD Mode is %d\n", mode);
     dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE;

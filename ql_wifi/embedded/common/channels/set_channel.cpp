@@ -124,7 +124,13 @@ static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
     if (dfs.ZeroWaitState == CAC)
         stop_listening_aside(pAd);
     const u8 other = serve_meanwhile(pAd, channel);
-    return move_5g(pAd, other ? other : channel);
+    if (!other)
+        return move_5g(pAd, channel);
+    LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",
+        channel);
+    LOG(LOG_CFG, LOG_TRACE, "[%s]Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", "vsmp_set_channel",
+        dfs.DfsZeroWaitSupport, channel);
+    return move_5g(pAd, other);
 }
 
 // The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link

@@ -58,14 +58,11 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 // --- width ----------------------------------------------------------------------------------------------------------
 static bool runs(const WDEV *wdev) { return wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE; }
 
-// True if the band would send where its detectors have not listened while the radio was tuned as it is. 160 MHz are not
-// part of two segments, though their number is the smaller one.
-static bool outgrows_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 tuned)
+// True if the band would send where its detectors have not listened while the radio was tuned as it is.
+static bool outgrows_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const u8 bw = decide_phy_bw_by_channel(pAd, wdev->channel);
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool listens = dfs.RddStarted || dfs.RddTpState == 1;
-    const bool heard = listens && bw <= tuned && !(bw == BW_160 && tuned == BW_8080);
+    const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && covers_widths(pAd, wdev->channel);
     return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && !heard && !IsHcRadioCurStatOffByWdev(wdev) &&
            DfsRadarChannelCheck(pAd);
 }
@@ -83,7 +80,7 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     SetCommonHtVht(pAd, wdev);
     if (settles)
         settle_widths_on_5g(pAd);
-    if (settles && outgrows_detectors(pAd, wdev, tuned))
+    if (settles && outgrows_detectors(pAd, wdev))
         return restart_band_of(pAd, wdev);
     if (follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
         if (is_5g_channel(wdev->channel))

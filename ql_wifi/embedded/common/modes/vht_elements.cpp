@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
 
-#include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -102,8 +101,7 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 // --- operation ------------------------------------------------------------------------------------------------------
 static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
 {
-    const u8 centre2 = is_announcing(frame.pAd) ? radio_of_5g(frame.pAd).ControlChannel2 // the next one is chosen
-                                                : frame.pAd->CommonCfg.vht_cent_ch2;
+    const u8 centre2 = radio_of_5g(frame.pAd).ControlChannel2; // the next one may be chosen already
     const VHT_BLOCKS blocks = vht_blocks(channel_in_use(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);
     return {.Width = blocks.Width,

@@ -291,6 +291,21 @@ TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
     EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
 }
 
+// The network with 160 MHz closes and opens during the check. In between, a router with 80 MHz is as wide as what is
+// open.
+TEST(Radar, IsLookedForOnAllOfAWideRadioThoughTheLinkHearsItsRouter)
+{
+    RuledHouse house(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, house.open("vn1") | house.open("apcli0"));
+    house.type("VhtBw=2");
+    house.pass(10);
+    air::RootAp router{house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "up", .bandwidth = 2}};
+    house.close("vn0");
+    house.pass(1);
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+}
+
 // It stayed on a channel that the new region lacks, which counted as free of radar.
 TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
 {
@@ -612,6 +627,28 @@ TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
     house.pass(75);
     EXPECT_TRUE(house.serves());
     EXPECT_EQ(50, house.qchip.state.bands[0].central_channel);
+}
+
+// The quietest channel is 132, which may not be 80 MHz wide: the band stays. A second segment was chosen along with it.
+TEST(Detectors, ListenToASecondSegmentThatWasChosen)
+{
+    RadarHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
+                     "DfsEnable=1\nRDRegion=FCC\nCountryCode=US\nCountryRegionABand=14\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.pass(75);
+    for (const u8 channel : {36, 40, 44, 48, 100, 104, 108, 112, 149, 153, 157, 161})
+        house.air.busy[channel] = 80;
+    for (const u8 channel : {52, 56, 60, 64})
+        house.air.busy[channel] = 20;
+    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
+    house.pass(15);
+    ASSERT_EQ(36, house.channel());
+    EXPECT_EQ(0, house.set("vn0", "DtimPeriod=2"));
+    house.pass(1); // its beacons name the old one, or the house complains
+    EXPECT_EQ(0, house.set("vn0", "HtExtcha=1"));
+    house.pass(75);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ("", house.wrong.substr(0, 60));
 }
 
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.

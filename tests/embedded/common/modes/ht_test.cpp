@@ -143,7 +143,7 @@ TEST_F(ModesTest, VhtElementsSayWhatTheBssDoes)
         {60, HT_BW_40M, VHT_BW_160M, "013A32"},   {149, HT_BW_40M, VHT_BW_80P80M, "019B2A"},
         {36, HT_BW_40M, VHT_BW_20_40M, "000000"}, {36, HT_BW_20M, VHT_BW_80M, "000000"},
     };
-    pAd->CommonCfg.vht_cent_ch2 = 42;
+    pAd->Operating[pAd->CommonCfg.dbdc_mode].ControlChannel2 = 42; // as the radio is tuned
     for (const auto &c : cases) {
         HcUpdateChannel(pAd, c.channel);
         wlan_config_set_ht_bw(bss5g, c.ht_bw);

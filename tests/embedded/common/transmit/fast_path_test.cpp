@@ -185,6 +185,20 @@ TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
     expectAllBack();
 }
 
+// After radar: a frame that waited for a token would hold up the other band's frames until the new channel is checked.
+TEST_F(FastPathTx, ABandThatLeavesItsChannelHoldsUpNoFrames)
+{
+    ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
+    send(100);
+    board.served();
+    EXPECT_EQ(1u, pAd->FastPathTxQue.Number);
+    board.bss.wdev.channel = 52;
+    pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
+    board.served();
+    EXPECT_EQ(0u, pAd->FastPathTxQue.Number);
+    EXPECT_EQ(packets_before, board.packetsAlive());
+}
+
 // A film waits in front of the others, in order, and its next frames don't pass it. Nor does it keep the others
 // waiting.
 TEST_F(FastPathTx, AFilmStaysInOrderAndLeavesRoomForOthers)
