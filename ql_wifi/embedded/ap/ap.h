@@ -22,7 +22,9 @@ void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
 // The channel of an interface that starts: silence where there may be radar, its power, its width, the detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
-void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);     // never with WEP or TKIP alone, nor for a network that hides
-bool waits_for_band(VSMP_ADAPTER *, const WDEV &); // that is off, or has no free channel: it starts later, with all
+// Switches protected setup off with WEP or TKIP alone, and for a hidden network.
+void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);
+// True: its band is off or has no free channel, and the BSS starts later with the band.
+bool waits_for_band(VSMP_ADAPTER *, const WDEV &);
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

@@ -1,4 +1,5 @@
-// The table of stations and, at the same WCIDs, what is sent to whom.
+// The table of stations (MAC_TABLE_ENTRY) and, at the same WCIDs, the table of receivers (TR_ENTRY): packets that wait
+// for a station or group, and the state of its port.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -16,7 +17,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32
 // For every context. The address guards against a WCID that changed hands. FALSE: there is no such WCID.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
 void MacTableMoveEntry(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
-void MacTableReset(VSMP_ADAPTER *);                                        // everybody is told and goes
+void MacTableReset(VSMP_ADAPTER *);                                        // sends all peers away
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
 void MacTableWeighEntry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // its share of the air, when it joins
@@ -24,7 +25,7 @@ void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);   // by its high
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
 void forget_4x4_peers(VSMP_ADAPTER *); // the radio's setting for them goes with the last one
 
-// --- what is sent to whom --------------------------------------------------------------------------------------------
+// --- the table of receivers ------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees what waits there
 void forget_received(TR_ENTRY *);                // numbers of frames, for those that come again

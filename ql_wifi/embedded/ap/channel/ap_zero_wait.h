@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct MLME_QUEUE_ELEM;
 
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // posted; FALSE: nothing
+void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // queued for the management task; FALSE: does nothing
 
 // The 5 GHz band starts, and its radio is not tuned yet: if the channel has to be checked for radar, the band takes one
 // to serve on meanwhile.
@@ -17,8 +17,8 @@ u8 serve_meanwhile(VSMP_ADAPTER *, u8 wanted);
 void stop_listening_aside(VSMP_ADAPTER *);   // a check or a scan: the band stops, and needs its antennas. May sleep
 void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
 
-// Around the start of a BSS that joins others, which the check rests for.
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: the check was stopped for it
+// Before and after the start of a further BSS on a running band: the check pauses meanwhile.
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: a check was running, and has been stopped
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 
 // --- for the background scan, which shares the path -----------------------------------------------------------------

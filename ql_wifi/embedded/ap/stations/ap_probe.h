@@ -1,4 +1,4 @@
-// Answers to whoever looks for networks.
+// Answers to probe requests.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"

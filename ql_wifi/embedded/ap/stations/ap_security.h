@@ -14,10 +14,10 @@ void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
 void install_wep_key(VSMP_ADAPTER *, WDEV *);
-// What the chip said to a group key. A BSS tries it again, a client link ends.
+// Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
 void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
-// A BSS's group frames may leave while one of its stations is secured, and never in clear where they are to be
-// protected. "secured": this one is.
+// Opens or closes the port for group frames of the station's BSS. It is open while a station of the BSS has logged in,
+// and in a network with encryption only once the chip has a group key. "secured": this station has logged in.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
 // A frame of a BSS's 802.1X daemon for one of its stations, from its Ethernet header on. Success begins the station's

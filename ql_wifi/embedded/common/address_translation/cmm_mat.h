@@ -1,5 +1,4 @@
-// Address translation for hosts behind a client link. Toward the root access point their frames carry the link's
-// address; what comes back gets the host's address again.
+// Address translation for the hosts behind a client link.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -20,7 +19,7 @@ void MATEngineExit(VSMP_ADAPTER *);
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated
 
-bool renames_hosts(const AP_CFG &); // true: repeater clients have other addresses than their hosts
-// Puts the host's address back into a DHCP answer that names its repeater client. udp: the whole datagram, from its UDP
-// header on. The caller renews the checksum. False: it names no client of ours.
+bool renames_hosts(const AP_CFG &); // true: repeater clients have addresses of their own
+// Puts a host's own address back into a DHCP answer for its repeater client. "udp" is the whole answer from its UDP
+// header on. False: the answer is for no repeater client.
 bool name_host_in_dhcp(VSMP_ADAPTER *, std::span<u8> udp);

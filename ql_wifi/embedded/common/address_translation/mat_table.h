@@ -31,7 +31,7 @@ void mat_forget(MAT_TABLE<Entry> *table, Entry **link)
     MATDBEntryFree(entry);
 }
 
-// The first entry that is() is true for. Null: none. Its age begins anew.
+// The first entry of the bucket for which "is" holds; null: none. Its age begins again at 0.
 template <class Entry, class Is>
 Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
@@ -85,7 +85,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     return entry;
 }
 
-// Makes a table, unless there is one. False: no memory, and the text "failure" is logged.
+// False: there is no memory, and "failure" is logged. A table that exists stays as it is.
 template <class Entry>
 bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 {
@@ -99,7 +99,7 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
     return true;
 }
 
-// Adds the entry for unknown hosts, with the broadcast address. From then on the table is used.
+// Adds the entry for unknown addresses, which makes the table valid.
 template <class Entry>
 int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {

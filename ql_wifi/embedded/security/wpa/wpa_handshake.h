@@ -21,7 +21,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 
-// Before a peer joins anew: nothing that was begun goes on under keys that are gone.
+// Before a peer joins again: ends a handshake that still runs, since its keys are gone.
 void end_handshake(SEC_CONFIG *);
 
 // A whole EAPOL-Key frame of the peer, at byte 32 of the message. Bottom halves are off here, too. True: the peer's
