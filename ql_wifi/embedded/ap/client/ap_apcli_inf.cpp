@@ -42,7 +42,7 @@
 
 #include <algorithm>
 
-static constexpr u32 LINK_PATIENCE_MS = 300;
+static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 
 // --- devices come ---------------------------------------------------------------------------------------------------
 static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
@@ -62,7 +62,7 @@ static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
     return net_dev;
 }
 
-// A link serves where the BSSs of its band do, and as wide.
+// Takes over channel and width of the networks on the band of the link. With one radio those of the first network.
 static void follow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const AP_CFG &ap = pAd->ApCfg;
@@ -96,8 +96,8 @@ static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_d
     return VsmpOSNetDevAttach(pAd->OpMode, net_dev, &hook) == STATUS_OK;
 }
 
-// The profile may have changed since the card was open. With its old address, which another card may have now, a link
-// would be refused.
+// For a card that opens again: its profile and its address may have changed. The link's address follows the card's,
+// since another card's link may have the old one now.
 static void renew_device(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     follow_bss(pAd, wdev);
@@ -116,7 +116,7 @@ static void add_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
     link.pAd = pAd;
     completion_init(link.IfDownDone);
     completion_init(link.LinkDownDone);
-    complete(link.IfDownDone); // nobody closes it at the moment
+    complete(link.IfDownDone); // no close is under way that an open would have to wait for
     if (wdev_init(pAd, &link.wdev, WDEV_TYPE_APCLI, net_dev, idx, &link, pAd)) {
         if (attach_device(pAd, link, net_dev, hook)) {
             link.DevCreated = TRUE;
@@ -142,13 +142,13 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
             renew_device(pAd, &link.wdev);
-        else if (!ap.ApCliInfInit && are_there) // the next one's device would get its name
+        else if (!ap.ApCliInfInit && are_there) // a device after a missing one would get the name of that
             add_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }
-    ap.ApCliInfInit |= are_there; // else the next open of the card tries again
+    ap.ApCliInfInit |= are_there; // false: the next open of the card tries again
     CliLinkMapInit(pAd);
-    while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated) // a later profile may ask for more than there are
+    while (ap.ApCliNum && !ap.ApCliTab[ap.ApCliNum - 1].DevCreated) // a profile that was read later may ask for more
         ap.ApCliNum--;
 }
 
@@ -195,7 +195,8 @@ static void fill_in_security(SEC_CONFIG &sec)
     take_up_modes(&sec);
 }
 
-// What a link brings along holds for its radio. So it takes over what the networks there were given meanwhile.
+// A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network
+// there, since they may have changed while the link was closed.
 static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
@@ -218,7 +219,7 @@ static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
     wlan_config_set_rts_len_thld(wdev, wlan_config_get_rts_len_thld(model));
 }
 
-// It serves nobody else, or did not take its channel when it last should.
+// Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
 static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool alone = !HcServesOthers(pAd, wdev);
@@ -247,7 +248,7 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     WDEV *wdev = &link.wdev;
     fill_in_security(wdev->SecConfig);
     follow_radio(pAd, wdev);
-    may_fail(WifiSysOpen(pAd, wdev)); // a link without an interface joins nobody, and ApCliIfUp says so each time
+    may_fail(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
     take_modes(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
     start_its_radio(pAd, wdev);
@@ -256,11 +257,11 @@ void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
-    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a later profile may have fewer
+    if (!link || link->ifIndex >= pAd->ApCfg.ApCliNum) // a profile that was read later may have fewer links
         return FALSE;
-    if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+    if (!wait_for_completion_timeout(link->IfDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
-    may_fail(end_low_power(pAd)); // whoever opens it looks at what came up
+    may_fail(end_low_power(pAd)); // the caller asks afterwards whether the interface came up
     MATEngineInit(pAd);           // there may have been no memory for it when the card opened
     start_interface(pAd, *link);
     ApCliIfUp(pAd);
@@ -269,14 +270,14 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 
 static void wait_for_link_down(APCLI_ENTRY &link)
 {
-    if (link.bValid && !wait_for_completion_timeout(link.LinkDownDone, VSMPMsecsToJiffies(LINK_PATIENCE_MS)))
+    if (link.bValid && !wait_for_completion_timeout(link.LinkDownDone, VSMPMsecsToJiffies(LINK_DOWN_WAIT_MS)))
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli [%d] can't done.\n", "ApCliWaitLinkDown", link.ifIndex);
 }
 
-// Its repeater clients go first, one by one.
+// Disconnects the repeater clients over the link one by one, then the link, and waits for each.
 static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
-    const RestartTurn turn(pAd); // each is waited for by one alone
+    const RestartTurn turn(pAd); // a completion serves one waiting thread at a time
     each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
         completion_init(client.client->Done);
         if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
@@ -304,7 +305,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
-    link->Holds++; // it doesn't join anew while it is waited for
+    link->Holds++; // keeps the link from joining anew during the wait
     give_up_search(pAd, *link);
     bring_radio_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
@@ -315,7 +316,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
     see_off(pAd, interface_bit(&link->wdev));
-    may_fail(WifiSysClose(pAd, &link->wdev)); // closed is closed
+    may_fail(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;
@@ -347,8 +348,8 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------
-// Whoever listens for radar on a channel may not even ask for an access point there. One that is heard says that the
-// channel is free: the wait soon ends.
+// True: the link's channel is being checked for radar, and until then the link may not even send a probe request. If
+// the wanted access point was heard there (PeerExist), the channel is free, and the check ends early.
 static bool waits_for_radar(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const u8 channel = link.wdev.channel;
@@ -439,14 +440,15 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     return TRUE;
 }
 
-// A frame for all comes back at once. A later one under that address is of somebody next door.
+// True: the repeater client has sent within the last 2 s. The root access point repeats a group frame at once, so a
+// later frame with this address comes from another device.
 static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     constexpr u32 lately_s = 2;
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
 }
 
-static const REPT_CLI_ENTRY *client_called(VSMP_ADAPTER *pAd, const u8 *addr)
+static const REPT_CLI_ENTRY *client_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
 }
@@ -457,7 +459,8 @@ bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
     return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == address_of_station;
 }
 
-// With the address of a host that went next door the chip would acknowledge what that one misses.
+// Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
+// acknowledging frames for that host, and the host would miss them.
 static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
     if (clients_are_called_like_hosts(pAd))
@@ -469,11 +472,12 @@ static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *sourc
     for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
         if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
             return &link.wdev;
-    const REPT_CLI_ENTRY *client = client_called(card, source);
+    const REPT_CLI_ENTRY *client = client_with_address(card, source);
     return client && has_just_sent(card, *client) ? client->wdev : nullptr;
 }
 
-// Null: none did. Clients of two cards may have one address: then it was this card's.
+// The link that sent under this address, for itself or for a repeater client. Null: none did. If clients of two cards
+// have the address, this card's counts.
 static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
 {
     const WDEV *sender = link_of_card_that_sent_as(pAd, source);
@@ -512,8 +516,8 @@ static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;
-    const REPT_CLI_ENTRY *client = client_called(card, source);
-    if (client && has_just_sent(card, *client)) // over one link, and heard over the other
+    const REPT_CLI_ENTRY *client = client_with_address(card, source);
+    if (client && has_just_sent(card, *client)) // the client has sent the frame itself, over another link
         return;
     station->IsNextDoor = TRUE;
     leave_address_to_host(card, source);

@@ -13,7 +13,7 @@ static SEC_CONFIG *link_security(VSMP_ADAPTER *pAd, const char *text)
     return link ? &link->wdev.SecConfig : nullptr;
 }
 
-static bool wanted(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
+static bool is_on(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
 
 bool apply_pmf_wishes(SEC_CONFIG &sec)
 {
@@ -31,7 +31,7 @@ static void apply(SEC_CONFIG *sec, const char *handler)
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
 }
 
-static int tell(const SEC_CONFIG *sec, const char *handler)
+static int log_result(const SEC_CONFIG *sec, const char *handler)
 {
     const PMF_CONFIG &pmf = sec->PmfCfg;
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: MFPC=%d, MFPR=%d, SHA256=%d", handler, pmf.MFPC, pmf.MFPR, pmf.PMFSHA256);
@@ -44,10 +44,10 @@ int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
-    pmf.Desired_MFPC = wanted(text);
+    pmf.Desired_MFPC = is_on(text);
     apply(sec, __func__);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPC=%d", __func__, pmf.Desired_MFPC);
-    return tell(sec, __func__);
+    return log_result(sec, __func__);
 }
 
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
@@ -56,10 +56,10 @@ int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
-    pmf.Desired_MFPR = wanted(text);
+    pmf.Desired_MFPR = is_on(text);
     apply(sec, __func__);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPR=%d", __func__, pmf.Desired_MFPR);
-    return tell(sec, __func__);
+    return log_result(sec, __func__);
 }
 
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
@@ -67,7 +67,7 @@ int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
     SEC_CONFIG *sec = link_security(pAd, text);
     if (!sec)
         return FALSE;
-    sec->PmfCfg.Desired_PMFSHA256 = wanted(text);
+    sec->PmfCfg.Desired_PMFSHA256 = is_on(text);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired PMFSHA256=%d", __func__, sec->PmfCfg.Desired_PMFSHA256);
     return TRUE;
 }

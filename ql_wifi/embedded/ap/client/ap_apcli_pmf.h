@@ -1,11 +1,12 @@
-// What an AP-client link wants of protected management frames, and what its security lets it have.
+// Protected management frames (PMF) on a client link: what its owner wants, and what its security allows.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
 struct SEC_CONFIG;
 
-// What the link asks for, by its wishes and its security as they are now. False: it can't have what it wants.
+// Sets what the link will request, from its owner's wishes and its present security. False: PMF is wanted, but works
+// only with WPA2 and AES.
 bool apply_pmf_wishes(SEC_CONFIG &);
 
 // For the link that the command came from. FALSE for an empty text.

@@ -29,7 +29,7 @@
 #include <algorithm>
 #include <cstring>
 
-// --- whom to join ---------------------------------------------------------------------------------------------------
+// --- which access point to join -------------------------------------------------------------------------------------
 static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
@@ -81,7 +81,8 @@ static int Set_ApCli_Ssid_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// An address of another length is none: the link then joins whoever has the name.
+// A text of another length than 17 characters clears the address: the link then joins any access point with the wanted
+// name.
 static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 text_len = 17; // of an address
@@ -98,7 +99,7 @@ static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// --- how to speak ---------------------------------------------------------------------------------------------------
+// --- rates, channel and mode ----------------------------------------------------------------------------------------
 static int Set_ApCli_TxMode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -120,7 +121,7 @@ static int Set_ApCli_TxMcs_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// The channel is the band's: its BSSs go along.
+// Switches the whole band: its networks move to the channel, too.
 static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
@@ -135,7 +136,8 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// The link's band is that of the BSS whose mode it takes: with one radio, that of the main one.
+// The network whose mode, channel and width the link takes over: the first one with this mode or, with one radio, the
+// first of all. Null: none has the mode.
 static const MBSS_ENTRY *model_for(VSMP_ADAPTER *pAd, u8 mode)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
@@ -159,7 +161,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
     start_interface(pAd, link);
-    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd)) // the radio that it leaves may rest
+    if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd)) // the old radio may be off, and have stopped the queue
         queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
     LOG(LOG_CLIENT, LOG_OFF, "SupRate[0]=%x\n", wdev->SupRate[0]);
@@ -189,7 +191,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     if (kind == OFF)
         return stop_automatic_connect(pAd, link);
 
-    const u8 enable = link.Enable; // the end of the scan enables it
+    const u8 enable = link.Enable; // for a scan that cannot begin: the end of one enables the link
     set_enable(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;

@@ -24,10 +24,10 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-// Locally administered, to no group.
+// With ADDR_BY_VENDOR a client's address begins like this: locally administered, and no group address.
 static constexpr u8 VENDOR_DEFINED_OUI_ADDR[][3] = {{0x02, 0x51, 0x4C}, {0x06, 0x52, 0x90}, {0x0A, 0x45, 0x58}};
 static constexpr u32 OUI_LEN = 3;
-enum : u8 { ADDR_OF_STATION = 1, ADDR_BY_VENDOR = 2 }; // MACRepeaterOuiMode; else the link's OUI
+enum : u8 { ADDR_OF_STATION = 1, ADDR_BY_VENDOR = 2 }; // MACRepeaterOuiMode. Others: the address begins like the link's
 
 static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
 
@@ -91,7 +91,7 @@ const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *pAd, u8 wcid)
     return nullptr;
 }
 
-// --- who never gets a client ---------------------------------------------------------------------------------------
+// --- hosts that get no client --------------------------------------------------------------------------------------
 REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     for (REPT_IGNORE_ENTRY *entry = pAd->ReptIgnoreHash[hash_of(addr)]; entry; entry = entry->pNext)
@@ -139,7 +139,7 @@ void empty_ignore_table(VSMP_ADAPTER *pAd)
 
 void note_own_devices(VSMP_ADAPTER *pAd)
 {
-    BhOff guard; // commands hold the network lock while they wait for this task
+    BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
     empty_ignore_table(pAd);
     for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
         if (is_bridge(dev)) {
@@ -177,7 +177,7 @@ static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
     return taken;
 }
 
-// What the client calls itself toward the root access point. False: each such address is somebody's already.
+// Chooses the address under which the client joins the root access point. False: all possible ones are taken.
 static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
@@ -195,25 +195,27 @@ static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *statio
     return false;
 }
 
-// --- whose a packet is ---------------------------------------------------------------------------------------------
-static int make_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+// --- who sends a packet --------------------------------------------------------------------------------------------
+static int request_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
-    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // its next packet asks again
+    may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
     return REPT_TX_DROP;
 }
 
-static int for_client_of_bss(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+static int sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
-    if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss))) // else this one carries its group frames
+    // If another link serves the station's network, the client is made over this one only if that link leaves the group
+    // frames to it.
+    if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
-    return make_client(pAd, link, station.Addr);
+    return request_client(pAd, link, station.Addr);
 }
 
-// Clients of two cards may have one address, and a router with two radios knows a station at one of them: they would
-// send each other away. As over the second link of one card, the link speaks for the host.
+// True: another card has a repeater client for this host. A second one might have the same address, and a router with
+// two radios knows a station at one of them only: the two would end each other. So this card's link sends for the host.
 static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
@@ -224,7 +226,7 @@ static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *statio
     return has;
 }
 
-// Runs for every packet, with bottom halves off: nobody changes the chains meanwhile.
+// Runs for every packet. Bottom halves are off, so the chains can be read without the lock.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *wcid)
 {
     if (!pAd) {
@@ -233,10 +235,10 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     }
     const u8 *station = pkt->data + ADDR_LEN;
     if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
-        if (client->wdev != link) // a bridge sends over both links, and the client is of one
+        if (client->wdev != link) // a bridge sends over both links, and only one has the client
             return REPT_TX_LINK;
         if (!client->bValid)
-            return REPT_TX_DROP; // it is on its way
+            return REPT_TX_DROP; // it is still connecting
         *wcid = client->RootWcid;
         return REPT_TX_PROXY;
     }
@@ -251,13 +253,13 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
         return REPT_TX_DROP;
     }
     const MAC_TABLE_ENTRY *of_bss = MacTableLookup(pAd, station);
-    // Nothing comes in through a closed port: that packet came by wire, and a stranger uses the address here.
+    // A station whose port is closed has sent nothing. The packet came by wire, from a host with the same address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return for_client_of_bss(pAd, link, *of_bss);
+        return sender_for_station(pAd, link, *of_bss);
     LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
         station[3], station[4], station[5], link->func_idx);
-    return make_client(pAd, link, station);
+    return request_client(pAd, link, station);
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
@@ -313,13 +315,13 @@ static bool start_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-static void begin(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
+static void fill_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
 {
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
             "VSMPInsertRepeaterEntry", client->pre_entry_alloc);
     const u8 cli_idx = client->CliIdx;
-    const Completion done = client->Done; // somebody may still wait for the one before
+    const Completion done = client->Done; // a thread may still wait for the end of the slot's last client
     os_zero_mem(client, sizeof *client);
     client->CliIdx = cli_idx;
     client->Done = done;
@@ -340,7 +342,7 @@ static void begin(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u
     append(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
-static void end(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void clear_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     const bool listed = unlink(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
     unlink(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
@@ -360,18 +362,19 @@ static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid)
-        return Slot::None; // while the request was on its way
+        return Slot::None; // ended since the request was queued
     if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
         return Slot::None;
     }
-    *client = has_client_of_another_card(pAd, station) ? nullptr : free_slot(pAd, station); // a bridge asks all at once
+    // A bridge sends the first packet of a host over the links of all cards, and each has asked for a client.
+    *client = has_client_of_another_card(pAd, station) ? nullptr : free_slot(pAd, station);
     if (!*client)
         return Slot::None;
     u8 addr[ADDR_LEN];
     if (!choose_address(pAd, link, station, addr))
         return Slot::NoAddress;
-    begin(pAd, *client, link, station, addr);
+    fill_slot(pAd, *client, link, station, addr);
     return Slot::Taken;
 }
 
@@ -379,7 +382,7 @@ static void give_slot_back(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     release_timers(client);
     BhLock guard{pAd->ReptLock};
-    end(pAd, client);
+    clear_slot(pAd, client);
 }
 
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
@@ -387,13 +390,13 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
     LOG(LOG_CLIENT, LOG_TRACE, "%s.", __func__);
     REPT_CLI_ENTRY *client = nullptr;
     const Slot slot = take_slot(pAd, link, station, &client);
-    if (slot == Slot::NoAddress) // the link speaks for it
+    if (slot == Slot::NoAddress) // the link sends for the host
         InsertIgnoreAsRepeaterEntryTable(pAd, station);
     if (slot != Slot::Taken)
         return;
     if (!start_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
         return give_slot_back(pAd, client);
-    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would hear nothing
+    if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would receive nothing
         HcDelRepeaterEntry(link, client->CliIdx);
         return give_slot_back(pAd, client);
     }
@@ -405,14 +408,14 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
     MlmeWakeUp(pAd);
 }
 
-// --- and gone ------------------------------------------------------------------------------------------------------
+// --- a client goes -------------------------------------------------------------------------------------------------
 void remove_proxy_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    if (client->Leaving) // its place may soon be another's
+    if (client->Leaving) // a second request could remove the slot's next client
         return;
     client->Leaving = TRUE;
     if (HW_REMOVE_REPT_ENTRY(pAd, client->LinkIdx, client->CliIdx) != STATUS_OK)
-        client->Leaving = FALSE; // the monitor tries again
+        client->Leaving = FALSE; // RepeaterLinkMonitor tries again
 }
 
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
@@ -430,15 +433,15 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
         "%d",
         __func__, cli_idx, real[0], real[1], real[2], real[3], real[4], real[5], fake[0], fake[1], fake[2], fake[3],
         fake[4], fake[5], client->BandIdx);
-    may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client takes its place there
+    may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
     HcDelRepeaterEntry(client->wdev, cli_idx);
     give_slot_back(pAd, client);
 }
 
 void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
 {
-    constexpr u32 patience_ms = 5000;
-    if (client->CliInUse && !wait_for_completion_timeout(client->Done, VSMPMsecsToJiffies(patience_ms)))
+    constexpr u32 removal_wait_ms = 5000;
+    if (client->CliInUse && !wait_for_completion_timeout(client->Done, VSMPMsecsToJiffies(removal_wait_ms)))
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli Rept[%d] can't done.", __func__, client->CliIdx);
 }
 
@@ -449,7 +452,8 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
     if (!client)
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
-    may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason)); // it ends after a long silence
+    // If this fails, the client of a wired host ends after 480 s of silence.
+    may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
 void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
@@ -457,7 +461,7 @@ void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
     each_card([&](VSMP_ADAPTER *card) {
         const REPT_CLI_ENTRY *client =
             card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, station, TRUE) : nullptr;
-        if (client && (card == pAd || client->bEth)) // else it has gone there
+        if (client && (card == pAd || client->bEth)) // false: the station has joined that card
             end_proxy_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
     });
 }
@@ -509,7 +513,7 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
     }
     BhOff guard; // no packet passes in between
     make_pools(pAd);
-    if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // else the first link that comes up does it
+    if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // false: the first link that comes up does it
         note_own_devices(pAd);
 }
 
@@ -524,7 +528,7 @@ static void end_all_clients(VSMP_ADAPTER *pAd)
         if (ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
             ReptWaitLinkDown(&client);
     }
-    // Its task may still stand on the last one.
+    // The management task may still be at work on the last client.
     for (u32 tick = 0; (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning) && tick < 1000; tick++) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wait entry to be deleted", "RepeaterCtrlExit");
         may_sleep() ? msleep(1000 / OS_HZ) : VsmpOsMsDelay(10);
@@ -538,7 +542,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
         return;
     }
     const bool tasks_run = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
-    pAd->ReptExiting = TRUE; // a busy station would get a new client at once
+    pAd->ReptExiting = TRUE; // or the next packet of a host would make a new client
     if (tasks_run)
         end_all_clients(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && !tasks_run; i++)
@@ -546,7 +550,8 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
 
     BhLock guard{pAd->ReptLock};
     pAd->ReptExiting = FALSE;
-    if (tasks_run && (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning)) // somebody still uses it: all stays as it is
+    // A client or the management task still uses the pools: they stay.
+    if (tasks_run && (pAd->ApCfg.ReptCliCount || pAd->Mlme.bRunning))
         return;
     pAd->ApCfg.RepeaterEnable = pAd->ApCfg.ReptCliCount = 0;
     os_free_mem(pAd->pRepeaterCliMapPool);
@@ -565,17 +570,16 @@ static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 
 void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
 {
-    constexpr s32 patience = 5 * OS_HZ;
+    constexpr s32 connect_ticks = 5 * OS_HZ;
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= patience)
+        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= connect_ticks)
             continue;
         if (client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);
-        else
-            may_fail(
-                ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG)); // again soon
+        else // if this fails, the next look asks again, 2 s later
+            may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG));
     }
 }
 

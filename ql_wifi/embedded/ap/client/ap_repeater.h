@@ -1,4 +1,5 @@
-// Proxy stations: each client behind the repeater is one to the upstream access point.
+// Repeater clients: for each host behind this card, the link joins the root access point once more, as a station with
+// an address of its own.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -12,24 +13,33 @@ void RepeaterCtrlInit(VSMP_ADAPTER *);
 void RepeaterCtrlExit(VSMP_ADAPTER *);
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *, WDEV *, const u8 *addr);
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
-// By its own address, or by that of the station behind it. Null: none.
+// by_station TRUE: the client of the host with this address; FALSE: the client that uses it itself. Null: none.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
-// The same for a received frame, whose descriptor names the own-MAC that took it.
+// The client that a received frame is for. own_mac, from the frame's descriptor, is the client's slot in the chip and
+// saves a search; addr is the address that the frame was sent to.
 REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
-const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *, u8 wcid); // its entry is the root access point's
-void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);                     // once a second
-// The station left, sub_reason is an APCLI_DISCONNECT_SUB_*. Nothing without a client.
+// The client that has this station entry of the root access point. Null: none.
+const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *, u8 wcid);
+// Once a second. With automatic connect, a link that has lost its network scans for it.
+void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *);
+// Ends the repeater client of a host that has left. Does nothing if there is none. sub_reason: APCLI_DISCONNECT_SUB_*
 void end_proxy_client(VSMP_ADAPTER *, const u8 *station, u32 sub_reason);
-void end_clients_of_station(VSMP_ADAPTER *, const u8 *station); // of every card: the bridge had joined them
-// Another repeater calls its clients as we do: one of ours that a new station is called like has its host there now.
+// Ends the clients of a station that has left this card, on all cards: a bridge had sent its packets over their links,
+// too. A card that the station has joined itself keeps its client.
+void end_clients_of_station(VSMP_ADAPTER *, const u8 *station);
+// A new station has the address of one of our repeater clients. It is the client of another repeater, which forms
+// addresses as we do: the host is behind that one now, and our client ends.
 void end_namesake(VSMP_ADAPTER *, const u8 *station);
 
 // --- for the links ---------------------------------------------------------------------------------------------------
 enum : int { REPT_TX_PROXY = 0, REPT_TX_DROP = 1, REPT_TX_LINK = 2 };
-// Whose a packet from the stack is. REPT_TX_PROXY: *wcid is set; REPT_TX_LINK: the link sends it itself.
+// Who sends a packet of the stack to the root access point. REPT_TX_PROXY: the repeater client of its host, whose entry
+// is put into *wcid. REPT_TX_LINK: the link itself. REPT_TX_DROP: the client is still connecting, and the packet is
+// dropped.
 int ReptTxPktCheckHandler(VSMP_ADAPTER *, WDEV *link, NDIS_PACKET *, u8 *wcid);
-void remove_proxy_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *); // its connection has ended. Queued, and only once
-void ReptWaitLinkDown(REPT_CLI_ENTRY *);                    // until it is removed, at most 5 s
+// Gives back the slot of a client whose connection has ended. The request is queued, and only once.
+void remove_proxy_client(VSMP_ADAPTER *, REPT_CLI_ENTRY *);
+void ReptWaitLinkDown(REPT_CLI_ENTRY *); // until it is removed, at most 5 s
 void RepeaterLinkMonitor(VSMP_ADAPTER *);
 void CliLinkMapInit(VSMP_ADAPTER *);
 void UpdateMbssCliLinkMap(VSMP_ADAPTER *, u8 bss, WDEV *link, WDEV *mbss);
@@ -40,4 +50,4 @@ void note_own_devices(VSMP_ADAPTER *); // at each join of a link. It empties the
 void empty_ignore_table(VSMP_ADAPTER *);
 void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *, const u8 *addr);
 void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *, u8 idx, const u8 *addr);
-REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: it may have one
+REPT_IGNORE_ENTRY *RepeaterInvaildMacLookup(VSMP_ADAPTER *, const u8 *addr); // null: the host is not in the table

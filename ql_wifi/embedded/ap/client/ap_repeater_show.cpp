@@ -17,14 +17,14 @@ struct ADDRESS {
     u8 byte[ADDR_LEN];
 };
 
-// One of the chip's further own addresses, or of the root access point that belongs to it. Zeros when it doesn't
-// answer.
+// Reads from the chip under which address a repeater client receives or, with root, from which access point. Zeros: the
+// chip has not answered within 1 ms.
 static ADDRESS read_muar(VSMP_ADAPTER *pAd, u32 cli_idx, bool root)
 {
-    constexpr u32 low_word = 0x2145C, access = 0x21460, busy = 0x10000, of_root = 0x01000000, patience_us = 1000;
+    constexpr u32 low_word = 0x2145C, access = 0x21460, busy = 0x10000, of_root = 0x01000000, answer_wait_us = 1000;
     reg_write(pAd, access, (cli_idx & 0x1F) << 25 | busy | (root ? of_root : 0));
     for (u32 us = 0; reg_read(pAd, access) & busy; us += 10) {
-        if (us >= patience_us)
+        if (us >= answer_wait_us)
             return {};
         VsmpusecDelay(10);
     }

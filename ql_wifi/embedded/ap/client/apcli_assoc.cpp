@@ -23,18 +23,18 @@
 namespace {
 
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-constexpr u16 OF_STATIONS = 0x0533;
+constexpr u16 STATION_CAPABILITIES = 0x0533;
 enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
-void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
+void end_association(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 {
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
 }
 
 // --- the root access point's entry -------------------------------------------------------------------------------
-// The link's own wishes, as far as the access point knows them. Its element goes into the request, and again into
-// message 2 of the handshake.
+// Sets whether management frames are protected, by what both sides support, and builds the link's security element. The
+// element goes into the request, and again into message 2 of the handshake.
 void prepare_security(const Party &who, MAC_TABLE_ENTRY *root)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
@@ -47,7 +47,8 @@ void prepare_security(const Party &who, MAC_TABLE_ENTRY *root)
     WPAMakeRSNIE(WDEV_TYPE_APCLI, &root->SecConfig);
 }
 
-// A station that calls itself like our access point would get its handshake.
+// Deletes a station of ours that has the root access point's address: messages of the root access point's handshake
+// would be taken for the station's.
 void send_namesake_away(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     const MAC_TABLE_ENTRY *namesake = MacTableLookup(pAd, bssid);
@@ -72,7 +73,8 @@ MAC_TABLE_ENTRY *reserve_entry(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- the request -------------------------------------------------------------------------------------------------
-// One repeater client may have itself sounded, for the station behind it.
+// What the request says about beamforming. Only one repeater client of the card may be sounded by the root access
+// point, in the place of the station behind it.
 u32 beamforming_condition(VSMP_ADAPTER *pAd, const Party &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
@@ -118,7 +120,7 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, const Party &who, ClientFrame &frame)
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.element(IE_HT_CAP, &cap, sizeof cap);
 
-    BhOff guard; // a beacon must not speak of it
+    BhOff guard; // no beacon is built with the client's value
     const u32 of_card = pAd->CommonCfg.ETxBfEnCond;
     pAd->CommonCfg.ETxBfEnCond = condition;
     frame.wrote(build_vht_ies({pAd, wdev, FrameKind::AssocReq, wdev->channel, nullptr}, frame.room()));
@@ -134,8 +136,8 @@ void add_security(const SEC_CONFIG &sec, ClientFrame &frame)
 
 void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *root, ClientFrame &frame)
 {
-    constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // a link never dozes
-    constexpr u32 vendor_most = 44;
+    constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no power save: a link is always awake
+    constexpr u32 vendor_len_max = 44;
     const APCLI_ENTRY &link = *who.link;
     JOIN_RECORD &aux = who.link->MlmeAux;
     frame.element(IE_SSID, aux.Ssid, aux.SsidLen);
@@ -143,10 +145,10 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
     if (aux.ExtRateLen)
         frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
     if (speaks_only_legacy(pAd, aux))
-        aux.HtCapLen = 0; // the response may speak of HT all the same
+        aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht(pAd, who, frame);
-    if (frame.room().size() >= vendor_most)
+    if (frame.room().size() >= vendor_len_max)
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
     if (aux.Edca.bValid)
         frame.element(IE_VENDOR, wmm_information, sizeof wmm_information);
@@ -159,12 +161,13 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
 void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    if (!who || who.conn->CtrlState != APCLI_LINK_ASSOCIATING) // it was ended since: nobody would free the entry
+    // True: the connection ended after the request was queued. Nothing would free the entry that is reserved below.
+    if (!who || who.conn->CtrlState != APCLI_LINK_ASSOCIATING)
         return;
     MLME_ASSOC_REQ request;
     if (!MlmeAssocReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() sanity check failed. BUG!!!!!! \n");
-        end_with(pAd, who, MLME_STATUS_SANITY_FAIL);
+        end_association(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
@@ -173,7 +176,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!root) {
         if (!frame)
             LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() allocate memory failed \n");
-        end_with(pAd, who, MLME_STATUS_NO_RESOURCE);
+        end_association(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send ASSOC request...\n");
@@ -239,7 +242,7 @@ void take_element(Response *rsp, const FrameElement &element)
     }
 }
 
-// A refusal may end behind its status.
+// False: the response is too short, or lists no valid rates. A refusal needs nothing behind its status.
 bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, Response *rsp)
 {
     constexpr u32 sender_at = 10, body_at = 24, status_end = 28, rates_at = 30;
@@ -280,14 +283,14 @@ void take_ht_response(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rsp)
         os_move_mem(operates, &in_force, sizeof *operates);
 }
 
-// Of the link; a repeater client gets the same answer, and changes nothing of it.
+// Notes in the link's join record what the response says. Responses to repeater clients change nothing there.
 void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rsp)
 {
     constexpr u8 infrastructure = 1;
     JOIN_RECORD &aux = link.MlmeAux;
     const u8 mode = link.wdev.PhyMode;
     aux.BssType = infrastructure;
-    aux.CapabilityInfo = rsp.capability & OF_STATIONS;
+    aux.CapabilityInfo = rsp.capability & STATION_CAPABILITIES;
     aux.Aid = rsp.aid;
     aux.Edca = rsp.edca;
     aux.SupRateLen = rsp.rates_len;
@@ -333,10 +336,10 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         release_reserved_entry(pAd, who);
     else if (!who.client)
         ApCliAssocPostProc(pAd, *who.link, rsp);
-    end_with(pAd, who, rsp.status);
+    end_association(pAd, who, rsp.status);
 }
 
-// --- all else ----------------------------------------------------------------------------------------------------
+// --- timeouts and leaving ----------------------------------------------------------------------------------------
 void ApCliAssocTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
@@ -356,7 +359,7 @@ void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliInvalidStateWhenAssoc(state=%ld), reset APCLI_ASSOC state machine\n",
         who.conn->AssocState);
     release_reserved_entry(pAd, who);
-    end_with(pAd, who, MLME_STATUS_REJECTED);
+    end_association(pAd, who, MLME_STATUS_REJECTED);
 }
 
 void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -408,7 +411,7 @@ void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void no_answer(void *, void *context, void *, void *)
+void report_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - enqueue APCLI_MT2_ASSOC_TIMEOUT \n");
@@ -433,7 +436,7 @@ void release_reserved_entry(VSMP_ADAPTER *pAd, const Party &who)
 {
     CLIENT_CONN &conn = *who.conn;
     if (conn.pre_entry_alloc && !conn.bValid && conn.RootWcid < MAX_LEN_OF_MAC_TABLE) {
-        u8 addr[ADDR_LEN]; // the entry's own goes with it
+        u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
         os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
         MacTableDeleteEntry(pAd, conn.RootWcid, addr);
     }
@@ -447,5 +450,5 @@ void ApCliAssocStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE
 {
     make_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<no_answer>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_timeout>, &link, FALSE);
 }

@@ -13,13 +13,13 @@ namespace {
 
 constexpr u32 ANSWER_MS = 300;
 
-void end_with(VSMP_ADAPTER *pAd, const Party &who, u16 status)
+void end_authentication(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 {
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_AUTH_RSP, status);
 }
 
-void wait_for(const Party &who, u32 state)
+void await_answer(const Party &who, u32 state)
 {
     VSMPModTimer(&who.conn->AuthTimer, ANSWER_MS);
     who.conn->AuthState = state;
@@ -34,7 +34,7 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     AUTH_REQ request;
     if (!MlmeAuthReqSanity(pAd, Elem->Msg, Elem->MsgLen, &request)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - MlmeAuthReqAction() sanity check failed. BUG!!!!!\n");
-        end_with(pAd, who, MLME_STATUS_SANITY_FAIL);
+        end_authentication(pAd, who, MLME_STATUS_SANITY_FAIL);
         return;
     }
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
@@ -42,14 +42,14 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     ClientFrame frame(pAd, who, FrameKind::Auth, request.Addr, who.link->MlmeAux.Bssid);
     if (!frame) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - MlmeAuthReqAction() allocate memory failed\n");
-        end_with(pAd, who, MLME_STATUS_NO_RESOURCE);
+        end_authentication(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - Send AUTH request seq#1 (Alg=%d)...\n", request.Alg);
     for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, sequence, status
         frame.add(le16(number));
     frame.send();
-    wait_for(who, APCLI_AUTH_ST_WAIT_SEQ2);
+    await_answer(who, APCLI_AUTH_ST_WAIT_SEQ2);
 }
 
 // --- answers -----------------------------------------------------------------------------------------------------
@@ -70,7 +70,7 @@ bool answer_challenge(const Party &who, const PEER_AUTH &auth, ClientFrame &fram
 
     SEC_CONFIG &sec = who.link->wdev.SecConfig;
     const u8 key_id = sec.DefaultKeyId & 3;
-    u8 *iv = sec.WepIv[key_id]; // the same one twice would give the key's stream away
+    u8 *iv = sec.WepIv[key_id]; // counts up for each frame: a repeated one would reveal the key stream
     for (u32 i = 0; i < WEP_IV_LEN && ++iv[i] == 0; i++)
         continue;
     u8 iv_header[WEP_IV_HDR_LEN];
@@ -101,23 +101,23 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         auth.Alg, auth.Status);
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
     if (auth.Status != 0 || who.link->MlmeAux.Alg == ALG_OPEN) {
-        end_with(pAd, who, auth.Status);
+        end_authentication(pAd, who, auth.Status);
         return;
     }
     ClientFrame frame(pAd, who, FrameKind::Auth, auth.Addr2, who.link->MlmeAux.Bssid);
     if (!frame) {
         LOG(LOG_CLIENT, LOG_ERROR, "AUTH - ApCliPeerAuthRspAtSeq2Action allocate memory fail\n");
-        end_with(pAd, who, MLME_STATUS_NO_RESOURCE);
+        end_authentication(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Send AUTH request seq#3...\n" : "AUTH - Send AUTH request seq#3...\n");
     if (!answer_challenge(who, auth, frame)) {
-        end_with(pAd, who, MLME_STATUS_NO_RESOURCE);
+        end_authentication(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     frame.send();
-    wait_for(who, APCLI_AUTH_ST_WAIT_SEQ4);
+    await_answer(who, APCLI_AUTH_ST_WAIT_SEQ4);
 }
 
 void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -136,7 +136,7 @@ void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#4 to me\n"
                    : "APCLI AUTH - Receive AUTH_RSP seq#4 to me\n");
     VSMPCancelTimer(&who.conn->AuthTimer, nullptr);
-    end_with(pAd, who, auth.Status);
+    end_authentication(pAd, who, auth.Status);
 }
 
 void ApCliAuthTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -156,14 +156,14 @@ void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - InvalidStateWhenAuth (state=%ld), reset AUTH state machine\n",
         who.conn->AuthState);
-    end_with(pAd, who, MLME_STATUS_REJECTED);
+    end_authentication(pAd, who, MLME_STATUS_REJECTED);
 }
 
 // --- farewells ---------------------------------------------------------------------------------------------------
 void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    MLME_DISASSOC_REQ request; // of the same form
+    MLME_DISASSOC_REQ request; // a deauthentication has the same form
     if (!who || Elem->MsgLen < sizeof request)
         return;
     os_move_mem(&request, Elem->Msg, sizeof request);
@@ -192,7 +192,7 @@ void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void no_answer(void *, void *context, void *, void *)
+void report_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "%s():AuthTimeout\n", "ApCliAuthTimeout");
@@ -218,5 +218,5 @@ void ApCliAuthStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     make_machine(machine, table, APCLI_AUTH_ST_NUM, APCLI_AUTH_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<no_answer>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<report_timeout>, &link, FALSE);
 }

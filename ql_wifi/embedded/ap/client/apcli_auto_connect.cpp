@@ -74,7 +74,7 @@ static void find_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 }
 
 // --- one after the other --------------------------------------------------------------------------------------------
-static APCLI_ENTRY *link_in_run(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static APCLI_ENTRY *link_with_auto_connect(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM) {
         LOG(LOG_CLIENT, LOG_ERROR, "Error  ifIdx=%d \n", wdev->func_idx);
@@ -95,8 +95,9 @@ static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
 }
 
-// It joins with the next second. The network lock is not for this task: commands hold it while they wait for us.
-static void enable(APCLI_ENTRY &link)
+// Enables the link, which joins within 2 s. Its command isn't called: that needs the network lock, which another
+// command may hold while it waits for this task.
+static void enable_link(APCLI_ENTRY &link)
 {
     link.Enable = 1;
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
@@ -105,7 +106,7 @@ static void enable(APCLI_ENTRY &link)
 int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliAutoConnectExec()\n");
-    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link)
         return FALSE;
     find_candidates(pAd, *link);
@@ -116,14 +117,14 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
         link->ApCliAutoConnectRunning = FALSE;
         link->SearchAgain = pAd->ScanCtrl.IsCancelled;
     }
-    enable(*link);
+    enable_link(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
     return TRUE;
 }
 
 void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    APCLI_ENTRY *link = link_in_run(pAd, wdev);
+    APCLI_ENTRY *link = link_with_auto_connect(pAd, wdev);
     if (!link || link->ScanPending)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "---> ApCliSwitchCandidateAP()\n");
@@ -139,7 +140,7 @@ void ApCliSwitchCandidateAP(VSMP_ADAPTER *pAd, WDEV *wdev)
         LOG(LOG_CLIENT, LOG_TRACE, "No candidate AP, the process is about to stop.\n");
         link->ApCliAutoConnectRunning = FALSE;
     }
-    enable(*link);
+    enable_link(*link);
 }
 
 int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
@@ -193,8 +194,9 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         wlan_config_narrow_for_link(bss, FALSE);
         widens |= HcIsRadioAcq(bss) != 0;
     });
-    constexpr u8 where_it_is = 0; // its owner may type another channel at once
-    if (widens)                   // on a radar channel the band has to listen beside it first
+    // The channel in use when the request is served: the owner may type another one before.
+    constexpr u8 where_it_is = 0;
+    if (widens) // the wider channel may have to be checked for radar first
         queue_channel(pAd, &link.wdev, where_it_is);
 }
 
@@ -255,7 +257,7 @@ static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, boo
         return false;
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
-    const bool fits = wanted <= now; // the link takes less as it joins
+    const bool fits = wanted <= now; // a narrower width is set when the link joins
     if ((rest_is_same && fits) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
         return false;
     if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)

@@ -3,16 +3,21 @@
 
 #include "ql_wifi/records/apcli.h"
 
-int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);           // a scan for this link has ended. TRUE: a network is tried
-void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);        // the last one failed
+// A scan for this link has ended: the link tries the strongest network that fits. FALSE: it has no automatic connect.
+int ApCliAutoConnectExec(VSMP_ADAPTER *, WDEV *);
+// The network that the link tried has failed: the link tries the next one.
+void ApCliSwitchCandidateAP(VSMP_ADAPTER *, WDEV *);
 int start_automatic_connect(VSMP_ADAPTER *, APCLI_ENTRY &); // FALSE: no scan can begin
 
-// Until the scan ends. Whoever ends it early enables the link.
+// True: the link is disabled while a scan looks for its network. Code that ends the scan early has to enable it.
 inline bool is_disabled_by_search(const APCLI_ENTRY &link) { return link.ScanPending && link.ApCliAutoConnectRunning; }
-void notice_end_of_search(VSMP_ADAPTER *, APCLI_ENTRY &); // by a new channel, or a BSS that closed
-void give_up_search(VSMP_ADAPTER *, APCLI_ENTRY &);       // its device closes
+// Every other second. A scan that was cut short, by a new channel or a network that closed, counts as ended.
+void notice_end_of_search(VSMP_ADAPTER *, APCLI_ENTRY &);
+void give_up_search(VSMP_ADAPTER *, APCLI_ENTRY &); // the link's device closes, and the scan ends
 
 CANDIDATE candidate_of(const BSS_ENTRY &);
-// The link and the BSSs of its band take up the network's width. TRUE: then they have to go to its channel.
+// Adapts the width of the link, and of the networks on its band, to a network that it wants to join. TRUE: the width or
+// the channel differs, and the caller has to move the band to the network's channel.
 int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *, WDEV *, const CANDIDATE *);
-void give_width_back(VSMP_ADAPTER *, const APCLI_ENTRY &); // to BSSs that were narrow for this link's sake
+// Widens the networks of the band that were narrowed for this link.
+void give_width_back(VSMP_ADAPTER *, const APCLI_ENTRY &);

@@ -35,12 +35,13 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
-// A router that starts anew is back within minutes, and the link looks for it nowhere else.
+// True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
+// link looks for it on this channel only.
 static bool comes_back(const APCLI_ENTRY &link)
 {
-    constexpr s32 a_while = 10 * 60 * OS_HZ;
+    constexpr s32 restart_ticks = 10 * 60 * OS_HZ;
     return link.LinkUpTime && link.Enable && link.wdev.if_up_down_state &&
-           s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < a_while;
+           s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < restart_ticks;
 }
 
 bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)
@@ -62,7 +63,7 @@ WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
 
 bool is_of_this_house(const u8 *bssid)
 {
-    BhOff guard; // commands hold the network lock while they wait for this task
+    BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
     const NetDevice *dev = netdev_next(nullptr);
     while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))
         dev = netdev_next(const_cast<NetDevice *>(dev));

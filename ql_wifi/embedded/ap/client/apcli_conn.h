@@ -1,4 +1,4 @@
-// Whom a message of the client machines concerns: a link, or a repeater client over one.
+// The party that a message of the client machines is for: a link, or a repeater client over one.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -33,16 +33,18 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // The station entry of the root access point that the link is connected to. Null: it is not.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
-// It keeps the band on its root access point's channel, also for a while after that one has fallen silent.
+// True: a link of this band is connected, or has lost its root access point less than 10 min ago. The band stays on
+// that access point's channel.
 bool has_connected_link(const VSMP_ADAPTER *, u8 band);
 
-// Whom a peer's entry belongs to, of those that over_client_link is true for.
+// The Priv of the link or repeater client that this station entry of a root access point belongs to. Only for entries
+// that over_client_link is true for.
 inline u32 priv_of(const MAC_TABLE_ENTRY *root)
 {
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;
 }
 
-// The network that the link looks for: while it is set up, that of the setup.
+// The network that the link looks for. During a protected setup it is the one that the setup names.
 struct WANTED_NETWORK {
     const char *ssid;
     u8 ssid_len;
@@ -50,8 +52,8 @@ struct WANTED_NETWORK {
 };
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
 
-// Another card's network often has the same name. A link to it would join the house to itself: it has to be named by
-// its address.
+// True: a device of this host has the address, say another card's network, which often has the same name. By name alone
+// a link doesn't join it, or the repeater would join itself. The owner can still type the address.
 bool is_of_this_house(const u8 *bssid);
 
 struct SSID_TEXT { // for the log

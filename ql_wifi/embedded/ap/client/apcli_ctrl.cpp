@@ -30,7 +30,7 @@ constexpr u16 LISTEN_INTERVAL = 5;
 
 void forget_choice(const Party &who)
 {
-    if (who.client) // it goes where its link is
+    if (who.client) // a repeater client joins the access point that its link is connected to
         return;
     JOIN_RECORD &aux = who.link->MlmeAux;
     os_zero_mem(aux.Bssid, sizeof aux.Bssid);
@@ -39,7 +39,7 @@ void forget_choice(const Party &who)
     aux.Rssi = 0;
 }
 
-// This attempt has failed.
+// Ends an attempt that has failed. Automatic connect goes on with the next network.
 void give_up(VSMP_ADAPTER *pAd, const Party &who)
 {
     who.conn->CtrlState = APCLI_LINK_IDLE;
@@ -55,9 +55,9 @@ void note_failure(APCLI_ENTRY &link)
         os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
-// The next stage begins, unless nobody can be asked for it.
+// Asks another machine for the next stage. If the message is refused, the connection is idle again.
 template <class Request>
-void enter(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
+void request_stage(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
 {
     const bool asked = MlmeEnqueue(pAd, machine, msg, sizeof request, &request, who.Priv);
     who.conn->CtrlState = asked ? state : u32(APCLI_LINK_IDLE);
@@ -81,7 +81,7 @@ void probe(VSMP_ADAPTER *pAd, const Party &who)
         os_move_mem(request.Bssid, wanted.bssid, ADDR_LEN);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%pM\n", "ApCliCtrlJoinReqAction",
         SSID_TEXT(wanted.ssid, wanted.ssid_len).text, request.Bssid);
-    enter(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
+    request_stage(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
 }
 
 void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
@@ -91,7 +91,7 @@ void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n", __func__,
             who.link->ifIndex, who.client->CliIdx);
-    enter(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
+    request_stage(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
 }
 
 void associate(VSMP_ADAPTER *pAd, const Party &who)
@@ -99,12 +99,13 @@ void associate(VSMP_ADAPTER *pAd, const Party &who)
     const JOIN_RECORD &aux = who.link->MlmeAux;
     MLME_ASSOC_REQ request;
     AssocParmFill(pAd, &request, aux.Bssid, aux.CapabilityInfo, ANSWER_MS, LISTEN_INTERVAL);
-    enter(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
+    request_stage(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
-// True: the host has left us and has its client's address. It may have joined the root access point itself, and a
-// goodbye would send it away there. With protected management frames the access point knows that the client says it.
+// True: the host has left us, and its client uses the host's own address. The host may have joined the root access
+// point itself, and a goodbye would disconnect it there. With protected management frames the root access point can
+// tell the two apart.
 bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
@@ -127,16 +128,16 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
            pAd->MacTab.tr_entry[conn.RootWcid].PortSecured == PORT_SECURED;
 }
 
-// True: the login of this repeater client never ended, perhaps since the root access point has a passphrase for each
-// station.
-bool is_left_out(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+// True: this repeater client was associated, but its login did not succeed, perhaps since the root access point has a
+// passphrase for each station.
+bool has_failed_login(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
                took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
     return who.conn->bValid && !has_open_port(pAd, *who.conn) && (is_sent_away || took_too_long);
 }
 
-// A repeater client goes, however far it had come.
+// Ends a repeater client in whatever state it is, and gives its slot back.
 void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
@@ -163,7 +164,7 @@ void leave_host_to_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 
 // The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
 // with a search.
-void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
+void handle_refusal(VSMP_ADAPTER *pAd, const Party &who)
 {
     if (who.client)
         return leave_host_to_link(pAd, who, who.conn->DownReason);
@@ -172,14 +173,16 @@ void was_turned_away(VSMP_ADAPTER *pAd, const Party &who)
     give_up(pAd, who);
 }
 
-// The link, after all who are connected over it.
+// Ends the repeater clients over the link, then the link.
 void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForSetup;
-    if (had_log_in && !has_open_port(pAd, *who.link)) // which never ended
+    if (had_log_in && !has_open_port(pAd, *who.link)) // the login did not succeed
         note_failure(*who.link);
     each_client_over(pAd, *who.link, [&](const Party &client) {
-        if (client.conn->bValid) // or the access point would doubt it when it returns
+        // Without a goodbye, a root access point with protected management frames would refuse the next association at
+        // first.
+        if (client.conn->bValid)
             say_goodbye(pAd, client, FrameKind::Deauth, REASON_LEAVING);
         end_client(pAd, client, reason);
     });
@@ -192,24 +195,25 @@ void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
     who.conn->CtrlState = APCLI_LINK_IDLE;
 }
 
-void end(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void end_connection(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 {
     if (!who.client)
         end_link(pAd, who, reason);
-    else if (is_left_out(pAd, who, reason))
+    else if (has_failed_login(pAd, who, reason))
         leave_host_to_link(pAd, who, reason);
     else
         end_client(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
-// Requests and results cross in the queue: what an older window found, the one that is open has cleared.
+// True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
 bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
 
 bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
 
-// A setup by PIN names a network that may be on any channel. True: it is looked for, or the band goes there first.
-bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+// True: the link can't join yet. A setup by PIN names a network that may be on any channel: the link scans for it, or
+// the band moves there.
+bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u32 pin_join_after_switch = 39, wsc_link_start = 2;
     WSC_CTRL &wsc = link.WscControl;
@@ -219,12 +223,12 @@ bool looks_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return true;
     const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
     if (index == BSS_NOT_FOUND) {
-        constexpr u8 turns_of_others = 5; // no link joins during a survey
+        constexpr u8 skipped_joins = 5; // between two scans: no link can join during one
         if (wsc.SurveyPause) {
             wsc.SurveyPause--;
             return true;
         }
-        wsc.SurveyPause = turns_of_others;
+        wsc.SurveyPause = skipped_joins;
         link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
         return true;
     }
@@ -241,7 +245,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
-    if (!who || who.client || survey_runs(pAd) || looks_elsewhere(pAd, *who.link))
+    if (!who || who.client || survey_runs(pAd) || setup_is_elsewhere(pAd, *who.link))
         return;
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
     probe(pAd, who);
@@ -250,7 +254,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const APCLI_RESULT result = result_of(Elem);
-    const bool for_client = result.CliIdx != CLI_IDX_NONE; // of a link that is connected
+    const bool for_client = result.CliIdx != CLI_IDX_NONE; // APCLI_CTRL_MSG_REPT_CONNECT_REQ, over a connected link
     const Party who = party_of(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
@@ -274,7 +278,7 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    constexpr u16 most_windows = 8;
+    constexpr u16 windows_max = 8;
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
     if (!who || who.client || is_of_older_window(who))
@@ -286,7 +290,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     link.ProbeReqCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout. ProbeReqCnt=%d\n", __func__, link.ProbeReqCnt);
-    if (link.ProbeReqCnt < most_windows) {
+    if (link.ProbeReqCnt < windows_max) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Probe Req.\n", __func__);
         probe(pAd, who);
         return;
@@ -316,7 +320,7 @@ void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         authenticate(pAd, who, APCLI_LINK_AUTH_RETRY, ALG_OPEN);
     } else {
         who.conn->AuthRetryCnt = 0;
-        was_turned_away(pAd, who);
+        handle_refusal(pAd, who);
     }
 }
 
@@ -332,23 +336,24 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
-    was_turned_away(pAd, who);
+    handle_refusal(pAd, who);
 }
 
-// Nobody answered: is there another attempt? After the last one it begins anew, with a search.
+// True: the root access point has not answered, and is asked again, up to 5 times. After that the link begins anew with
+// a search, and a repeater client ends.
 static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
 {
-    constexpr u16 most = 5;
-    if (++count <= most)
+    constexpr u16 retries_max = 5;
+    if (++count <= retries_max)
         return true;
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
     count = 0;
-    was_turned_away(pAd, who);
+    handle_refusal(pAd, who);
     return false;
 }
 
-// The algorithm stays: a second attempt remains one.
+// Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
@@ -380,10 +385,11 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     who.conn->bValid = FALSE;
     release_reserved_entry(pAd, who);
-    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER) // it still looks for the one before
+    // The root access point still checks whether the client's old connection lives.
+    if (who.client && result_of(Elem).Status == STATUS_TRY_LATER)
         give_up(pAd, who);
     else
-        was_turned_away(pAd, who);
+        handle_refusal(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -412,7 +418,7 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     else
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) 2. Before do ApCliLinkDown. ifIndex = %d, bValid = %d\n", __func__,
             who.link->ifIndex, who.conn->bValid);
-    end(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+    end_connection(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
 // An idle link has nothing to end; an idle repeater client still has its slot.
@@ -428,7 +434,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    if (who.client) { // it would be gone before the other machine had answered
+    // The association machine isn't asked: the client would be gone before it had answered.
+    if (who.client) {
         say_goodbye(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
         end_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
@@ -442,7 +449,8 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
 
-// Also when the root access point did not answer whether the link still exists.
+// Ends the connection: the farewell has been sent. One is also sent when the root access point leaves an SA query
+// unanswered.
 void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
@@ -451,7 +459,7 @@ void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE,
         result_of(Elem).Status == 0 ? "(%s) Receive DeAssoc Rsp Success.\n" : "(%s) Receive DeAssoc Rsp Failure.\n",
         __func__);
-    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
+    end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC_RSP);
 }
 
 void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -461,7 +469,7 @@ void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
-    end(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
+    end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
 // --- the root access point ends it -------------------------------------------------------------------------------
@@ -472,12 +480,12 @@ void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who)
         return;
     const bool was_in = has_open_port(pAd, *who.link);
-    end(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
+    end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
         give_up(pAd, who);
 }
 
-// --- TKIP: somebody tampers with what comes over a link ----------------------------------------------------------
+// --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
 void count_up(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
@@ -563,7 +571,7 @@ void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg, u16 status)
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
 }
 
-// Nothing that was under way outlives a close of the card: the links begin anew with their machines.
+// A card that opens again begins with idle links, whatever was under way when it closed.
 void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
     make_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);

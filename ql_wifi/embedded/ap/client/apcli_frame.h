@@ -28,7 +28,7 @@ class ClientFrame {
 
     FrameHeader *header() { return reinterpret_cast<FrameHeader *>(bytes); }
     std::span<u8> room() { return {bytes + len, SIZE - len}; }
-    void wrote(u32 more) { len += more; } // into the room
+    void wrote(u32 more) { len += more; } // the caller has put more bytes into room()
     void add(const void *data, u32 size)
     {
         if (size > SIZE - len)

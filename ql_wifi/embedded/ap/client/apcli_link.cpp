@@ -62,12 +62,12 @@ void begin_handshake(const Joined &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     const SEC_CONFIG &own = j.wdev->SecConfig;
-    if (j.who.client) { // deriving it takes 16384 hashes
+    if (j.who.client) { // the same key as the link has: deriving it takes 16,384 hashes
         os_move_mem(sec.PMK, j.pAd->MacTab.Content[j.who.link->RootWcid].SecConfig.PMK, sizeof sec.PMK);
     } else if (!(sec.AuthMode & AKM_KIND_PSK) ||
                !SetWPAPSKKey(j.pAd, own.PSK, u32(std::strlen(own.PSK)), reinterpret_cast<const u8 *>(j.aux->Ssid),
                              j.aux->SsidLen, sec.PMK)) {
-        os_random_bytes(sec.PMK, sizeof sec.PMK); // nobody may guess it
+        os_random_bytes(sec.PMK, sizeof sec.PMK); // no passphrase: an unknown key lets no handshake succeed
         if (sec.AuthMode & AKM_KIND_PSK)
             LOG(LOG_CLIENT, LOG_ERROR, "%s: (apcli%d) has no passphrase\n", "ApCliLinkUp", j.who.link->ifIndex);
     }
@@ -82,7 +82,7 @@ void begin_handshake(const Joined &j)
 void take_security(const Joined &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
-    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0; // the root access point's from now on
+    sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0; // from now on these say what the root access point supports
     sec.PmfCfg.MFPR = (j.aux->RsnCap & RSN_CAP_MFPR) != 0;
     if (sec.PairwiseCipher & CIPHER_WEP)
         take_wep_keys(j);
@@ -125,11 +125,11 @@ void install_wep_keys(const Joined &j)
         install(SEC_KEY_OP_ADD_GROUP, SEC_KEY_DIR_RX, sec.GroupCipher, j.wdev->bss_info_argument.BcMcWlanIdx,
                 sec.GroupKeyId);
     install(SEC_KEY_OP_ADD_PAIRWISE, SEC_KEY_DIR_BOTH, sec.PairwiseCipher, j.root->wcid, sec.DefaultKeyId);
-    open_port(j.pAd, j.root); // as soon as the chip has it
+    open_port(j.pAd, j.root); // after the keys, or data would leave unencrypted
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
-void become_link(const Joined &j)
+void record_link(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
@@ -143,7 +143,7 @@ void become_link(const Joined &j)
     heed_power_limit(j.pAd, link, j.aux->CellPowerLimit);
 }
 
-void become_client(const Joined &j)
+void mark_client_entry(const Joined &j)
 {
     const REPT_CLI_ENTRY &client = *j.who.client;
     MAC_TABLE_ENTRY *root = j.root;
@@ -157,9 +157,11 @@ void become_client(const Joined &j)
 void open_or_close_port(const Joined &j)
 {
     APCLI_ENTRY &link = *j.who.link;
-    // Whoever sets the link up has proved nothing yet: he gets no more than the messages of that.
+    // During a protected setup the access point has proved nothing yet: the port lets only the messages of the setup
+    // pass.
     const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForSetup;
-    const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP; // until then all would leave in clear
+    // Data would leave unencrypted until install_wep_keys() opens the port.
+    const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP;
     j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
     if (j.who.client) {
         if (open)
@@ -271,7 +273,7 @@ void tell_chip(const Joined &j)
     take_fixed_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
-        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // it is served without a beam
+        may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // the link works without beamforming, too
     if (root->SecConfig.PairwiseCipher & CIPHER_WEP)
         install_wep_keys(j);
     if (root->CapFlags & STA_CAP_PIGGYBACK) {
@@ -329,7 +331,7 @@ void log_reason(const Party &who)
     const u32 link = who.link->ifIndex, sub = conn.DownSubReason;
     const char *reason = kReasons[conn.DownReason < std::size(kReasons) ? conn.DownReason : 0];
     const char *detail = kSubReasons[sub < std::size(kSubReasons) ? sub : 0];
-    const bool by_peer = conn.DownReason == APCLI_LINKDOWN_RECV_DEASSOC; // with a reason of the standard
+    const bool by_peer = conn.DownReason == APCLI_LINKDOWN_RECV_DEASSOC; // sub is then an 802.11 reason code
     if (who.client && by_peer)
         LOG(LOG_CLIENT, LOG_ERROR, "!!! REPEATER CLI LINK DOWN - IF(apcli%d) Cli %d (Reason=%s,Reason code=%lu)!!!\n",
             link, who.client->CliIdx, reason, sub);
@@ -345,7 +347,7 @@ void log_reason(const Party &who)
 
 void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 {
-    u8 addr[ADDR_LEN]; // the entry's own goes with it
+    u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
     if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
         return;
     os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
@@ -354,7 +356,7 @@ void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
 
 } // namespace
 
-// What the owner typed in between stays where nobody limits it.
+// The power that the owner typed stays as it is, unless there is a limit or one has just ended.
 void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 {
     const bool is_limited = dbm != TX_POWER_UNLIMITED;
@@ -374,10 +376,10 @@ void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 tuned = HcGetTunedSide(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
-    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the radio stays on its side, and so do its networks
+    if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the second channel stays on the side that the radio uses
         side = find_ext_cha(pAd, wdev->channel, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);
     wlan_operate_set_ht_bw(wdev, side == EXT_CHA_NONE ? HT_BW_20M : HT_BW_40M);
-    if (side != wlan_operate_get_ext_cha(wdev)) // the others of the channel take it over
+    if (side != wlan_operate_get_ext_cha(wdev)) // the other interfaces of the channel take it over
         wlan_operate_set_ext_cha(wdev, side);
     wlan_operate_set_vht_bw(wdev, wdev->PhyMode & WMODE_AC ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M));
 }
@@ -413,11 +415,11 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
                    &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
     take_security(j);
     who.conn->bValid = TRUE;
-    pAd->ApCfg.ApCliUpCount++; // frames come while the chip is still being told
+    pAd->ApCfg.ApCliUpCount++; // before tell_chip(): frames arrive while that runs
     if (who.client)
-        become_client(j);
+        mark_client_entry(j);
     else
-        become_link(j);
+        record_link(j);
     open_or_close_port(j);
     take_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);

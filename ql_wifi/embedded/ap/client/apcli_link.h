@@ -1,4 +1,5 @@
-// A connection comes up once it is associated, and goes down. On the management task.
+// What happens when a link or repeater client has been associated, and when its connection ends. On the management
+// task.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -10,5 +11,6 @@ struct WDEV;
 
 int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
-void heed_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm); // of the root access point; TX_POWER_UNLIMITED: none
-void restore_width(VSMP_ADAPTER *, WDEV *); // that of its settings, after an access point that runs less
+// The band sends with at most the power that the link's root access point allows. TX_POWER_UNLIMITED: no limit.
+void heed_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm);
+void restore_width(VSMP_ADAPTER *, WDEV *); // to the configured one, after a narrower access point

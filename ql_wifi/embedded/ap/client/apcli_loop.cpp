@@ -31,7 +31,8 @@ void notice_that_links_meet(const WDEV *link, const WDEV *other)
         entry->MeetsAnother = TRUE;
         each_client_over(entry->pAd, *entry, [entry](const Party &client) {
             may_fail(ask_to_disconnect(entry->pAd, client.Priv,
-                                       APCLI_DISCONNECT_SUB_REPT_BIND_OTHER)); // it goes on over this link
+                                       // If this fails, the client goes on over this link.
+                                       APCLI_DISCONNECT_SUB_REPT_BIND_OTHER));
         });
     }
 }
@@ -56,7 +57,7 @@ bool leaves_all_to_another(const WDEV *link)
 }
 
 // --- hosts at the router ------------------------------------------------------------------------------------------------
-static bool are_two()
+static bool has_two_links()
 {
     s64 links = 0;
     each_card([&](const VSMP_ADAPTER *card) {
@@ -77,7 +78,7 @@ static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *host)
 
 void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!are_two())
+    if (!has_two_links())
         return;
     HEARD_NEXT_DOOR &heard = place_of(pAd, host);
     os_move_mem(heard.Addr, host, ADDR_LEN);
@@ -86,15 +87,15 @@ void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 
 bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!are_two())
+    if (!has_two_links())
         return false;
     const HEARD_NEXT_DOOR &heard = place_of(pAd, host);
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
 // --- two repeaters of one name -----------------------------------------------------------------------------------------
-// 0: both addresses are of one card. Its networks and links differ in a few bits, and in all of the first byte where
-// they keep clear of other cards.
+// Compares the cards that two addresses belong to. 0: one card. Bits in which the networks and links of one card differ
+// do not count.
 static s32 compare_cards(const u8 *a, const u8 *b)
 {
     constexpr u8 of_card[ADDR_LEN] = {0, 0xEF, 0xFF, 0x0F, 0xFF, 0xFF};
@@ -115,7 +116,8 @@ static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
     });
 }
 
-// Without a key anybody may come in under such an address: he says nothing about a link that has one.
+// True: a link of the access point's card is a station of the given card. A station without a key may have a forged
+// address, so it counts only for a link without one.
 static bool counts_as_joined(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
 {
     return has_joined(card, bssid, true) || (!by_key && has_joined(card, bssid, false));
@@ -134,8 +136,9 @@ bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
     return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
 }
 
-// Both cards see how both links logged in, and come to one result: who has no key leaves, or else the smaller address.
-// Who has joined another card of ours sees only that one, and stays.
+// Both cards apply this rule, and only one link leaves: the one without a key, or else the one with the smaller
+// address. If the root access point's card has joined another of our cards, this link leaves: the other side doesn't
+// see the circle.
 bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     const bool by_key = has_key(root->SecConfig);

@@ -25,5 +25,6 @@ bool lives_next_door(VSMP_ADAPTER *, const u8 *host);
 
 // True: a link of the card that this access point belongs to is a station of ours.
 bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
-// Both have joined each other at once, and it is this one that has to leave.
+// True: the root access point's card is a station of ours, too, so frames would go in circles, and this link has to
+// leave.
 bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

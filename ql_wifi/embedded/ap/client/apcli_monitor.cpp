@@ -52,13 +52,13 @@ void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
     ask_to_disconnect(pAd, link.ifIndex, reason);
 }
 
-static void look_after(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void check_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd))
         return;
-    const u32 now = pAd->Mlme.Now32; // older than stamps that others write meanwhile
+    const u32 now = pAd->Mlme.Now32; // taken earlier: the times below may be later, so the differences are signed
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
     const bool is_stuck =
         tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
@@ -83,11 +83,11 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
         RepeaterLinkMonitor(pAd);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         if (surveys_band_of(pAd, &link.wdev)) {
-            if (link.bValid) // nobody listens on its channel meanwhile
+            if (link.bValid) // beacons missed during a scan do not count
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
             notice_end_of_search(pAd, link);
-            look_after(pAd, link);
+            check_link(pAd, link);
             watch_move_of(pAd, link);
             return_from_setup(pAd, link);
         }
@@ -114,7 +114,7 @@ static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
     if (width != BW_160)
         return width_in_beacon(list) >= width;
     const auto *op = reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie);
-    return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // the second of twice 80 MHz is elsewhere
+    return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // of 80+80 MHz the second half is elsewhere
 }
 
 // An access point that a link looks for shows that its channel is free of radar, but no more of it than it uses itself:
@@ -128,8 +128,9 @@ void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
             link.PeerExist = TRUE;
 }
 
-// The link's last access point goes while the link is not there. Its beacons need not name the network.
-static bool moves_without(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+// True: the last root access point of a link that isn't connected announces a move, and the band should follow. The
+// access point is known by its address, since its beacons may hide the name.
+static bool moves_without_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
@@ -138,7 +139,7 @@ static bool moves_without(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
            os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN);
 }
 
-// The access point that a link is joined to may narrow its channel, or widen it again.
+// Sends to the root access point no wider than its last beacon says: it may narrow its channel, and widen it again.
 static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
 {
     if (!list.AddHtInfoLen)
@@ -161,14 +162,15 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
         hear_after_move(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
-            if (list.Channel == channel_in_use(pAd, link.wdev.channel)) // else it has moved, and leaks over from there
+            // A beacon that leaks over from another channel does not count: the access point has moved there.
+            if (list.Channel == channel_in_use(pAd, link.wdev.channel))
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             heed_width(pAd, link, root, list);
             heed_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && moves_without(link, list)) {
+        } else if (list.NewChannel && moves_without_link(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
             join_by(pAd, link, Elem, list, elements);

@@ -26,8 +26,8 @@ static APCLI_ENTRY &link_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
 }
 
-// Each beacon repeats the announcement, and the band moves once. A move of our own goes where the root access point
-// goes.
+// False: the band is on this channel, follows there already (each beacon repeats the announcement), or can't use it. A
+// move of our own that is under way changes nothing: the band goes where the root access point goes.
 static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of(pAd, wdev).CsaChannel &&
@@ -62,7 +62,7 @@ void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
     follow_root(pAd, wdev, list->NewChannel);
 }
 
-// A link that still looks for its access point takes part, too: the access point may be about to start there.
+// Also for links that are not connected: the access point may be about to start on the old channel.
 void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -77,7 +77,8 @@ void hear_after_move(APCLI_ENTRY &link, const BCN_IE_LIST &list)
         link.Move.To = 0;
 }
 
-// Where there may be radar the root access point listens first, as we do.
+// True: the band is being checked for radar, or moves. The root access point checks its channel, too, so its silence
+// means nothing yet.
 static bool is_silent(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -90,30 +91,30 @@ static bool is_closed(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && is_block_closed(pAd, channel, widest_on_5g(pAd));
 }
 
-// Anybody can forge an announcement, and a true one may be withdrawn. Or radar sent us away that the root access point
-// didn't hear: it is still there when the channel is free again.
+// Takes the band back if the link has not found its root access point 10 s after a move. The announcement was forged or
+// withdrawn, or the band left because of radar that the root access point did not hear.
 void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    constexpr u8 patience = 5; // 10 s
+    constexpr u8 looks_max = 5; // 10 s
     ROOT_MOVE &move = link.Move;
     if (!move.To)
         return;
-    if (!link.bValid && is_closed(pAd, move.From)) { // until then the band may go anywhere
+    if (!link.bValid && is_closed(pAd, move.From)) { // closed after radar: the way back waits until it is free
         move.To = link.wdev.channel;
         move.Waited = 0;
         return;
     }
-    const bool is_off = !link.Enable || !link.wdev.if_up_down_state; // it looks for its access point once it is on
-    if (is_off || is_silent(pAd, link) || pAd->ChannelSetBusy) {     // the firmware may be slow
+    const bool is_off = !link.Enable || !link.wdev.if_up_down_state; // a link that is off finds no access point
+    if (is_off || is_silent(pAd, link) || pAd->ChannelSetBusy) {     // a change of the channel is still under way
         move.Waited = 0;
         return;
     }
     const bool is_there = link.wdev.channel == move.To;
-    if (!(is_there && link.bValid) && ++move.Waited < patience)
+    if (!(is_there && link.bValid) && ++move.Waited < looks_max)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
-        if (queue_channel(pAd, &link.wdev, move.From) != 0) // without memory, or while the card stops: next time
+        if (queue_channel(pAd, &link.wdev, move.From) != 0) // no memory, or the card stops: again after 2 s
             return;
     }
     move.To = 0;

@@ -1,14 +1,15 @@
-// The root access point of a link announces that it moves: our band goes with it, and comes back if it was not there.
-// Radar may part the two.
+// When the root access point of a link announces a move, our band goes with it, and comes back if the access point
+// isn't there. Radar may separate the two.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
 
-// It serves where it is until then, and each of its beacons says so again. With a mode of 1 nobody may send any more.
+// True: the access point moves within 10 beacons, or its stations may not send any more (mode 1). An earlier
+// announcement can wait: each beacon repeats it, and the access point still serves its old channel.
 inline bool moves_soon(u8 mode, u8 beacons) { return mode == 1 || beacons <= 10; }
 
-void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *); // by a beacon
-void follow_root(VSMP_ADAPTER *, const WDEV *, u8 channel);           // by an action frame
-void part_for_radar(VSMP_ADAPTER *, u8 from, u8 to);                  // root access points may stay
-void hear_after_move(APCLI_ENTRY &, const BCN_IE_LIST &);             // each beacon
-void watch_move_of(VSMP_ADAPTER *, APCLI_ENTRY &);                    // every other second
+void ApCliPeerCsaAction(VSMP_ADAPTER *, WDEV *, const BCN_IE_LIST *); // a beacon announces a move
+void follow_root(VSMP_ADAPTER *, const WDEV *, u8 channel);           // an action frame announces one
+void part_for_radar(VSMP_ADAPTER *, u8 from, u8 to);      // radar moves the band; root access points may stay
+void hear_after_move(APCLI_ENTRY &, const BCN_IE_LIST &); // each beacon
+void watch_move_of(VSMP_ADAPTER *, APCLI_ENTRY &);        // every other second

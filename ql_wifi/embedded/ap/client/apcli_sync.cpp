@@ -1,4 +1,4 @@
-// The sync machine looks for the wanted network for a second, and remembers the best access point of it.
+// The sync machine looks for the wanted network for a second (a "window"), and remembers its best access point.
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 
@@ -40,11 +40,11 @@ namespace {
 
 constexpr u32 WINDOW_MS = 1000;
 constexpr s32 NOTHING_HEARD = -9999;
-constexpr u8 MOST_BW_CHANGES = 3;
+constexpr u8 BW_CHANGES_MAX = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
-constexpr u16 OF_STATIONS = 0x0533; // capabilities that a station may repeat
+constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities that a station may repeat
 
-Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // clients of a repeater follow their link
+Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // none for a repeater client: it joins where its link is
 {
     const Party who = party_of(pAd, Elem->Priv);
     return who.client ? Party{} : who;
@@ -72,7 +72,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_P
     frame.send();
 }
 
-// What the last window found is no answer for this one.
+// Clears the join record: what the last window found does not count for this one.
 void begin_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
@@ -89,7 +89,7 @@ void begin_record(APCLI_ENTRY &link)
 void take_up_security(SEC_CONFIG &sec)
 {
     take_up_modes(&sec);
-    apply_pmf_wishes(sec); // the modes may have changed since they were typed
+    apply_pmf_wishes(sec); // they depend on the login, which may have changed
 }
 
 void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -97,7 +97,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const Party who = link_of(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
-    if (who.link->CtrlState != APCLI_LINK_PROBING) // it has gone on meanwhile, with the access point in the record
+    if (who.link->CtrlState != APCLI_LINK_PROBING) // the link has gone on since, and needs the record
         return;
     const auto &wanted = *reinterpret_cast<const APCLI_PROBE_REQ *>(Elem->Msg);
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
@@ -105,7 +105,8 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     APCLI_ENTRY &link = *who.link;
     take_up_security(link.wdev.SecConfig);
     begin_record(link);
-    VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel); // its cipher may be another one now
+    // HT depends on the cipher, which may have changed.
+    VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel);
     VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
     ApCliEnqueueProbeRequest(pAd, who, wanted);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - Start Probe the SSID %s on channel =%d\n", ssid.text, link.wdev.channel);
@@ -131,7 +132,8 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
         LOG(LOG_CLIENT, LOG_TRACE, "ERROR: AP BSSID not equal\n");
         return false;
     }
-    const CANDIDATE_TABLE &candidates = link.CandidateTab; // one after the other: the last one is this one's turn
+    // Automatic connect tries one candidate after the other. It is the turn of the last one in the table.
+    const CANDIDATE_TABLE &candidates = link.CandidateTab;
     if (link.ApCliAutoConnectRunning && candidates.Nr &&
         !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
         return false;
@@ -157,7 +159,8 @@ void take_suites(JOIN_RECORD &aux, const SUITES &both)
 
 bool is_open(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.PairwiseCipher & CIPHER_NONE; }
 
-// Without elements a network is open or has a WEP key. Empty: what the link is set to will show whether it works.
+// Login and cipher of a network without security elements: open or, with privacy, WEP. Empty: the link's settings don't
+// fit. The link may still try to join with them.
 SUITES suites_without_elements(const SEC_CONFIG &own, bool privacy)
 {
     if (!privacy)
@@ -180,7 +183,7 @@ void prefer(u32 *set, u32 newer, u32 older)
 
 bool pmf_fits(const PMF_CONFIG &own, const BSS_ENTRY &bss) { return !own.MFPR || bss.RsnCapability & RSN_CAP_MFPC; }
 
-// What both sides speak, the newer of two. False: nothing.
+// Finds the login and cipher that both sides support, the newer of two. False: there is none.
 bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SUITES *both)
 {
     if (is_open(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
@@ -214,7 +217,7 @@ bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
-    if (wps_runs(link.WscControl)) // it comes for the key: what it is set to is of another network
+    if (wps_runs(link.WscControl)) // the setup brings new settings: the present ones are of another network
         return true;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
@@ -239,7 +242,7 @@ s8 level_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
     return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
 }
 
-// The network as this frame shows it: what an older one said of its security may have changed.
+// Renews the network's entry in the scan table from this frame: its security may have changed. Null: no room.
 const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
                                   std::span<const u8> elements)
 {
@@ -306,7 +309,7 @@ void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool speaks_ht)
 struct RATE_ROW {
     u8 modes[9]; // 0: end
     u8 proper;   // rate indexes
-    bool legacy; // on 2.4 GHz the least one is that of 802.11b
+    bool legacy; // on 2.4 GHz the lowest rate is 1 Mbit/s
 };
 constexpr u8 EVERYTHING = WMODE_2G | WMODE_5G;
 constexpr RATE_ROW kMgmtRates[] = {
@@ -326,7 +329,7 @@ bool offers(const JOIN_RECORD &aux, u8 rate_idx)
            std::any_of(aux.ExtRate, aux.ExtRate + aux.ExtRateLen, is_it);
 }
 
-// The link's alone: what the BSSs of the band send to all keeps its rate.
+// Sets the rate of the link's own management frames. The networks of the band keep theirs.
 void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
@@ -349,13 +352,15 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 }
 
 // --- the width of its radio ---------------------------------------------------------------------------------------
-// On 5 GHz nobody may have listened for radar beside a narrow channel. A move ends with a radio that is wide enough.
+// False: the wider channel would have to be checked for radar first. During an announced move that doesn't matter: the
+// radio is set to the full width at its end.
 bool may_widen(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return !is_5g_channel(wdev.channel) || is_announcing(pAd) || !DfsRadarChannelCheck(pAd);
 }
 
-// As wide as its settings, but what it promises its radio has to hear.
+// Sets the link to its configured width. If the radio is narrower and can't be widened, the link goes down to 40 or 20
+// MHz: it must not promise to receive more than the radio does.
 void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
 {
     restore_width(pAd, &wdev);
@@ -367,7 +372,7 @@ void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
         wlan_operate_set_ht_bw(&wdev, HT_BW_20M);
 }
 
-// Narrow networks have a narrow radio. It wouldn't hear what the link is about to promise.
+// Widens a radio that is narrower than the link: it would not receive what the link promises.
 void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
@@ -376,11 +381,11 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 }
 
 // --- a window ends -----------------------------------------------------------------------------------------------
-// Automatic connect may have to widen the band for this access point. True: then the join begins anew.
+// True: the join begins anew, since automatic connect changes the width of the band for this access point.
 bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
 {
     APCLI_ENTRY &link = *who.link;
-    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= MOST_BW_CHANGES || !link.MlmeAux.HtCapLen)
+    if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
     const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
     if (index == BSS_NOT_FOUND) {
@@ -396,7 +401,7 @@ bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
         return false;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
-    queue_channel(pAd, &link.wdev, entry.Channel); // stops the band, and this task must go on for that
+    queue_channel(pAd, &link.wdev, entry.Channel); // queued: the band stops for it, and needs this task
     return true;
 }
 
@@ -461,7 +466,8 @@ bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     return true;
 }
 
-void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry, const SUITES &both)
+void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry,
+                   const SUITES &both)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     take_suites(aux, both);
@@ -475,7 +481,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     aux.SsidLen = std::min<u8>(list.SsidLen, SSID_LEN_MAX);
     os_move_mem(aux.Ssid, list.Ssid, aux.SsidLen);
     os_move_mem(aux.Bssid, list.Bssid, ADDR_LEN);
-    aux.CapabilityInfo = list.CapabilityInfo & OF_STATIONS;
+    aux.CapabilityInfo = list.CapabilityInfo & STATION_CAPABILITIES;
     aux.BssType = list.BssType;
     aux.BeaconPeriod = list.BeaconPeriod;
     aux.Channel = list.Channel;
@@ -485,7 +491,7 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
     take_rates(pAd, aux, list, link.wdev.PhyMode);
-    settle_width(pAd, link.wdev); // whoever answered before may have been narrow
+    settle_width(pAd, link.wdev); // an access point that answered before may have narrowed it
     take_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
     take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
@@ -494,7 +500,8 @@ void record(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const
     aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
-// A setup takes any access point: the link changes its side of the band for it, and joins by the next frame.
+// True: the link has changed the side of its second channel to that of the access point. Only for a protected setup,
+// which takes any access point. The next frame joins.
 bool changes_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const auto *op = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo);
@@ -502,7 +509,7 @@ bool changes_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
     if (!wps_runs(link.WscControl) || wlan_config_get_ht_bw(&link.wdev) != HT_BW_40M ||
         !(op->Info1 & HT_OP_STA_WIDTH) || side == EXT_CHA_NONE || side == wlan_config_get_ext_cha(&link.wdev))
         return false;
-    wlan_operate_set_ht_bw(&link.wdev, HT_BW_40M); // a narrow one takes nobody along
+    wlan_operate_set_ht_bw(&link.wdev, HT_BW_40M); // with a link at 20 MHz the networks would not follow
     set_extcha_for_wdev(pAd, &link.wdev, side == EXT_CHA_ABOVE);
     if (!is_5g_channel(link.wdev.channel)) // where both sides are possible
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
@@ -531,7 +538,7 @@ void ApCliPeerProbeRspAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_free_mem(parsed);
 }
 
-void window_over(void *, void *context, void *, void *)
+void report_window_end(void *, void *context, void *, void *)
 {
     auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli_SYNC - ProbeReqTimeout\n");
@@ -554,7 +561,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
 {
     if (!is_wanted(link, list))
         return;
-    take_up_security(link.wdev.SecConfig); // it may have been typed since the window opened
+    take_up_security(link.wdev.SecConfig); // the owner may have typed others since the window opened
     const BSS_ENTRY *entry = renew_scan_entry(pAd, Elem, list, elements);
     SUITES both;
     if (!entry || !fits(link, *entry, &both))
@@ -563,7 +570,7 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
     const bool is_the_one = wanted_network(link).bssid;
     if (!is_the_one && !is_best(pAd, link, Elem, list))
         return;
-    record(pAd, link, list, *entry, both);
+    record_choice(pAd, link, list, *entry, both);
     if (changes_side(pAd, link, list) || !is_the_one)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
@@ -622,5 +629,5 @@ void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     make_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<window_over>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_window_end>, &link, FALSE);
 }

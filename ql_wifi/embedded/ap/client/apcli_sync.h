@@ -10,5 +10,5 @@ struct MLME_QUEUE_ELEM;
 // A beacon or a probe response while the link looks for its network.
 void join_by(VSMP_ADAPTER *, APCLI_ENTRY &, const MLME_QUEUE_ELEM *, const BCN_IE_LIST &, std::span<const u8> elements);
 
-// What both sides can do: into the join record. The operation element may be null.
+// Notes in the join record which HT features both sides have. The operation element may be null.
 void ApCliCheckHt(VSMP_ADAPTER *, APCLI_ENTRY &, const HT_CAPABILITY &, const HT_OPERATION *);

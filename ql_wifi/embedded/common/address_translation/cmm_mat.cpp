@@ -63,7 +63,7 @@ void MATEngineInit(VSMP_ADAPTER *pAd)
 
 void MATEngineExit(VSMP_ADAPTER *pAd)
 {
-    BhOff guard; // frames pass in tasklets
+    BhOff guard; // no tasklet translates a frame meanwhile
     if (pAd->MatCfg.status == MAT_ENGINE_STAT_EXITED)
         return;
     pAd->MatCfg.status = MAT_ENGINE_STAT_EXITED;
@@ -99,7 +99,7 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
 {
-    if (!pAd->ApCfg.ApCliUpCount) // asked for every frame
+    if (!pAd->ApCfg.ApCliUpCount) // the quickest answer first: every received frame asks
         return FALSE;
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.bValid && link.wdev.if_dev == net_dev)

@@ -11,7 +11,8 @@ struct VSMP_ADAPTER;
 constexpr u32 MAT_REPEATER_CLIENT = 64; // interface index of the repeater's first client; below it are the links
 
 int MATPktRxNeedConvert(VSMP_ADAPTER *, NetDevice *);
-// Changes it in place. TRUE: an echo of our own frame, which the caller drops.
+// Puts the host's address into a packet that came over a link. TRUE: the packet is dropped. It is a group frame that we
+// have sent ourselves, or that comes over another link, too.
 int MATEngineRxHandle(VSMP_ADAPTER *, NDIS_PACKET *);
 void MATEngineExit(VSMP_ADAPTER *);
 // A translated copy to send instead, or null when the packet goes as it now is. The caller frees what it passed in.

@@ -97,7 +97,8 @@ void renew_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
     os_move_mem(&udp[UDP_CHECKSUM_AT], &checksum, sizeof checksum);
 }
 
-// The answer will come to an address that the client doesn't know as its own, so it has to go to all.
+// Asks the DHCP server to broadcast its answer. The root access point may have no station with the hardware address in
+// the request, and a unicast answer would be lost. False: nothing has changed.
 bool ask_for_broadcast(std::span<u8> udp)
 {
     const FrameView view{udp};
@@ -113,7 +114,7 @@ bool ask_for_broadcast(std::span<u8> udp)
     return true;
 }
 
-// The option that names the client, behind the magic. 0: there is none.
+// Where the option with the client identifier begins. 0: there is none.
 u32 client_id_at(FrameView udp)
 {
     if (udp.get_be32(MAGIC_AT) != MAGIC)
@@ -126,7 +127,7 @@ u32 client_id_at(FrameView udp)
     return 0;
 }
 
-// Where a client's name has room for an address: behind its type. Else empty.
+// The hardware address in the client identifier, behind its type. Empty: there is none.
 std::span<u8> address_in_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
@@ -148,8 +149,8 @@ void name_proxy_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
     os_move_mem(addr.data(), own, ADDR_LEN);
 }
 
-// Of whichever card: a bridge sends what a host asks over any link that leads there, and the answer may come over
-// another one.
+// Finds a repeater client of any card, by its host's address or its own. A bridge sends a host's request over any link
+// that leads to the server, and the answer may come over another card's.
 REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 {
     REPT_CLI_ENTRY *client = nullptr;
@@ -162,7 +163,8 @@ REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
     return client;
 }
 
-// A server that knows a host by its client's name refuses to renew its address under another one. Null: it has none.
+// The connected repeater client of a host. Null: none. All DHCP requests of the host name it, over whichever link they
+// go: a server refuses to renew a lease for another hardware address.
 REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
     REPT_CLI_ENTRY *client = renames_hosts(pAd->ApCfg) ? client_in_dhcp(pAd, TRUE, host) : nullptr;
@@ -274,8 +276,8 @@ bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
         return false;
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
-    const std::span<u8> addr =
-        address_in_client_id(udp); // servers repeat it, and clients insist on their own: RFC 6842
+    // Servers repeat the client identifier, and hosts refuse an answer with another one than theirs: RFC 6842.
+    const std::span<u8> addr = address_in_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);
     return true;

@@ -112,7 +112,7 @@ constexpr ND_MESSAGE kMessages[] = {
     {137, 40, TARGET_ADDR}, // redirect
 };
 
-// Where in the message the link-layer address stands that has to become ours. 0: nowhere.
+// Where the message names its sender's hardware address, which has to become ours. 0: nowhere.
 u32 find_own_address(FrameView message, const u8 *source)
 {
     const u8 type = message.byte(0);
@@ -121,7 +121,7 @@ u32 find_own_address(FrameView message, const u8 *source)
         LOG(LOG_CLIENT, LOG_TRACE, "Un-supported ICMPv6 msg type(0x%x)! Ignore it\n", type);
         return 0;
     }
-    if (is_zero({source, ADDRESS_LEN})) // asks whether somebody has its address already
+    if (is_zero({source, ADDRESS_LEN})) // asks whether its address is free, and names no hardware address
         return 0;
 
     constexpr u32 header_len = 2;

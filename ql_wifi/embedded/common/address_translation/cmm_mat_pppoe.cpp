@@ -38,7 +38,7 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
 {
     if (!mat_usable(pMatCfg->SesMacTable))
         return FALSE;
-    // With one server a number belongs to one host: who has it now.
+    // A session number of one server belongs to one host: the latest one.
     SESMAC_ENTRY *entry = mat_learn(
         pMatCfg, pMatCfg->SesMacTable, session % MAT_BUCKET_NUM, SESSION_AGE_LIMIT,
         [=](const SESMAC_ENTRY &known) { return known.sesID == session && same_address(known.outMac, outer); });
@@ -66,7 +66,7 @@ const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 
 
 // --- tags ----------------------------------------------------------------------------------------------------------
 
-// How a tag's value begins, filled up with zeros.
+// The first UID_LEN bytes of a tag's value, filled up with zeros. The table finds a host by them.
 struct Key {
     u8 uid[UID_LEN];
 
@@ -111,7 +111,7 @@ void change_payload_len(std::span<u8> pppoe, s32 by)
     os_move_mem(&pppoe[PAYLOAD_LEN_AT], &len, sizeof len);
 }
 
-// Puts our tag behind the others. The packet it is in now, or null without memory.
+// Adds our tag behind the others. Returns the packet, or a copy that has room for the tag. Null: no memory.
 NDIS_PACKET *add_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
     const u32 tag_at = pppoe_at + HEADER_LEN + u32(payload_of(view_of(pkt).from(pppoe_at)).size());

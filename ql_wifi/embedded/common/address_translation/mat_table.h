@@ -1,5 +1,5 @@
-// The table of every protocol. Entries leave when their bucket learns: those that are too old, or the oldest of a full
-// one. Bottom halves are off.
+// The table by which each protocol finds a host's hardware address. When a bucket learns an entry, those that are too
+// old leave it, or the oldest one if it is full (MAT_BUCKET_ENTRY_MAX). The caller has bottom halves off.
 #pragma once
 
 #include "ql_wifi/os/linux/log.h"
@@ -43,8 +43,8 @@ Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// The same, or a new entry, which the caller fills. The entry that was learned last is tried first. Null without
-// memory.
+// The entry that is() is true for, or a new one, which the caller fills in. It becomes the first of its bucket. Null:
+// no memory.
 template <class Entry, class Is>
 Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
@@ -103,13 +103,13 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 template <class Entry>
 int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {
-    auto *everybody = MATDBEntryAlloc<Entry>(pMatCfg);
-    if (!everybody) {
+    auto *unknown_host = MATDBEntryAlloc<Entry>(pMatCfg);
+    if (!unknown_host) {
         LOG(LOG_CLIENT, LOG_ERROR, "IPMacTable_init(): Allocate memory for IPMacTable broadcast entry failed!\n");
         return FALSE;
     }
-    os_fill_mem(everybody->macAddr, ADDR_LEN, 0xFF);
-    table->slot[MAT_DEFAULT_SLOT] = everybody;
+    os_fill_mem(unknown_host->macAddr, ADDR_LEN, 0xFF);
+    table->slot[MAT_DEFAULT_SLOT] = unknown_host;
     table->valid = TRUE;
     return TRUE;
 }
