@@ -7,11 +7,12 @@ struct VSMP_ADAPTER;
 struct MBSS_ENTRY;
 struct WDEV;
 
-int vsmp_ap_init(VSMP_ADAPTER *); // at a first open: what all BSSs share, and the main one's start
+int vsmp_ap_init(VSMP_ADAPTER *); // at the card's first open: sets up what all BSSs share, and starts the main one
 void vsmp_ap_exit(VSMP_ADAPTER *);
 void APShutdown(VSMP_ADAPTER *);
 
-// All BSSs, or those of one band. For threads other than the management task: links are taken down by it.
+// Start and stop all BSSs, or those of one band. Never called from the management task: a stop waits for client links,
+// which that task takes down.
 void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
@@ -20,9 +21,11 @@ int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take al
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
-// The channel of an interface that starts: silence where there may be radar, its power, its width, the detectors.
+// Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
-void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);     // never with WEP or TKIP alone, nor for a network that hides
-bool waits_for_band(VSMP_ADAPTER *, const WDEV &); // that is off, or has no free channel: it starts later, with all
+void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *); // no protected setup with WEP or TKIP alone, nor for a hidden network
+// True: the interface can't start now, since its radio is off, or radar has closed every channel of its band. It starts
+// later, with the whole band.
+bool waits_for_band(VSMP_ADAPTER *, const WDEV &);
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

@@ -1,4 +1,4 @@
-// The additional BSSs as network devices. They are made at the card's first open, and stay until it goes.
+// The additional BSSs as network devices. They are made at the card's first open, and stay until the card is removed.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
@@ -10,12 +10,13 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *, const NetDevice *); // of its BSS, 
 void MBSS_Init(VSMP_ADAPTER *, const NET_DEV_HOOK *);
 void MBSS_Remove(VSMP_ADAPTER *);
 void open_on_running_card(VSMP_ADAPTER *, u32 idx);  // also for the main BSS, unless it brings the card up
-void start_on_running_card(VSMP_ADAPTER *, u32 idx); // the same for one that was up: what was typed for it stays
+void start_on_running_card(VSMP_ADAPTER *, u32 idx); // the same for a restart: typed settings stay
 int MBSS_Open(NetDevice *);                          // 0, or -1: no BSS of ours
 int MBSS_Close(NetDevice *);                         // the same
 
 // A device beside the main one, a BSS's or a client link's: the first one up brings the chip up, the last one takes it
-// down. 0, or -1: the firmware did not take the interface, say. Both are asked for by codes of VSMP_AP_IoctlHandle.
+// down. 0, or -1, for example if the firmware refuses the interface. "open" and "close" are codes of
+// VSMP_AP_IoctlHandle.
 int open_further_device(NetDevice *, u32 open, u32 close, const char *caller);
 int close_further_device(NetDevice *, u32 close);
 void remove_further_device(VSMP_ADAPTER *, WDEV *);

@@ -80,7 +80,8 @@ static bool has_passed_aside(const DFS_PARAMETERS &dfs)
     return dfs.DfsZeroWaitSupport == 1 && (state == DFS_OFF_CHNL_CAC_TIMEOUT || state == DFS_ZW_RDD_RESTART);
 }
 
-// Only seconds in which the radio listened on the channel count, and a channel that radar has closed never opens.
+// Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
+// channel that radar has closed, the count begins anew.
 static void check_channel(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
@@ -89,7 +90,7 @@ static void check_channel(VSMP_ADAPTER *pAd)
     dot11h.SecondsCount++;
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
-    const bool is_test = pAd->DfsParameter.DetRateMode; // what a tested detector reports closes nothing
+    const bool is_test = pAd->DfsParameter.DetRateMode; // reports of a detector test close no channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     if (!is_test && is_closed(pAd, channel) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;

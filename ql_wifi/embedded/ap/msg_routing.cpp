@@ -95,7 +95,7 @@ bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_
            WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
 }
 
-// Of a root access point, while its link is set up.
+// True: the frame is a root access point's, and its link runs a protected setup.
 bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
 {
     const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);

@@ -8,6 +8,7 @@
 
 struct VSMP_ADAPTER;
 
-int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);        // for a BSS
-int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for nobody yet
-int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);     // for a client link
+int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a BSS
+// For beacons and probe responses that are for none of our BSSs.
+int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
+int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a client link

@@ -1,10 +1,10 @@
-// Who is here: tables of stations for tools and for the log.
+// Tables of stations, for tools and for the log.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 
-// Of the frame that the station was sent last, as rate_bits(). Asks the firmware, and sleeps: whoever has the entry may
-// be another one afterwards. Its configured rate when there is no answer.
+// The rate of the last frame to the station, as rate_bits(); if the firmware doesn't answer, the configured rate. It
+// sleeps: afterwards the entry may be another station's.
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 u32 listed_entry_type(const char *arg); // what a table's argument selects: "sta" or nothing, "ap", 0 for all

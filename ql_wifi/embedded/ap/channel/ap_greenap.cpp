@@ -33,7 +33,7 @@ void decide_everywhere(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
         greenap_check_peer_connection_status(pAd, band, IsHcGreenAPActiveByBand(pAd, band), ctrl->greenap_allow);
 }
 
-// --- whom fewer receive chains don't hurt ---------------------------------------------------------------------------
+// --- stations that do well with fewer receive chains ----------------------------------------------------------------
 struct BEAMFORMING {
     bool by_explicit, by_implicit; // as configured
 };
@@ -135,7 +135,7 @@ void greenap_exit(VSMP_ADAPTER *pAd, WDEV *wdev, GREENAP_CTRL *ctrl)
     greenap_on_off_by_band(pAd, HcGetBandByWdev(wdev), IsHcGreenAPActiveByWdev(wdev), false);
 }
 
-// Whoever switches it while it rests gets what he asked for afterwards.
+// While power saving is suspended, the new setting is only noted: greenap_resume applies it.
 void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
 {
     BhLock guard{ctrl->lock};
@@ -148,7 +148,7 @@ void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
         leave_everywhere(pAd);
 }
 
-// --- while somebody needs all chains --------------------------------------------------------------------------------
+// --- suspended while all chains are needed --------------------------------------------------------------------------
 void greenap_suspend(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s, reason(0x%x)\n", __func__, reason);

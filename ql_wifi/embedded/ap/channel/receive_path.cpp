@@ -102,7 +102,7 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
     const PATH_RECORD back = where_we_serve(radio, radio.TxStream, all_paths(radio), COME_BACK);
-    if (log_and_send(pAd, lines, back) != 0) // nobody else calls it: the band would go on with half of its antennas
+    if (log_and_send(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
         may_fail(send_path(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
@@ -123,7 +123,8 @@ static u8 beamforming_of(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Off is also said for each station that joins meanwhile: who was marked before stays so.
+// Off: marks the stations that are beamformed, and ends that. It is called again when a station joins meanwhile, and
+// keeps the older marks. On: marked stations get their beamforming back.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
@@ -139,7 +140,7 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
         } else if (const u8 now = on ? u8(BF_NONE) : beamforming_of(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // its beam misses one path
+            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path
         }
     }
 }

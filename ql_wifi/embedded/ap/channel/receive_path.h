@@ -6,7 +6,7 @@
 
 struct VSMP_ADAPTER;
 
-// The path has one master at a time: the management task, or whoever needs it back.
+// Held while a thread moves the path: the management task, or one that needs the path back.
 class PathGuard {
   public:
     explicit PathGuard(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.PathLock); }
@@ -24,7 +24,7 @@ struct PATH_RECORD {
 };
 int send_path(VSMP_ADAPTER *, const PATH_RECORD &);
 
-// Whoever leaves comes back. Meanwhile nobody is beamformed, or served together with others.
+// From path_leave to path_return, beamforming and MU-MIMO are off.
 struct PATH_LINES { // for the log: one for the notice, one for each record
     const char *who, *notice, *record;
 };

@@ -16,7 +16,7 @@
 // --- channels -------------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need it
+    const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need a radar check
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
     return radar_possible(channel);
@@ -55,7 +55,7 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDCount = 0;
     state.SecondsCount = 0;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        link.PeerExist = FALSE; // whoever was heard before may have left because of radar
+        link.PeerExist = FALSE; // root access points that were heard before may have left because of radar
 }
 
 // --- a move is announced --------------------------------------------------------------------------------------------
@@ -91,7 +91,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
         VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0);
 }
 
-// --- and ends -------------------------------------------------------------------------------------------------------
+// --- a move ends ----------------------------------------------------------------------------------------------------
 static void forget_zero_wait(VSMP_ADAPTER *pAd)
 {
     if (pAd->ApCfg.RepeaterEnable)
@@ -132,7 +132,7 @@ static void let_it_send(VSMP_ADAPTER *pAd, bool heard_radar)
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
-// Each BSS's report asks for it: the first one does it.
+// Starts the 5 GHz band on its new channel. Each BSS's last beacon asks for that, and only the first request counts.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -145,7 +145,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (zero_wait)
         settle_zero_wait(pAd);
     pAd->Dot11_H.RDMode = zero_wait ? RD_NORMAL_MODE : RD_SILENCE_MODE;
-    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // a new check forgets it
+    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;

@@ -17,14 +17,14 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX cali
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
-bool heed_radar(VSMP_ADAPTER *, u8 channel); // that a station heard. False: we don't send there
+bool heed_radar(VSMP_ADAPTER *, u8 channel); // a station has heard radar. False: we don't send on that channel
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
-void DfsRepeatLostWork(VSMP_ADAPTER *); // what nobody took, or the firmware refused
+void DfsRepeatLostWork(VSMP_ADAPTER *); // repeats what the firmware refused, or what found a full queue
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
@@ -32,30 +32,32 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may hav
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
-// True if the 5 GHz radio is tuned to all that its interfaces want to use on this channel. Two segments don't cover
-// 160 MHz, though their number is the greater one, nor another second segment.
+// True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
+// not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool covers_widths(VSMP_ADAPTER *, u8 channel);
-// Others serve on its channel, or wait for it, and as wide as they will with this one: their check is its own.
+// True: other interfaces use this one's channel, or check it for radar, with all the width that this one needs. Then it
+// needs no check of its own.
 bool listens_already(VSMP_ADAPTER *, const WDEV *);
 // Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
 // alone.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: radar, and strays are told nothing until the BSSs are back
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: after radar, until the BSSs are back
 
 // The stop and start that follow radar; only for the thread of internal commands.
 void DfsRestartAction(VSMP_ADAPTER *);
 void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
 
 // --- for the other files of this room -------------------------------------------------------------------------------
-DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
-// As its detectors listen: who closes leaves the radio as it was, and so does a link that opens.
+DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // with the channel and width that the band is set to
+// With the channel and width that the detectors listen on. They may differ: an interface that closes, or a link that
+// opens, doesn't tune the radio.
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
-[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
-                               u8 input);                    // RDD_CTRL_*. 0, or why it did not go
-void DfsLetSend(VSMP_ADAPTER *, u8 band);                    // after radar; said again until the firmware has heard it
-u8 detector_of_band(const VSMP_ADAPTER *);                   // that of the 5 GHz band
+// "control" is one of RDD_CTRL_*. 0, or an error.
+[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
+void DfsLetSend(VSMP_ADAPTER *, u8 band);  // after radar. Repeated each second until the firmware takes it
+u8 detector_of_band(const VSMP_ADAPTER *); // that of the 5 GHz band
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
 u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
-// Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
+// TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -189,7 +189,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
 
 constexpr struct {
     u8 id;
-    bool (*take)(Request &, Body); // false: the request is not to be trusted
+    bool (*take)(Request &, Body); // false: drop the whole request
 } kReaders[] = {
     {IE_SSID, take_ssid},       {IE_RATES, take_rates},          {IE_SUPPORTED_CHANNELS, take_channels},
     {IE_HT_CAP, take_ht_cap},   {IE_EXT_RATES, take_more_rates}, {IE_EXT_CAPABILITY, take_ext_cap},

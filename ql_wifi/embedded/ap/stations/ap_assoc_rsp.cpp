@@ -35,7 +35,8 @@ bool looks_for_others(const FrameContext &frame)
 {
     return station_speaks_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
-// The HT elements once more, in the form of the time before the standard.
+// True: the HT elements are repeated in the form that was used before the standard. Stations with a known vendor
+// element don't need that.
 bool wants_old_form(const FrameContext &frame)
 {
     const VENDOR_CAP &cap = frame.request->VendorCap;

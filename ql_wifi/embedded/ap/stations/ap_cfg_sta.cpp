@@ -50,7 +50,8 @@ static void send_away(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     });
 }
 
-// 2: one protected frame tells all stations of a BSS. Else each is told by itself.
+// With the value 2, one broadcast frame disconnects all stations of a BSS. With any other, each gets a frame of its
+// own.
 static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const bool together = u8(number(value)) == 2;

@@ -35,7 +35,7 @@ void HandleCounterMeasure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
         u8 cancelled;
         VSMPCancelTimer(&cfg.CMTimer, &cancelled);
         cfg.CMTimerRunning = FALSE;
-        cfg.CmAssocBlocked = TRUE; // first: whoever is sent away comes back at once
+        cfg.CmAssocBlocked = TRUE; // before they are disconnected: stations join again at once
         send_everybody_away(pAd);
     }
     VSMPModTimer(&cfg.CMTimer, WINDOW);

@@ -1,4 +1,5 @@
-// What the access point does about forged TKIP frames: two within a minute, and everybody has to leave for a minute.
+// What the access point does about forged TKIP frames (MIC failures): after two within a minute it disconnects all
+// stations, and none may join for a minute.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,5 +7,5 @@
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
-void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // one MIC failure
+void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // counts one MIC failure
 void CMTimerExec(void *, void *context, void *, void *timer); // the minute is over

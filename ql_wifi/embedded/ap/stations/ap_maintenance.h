@@ -6,13 +6,13 @@
 struct VSMP_ADAPTER;
 
 void MacTableMaintenance(VSMP_ADAPTER *);   // once a second, from a timer: nothing in it may wait
-void make_room(VSMP_ADAPTER *);             // in a full table, for the next newcomer
+void make_room(VSMP_ADAPTER *);             // the table is full: disconnects one silent station, if there is one
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
 
 struct PEER_STATE {
-    u32 Sst; // SST_*; 0 also for a stranger
+    u32 Sst; // SST_*; 0 also for an address without an entry
     u16 Aid;
     u8 PsMode;         // 0: awake
     TX_RATE_WORD Rate; // for frames to it
 };
-PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address is always there, and awake
+PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address counts as associated and awake

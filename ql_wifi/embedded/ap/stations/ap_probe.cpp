@@ -74,7 +74,7 @@ bool answers_on(const WDEV &wdev, u8 channel)
     return wdev.channel == channel;
 }
 
-// False: there is no memory.
+// Sends one network's probe response. False: there is no memory.
 bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
@@ -87,7 +87,7 @@ bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
     u32 length = MakeOutgoingFrame(frame, {{&header, sizeof header}, {&fields, sizeof fields}});
     const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
     length += write_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
-    for (u32 copy = 0; copy < 2; copy++) // nobody acknowledges to a station that is still looking around
+    for (u32 copy = 0; copy < 2; copy++) // twice: a station that scans may miss one
         MiniportMMRequest(pAd, 0, frame, length);
     os_free_mem(frame);
     return true;

@@ -1,4 +1,4 @@
-// Answers to whoever looks for networks.
+// Answers to stations that look for networks.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"
