@@ -214,7 +214,7 @@ static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
     AsicUpdateProtect(pAd);
 }
 
-static void tell_that_it_is_up(VSMP_ADAPTER *pAd)
+static void announce_start(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
@@ -257,7 +257,7 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     set_burst_and_preamble(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
-    tell_that_it_is_up(pAd);
+    announce_start(pAd);
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // not at a band's restart: the other band uses them
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
@@ -336,7 +336,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_radios_of_links(pAd, rf);
-    tell_that_it_is_up(pAd);
+    announce_start(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
@@ -364,7 +364,7 @@ static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
 }
 
 // From here on no station can join the band's BSSs, and their beacons don't change.
-static void close_doors(VSMP_ADAPTER *pAd, u8 rf)
+static void stop_admission(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!is_on(mbss.wdev, rf))
@@ -374,7 +374,7 @@ static void close_doors(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void disconnect_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     MacTableResetWdev(pAd, wdev);
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
@@ -403,11 +403,11 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
-    close_doors(pAd, rf);
+    stop_admission(pAd, rf);
     take_down_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
-            part_from_stations(pAd, &mbss.wdev);
+            disconnect_stations(pAd, &mbss.wdev);
     see_off(pAd, interfaces_on(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
     if (!is_current(pAd->CmdQ.task))      // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);

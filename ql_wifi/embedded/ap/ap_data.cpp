@@ -104,7 +104,7 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 // Marks a station whose group frame comes from the bridge: it has left without a word, and is now at another card or
 // access point of the house.
-static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
+static void mark_if_next_door(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
@@ -124,7 +124,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        notice_who_left(pAd, wdev, pkt->data + ADDR_LEN);
+        mark_if_next_door(pAd, wdev, pkt->data + ADDR_LEN);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }

@@ -125,9 +125,9 @@ void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
         LOG(LOG_MGMT, LOG_TRACE, "%s(): bBssCoexEnable is FALSE, return directly!\n", __func__);
         return;
     }
-    constexpr u8 everybody = 0;
+    constexpr u8 all_stations = 0;
     for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
-        SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
+        SendBSS2040CoexistMgmtAction(pAd, all_stations, bss, FALSE);
 }
 
 // --- receive antennas ---------------------------------------------------------------------------------------------

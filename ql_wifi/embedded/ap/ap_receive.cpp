@@ -36,8 +36,8 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // wait too long behind them.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    constexpr u32 most_waiting = 1000;
-    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > most_waiting)
+    constexpr u32 max_waiting = 1000;
+    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > max_waiting)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
@@ -76,7 +76,7 @@ bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 // Null: no station that has logged in has this address. Any device can associate under any address: before the log-in
 // it gets no frames of other stations.
-const MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
+const MAC_TABLE_ENTRY *find_logged_in_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
     const bool is_in = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
@@ -97,7 +97,7 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
         return TRUE;
     if (dest[0] & 1)
         return forward_to_group(pAd, wdev, pkt);
-    const MAC_TABLE_ENTRY *to = find_station(pAd, dest);
+    const MAC_TABLE_ENTRY *to = find_logged_in_station(pAd, dest);
     return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
 }
 

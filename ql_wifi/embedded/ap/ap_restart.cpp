@@ -43,14 +43,14 @@ void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // Whose restart is going on. Typed commands come one by one, and so do those of the queue's thread: only one of each
 // can meet.
-enum : u8 { NOBODYS_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
+enum : u8 { NO_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
 
 RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
     : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? TURN_OF_QUEUE : TURN_OF_COMMAND)
 {
     constexpr u32 step_ms = 10;
     const u32 longest_ms = mine == TURN_OF_QUEUE ? 3000 : 10'000; // radar does not wait any longer
-    for (u32 ms = 0; whose != NOBODYS_TURN && whose != mine && ms < longest_ms; ms += step_ms)
+    for (u32 ms = 0; whose != NO_TURN && whose != mine && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
     outermost = whose != mine;
     whose = mine;
@@ -59,7 +59,7 @@ RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
 RestartTurn::~RestartTurn()
 {
     if (outermost && whose == mine)
-        whose = NOBODYS_TURN;
+        whose = NO_TURN;
 }
 
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)

@@ -123,10 +123,11 @@ static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no B
 
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const u8 most = HcGetMaxStaNum(pAd);
+    const u8 max_stations = HcGetMaxStaNum(pAd);
     const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
-    if (pAd->StaCount >= most) {
-        LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry", most);
+    if (pAd->StaCount >= max_stations) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry",
+            max_stations);
         return false;
     }
     if (!bss) {
@@ -412,7 +413,7 @@ static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->Leaving = FALSE;
 }
 
-static void after_the_last(VSMP_ADAPTER *pAd)
+static void reset_after_last(VSMP_ADAPTER *pAd)
 {
     forget_4x4_peers(pAd);
     if (pAd->MacTab.Size)
@@ -452,7 +453,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
-    after_the_last(pAd);
+    reset_after_last(pAd);
     return TRUE;
 }
 

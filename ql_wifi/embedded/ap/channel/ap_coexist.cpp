@@ -109,8 +109,8 @@ void look_around(VSMP_ADAPTER *pAd, const Range &range)
     for (s32 i = 0; i < pAd->ChannelListNum2G; i++)
         pAd->ChannelList[i].bEffectedChannel = 0;
     pAd->BssCoexApCnt = 0;
-    const bool somebody_may_ask = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
-    if (!somebody_may_ask) // else an old request for 20 MHz would never end
+    const bool may_have_requests = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
+    if (!may_have_requests) // else an old request for 20 MHz would never end
         pAd->BSSCoexist2040 = 0;
     let_frames_in(pAd);
     listen(pAd, range);

@@ -70,7 +70,7 @@ bool greenap_rule_3(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     return enter;
 }
 
-bool is_content(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool needs_one_chain(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const BEAMFORMING bf{pAd->CommonCfg.ETxBfEnCond != 0, pAd->CommonCfg.ITxBfEn != 0};
     const u8 mode = entry.MaxHTPhyMode.MODE;
@@ -104,7 +104,7 @@ void greenap_check_peer_connection_status(VSMP_ADAPTER *pAd, u8 band, u8 was_act
     const bool enter = std::ranges::all_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         const bool counts = entry.InUse == 1 && entry.EntryType == ENTRY_TYPE_STA_CLIENT &&
                             entry.ConnectionType == CONN_TYPE_INFRA_STA && HcGetBandByWdev(entry.wdev) == band;
-        return !counts || is_content(pAd, entry);
+        return !counts || needs_one_chain(pAd, entry);
     });
     LOG(LOG_SEC, LOG_TRACE, "%s::band_idx(%d), previous_greenap_active(%d),  greenap_allow(%d), greenap_enter(%d)\n",
         __func__, band, was_active, allowed, enter);

@@ -130,7 +130,7 @@ SECONDARY secondary_of(const CHANNEL_CHOICE &choice, u32 at)
 
 u8 least_dirty(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 few = 100;
+    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0, other[2]{};
     for (u32 i = 0; i < choice.channels.size(); i++) {
@@ -138,7 +138,7 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
         if (!choice.is_5g && choice.wants_40 && info.PrimChannel == 14)
             break;
         const SECONDARY second = secondary_of(choice, i);
-        if (!is_free(choice, i) || info.FalseCCA > few || !second.is_possible)
+        if (!is_free(choice, i) || info.FalseCCA > FALSE_CCA_LIMIT || !second.is_possible)
             continue;
         u32 dirt = info.Dirty;
         for (const CHANNELINFO *half : second.at)
@@ -162,13 +162,13 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
 
 u8 least_fooled(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 few = 100;
+    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0;
     for (u32 i = 0; i < choice.channels.size(); i++) {
         const CHANNELINFO &info = choice.channels[i];
         const CHANNELINFO *partner = choice.is_5g ? partner_of(choice, info.PrimChannel) : nullptr;
-        if (!is_free(choice, i) || info.FalseCCA <= few || (choice.is_5g && choice.wants_40 && !partner))
+        if (!is_free(choice, i) || info.FalseCCA <= FALSE_CCA_LIMIT || (choice.is_5g && choice.wants_40 && !partner))
             continue;
         const u32 sum = info.FalseCCA + info.Dirty + (partner ? partner->FalseCCA + partner->Dirty : 0);
         if (sum >= least)

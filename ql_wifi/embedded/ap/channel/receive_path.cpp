@@ -29,7 +29,7 @@ static int log_and_send(VSMP_ADAPTER *pAd, const PATH_LINES &lines, const PATH_R
     return send_path(pAd, path);
 }
 
-static void let_serve_together(VSMP_ADAPTER *pAd, bool on)
+static void enable_mu_mimo(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 configured = pAd->CommonCfg.MUTxRxEnable;
     char value[] = {on ? '1' : '0', 0};
@@ -67,7 +67,7 @@ int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines
     scan.PathAway = TRUE;
     may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
-    let_serve_together(pAd, false);
+    enable_mu_mimo(pAd, false);
     int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
     if (status == 0)
         status = log_and_send(pAd, lines, where_we_serve(pAd->Operating[0], 2, FIRST_PATHS, GO_AWAY));
@@ -83,10 +83,10 @@ int path_next(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
 
 static u8 all_paths(const CHANNEL_SWITCH_CFG &operating)
 {
-    constexpr u8 most = 4;
-    if (operating.RxStream > most)
+    constexpr u8 max_streams = 4;
+    if (operating.RxStream > max_streams)
         LOG(LOG_SEC, LOG_ERROR, "%s():illegal RxStreamNums(%d) \n", "BackgroundScanNextChannel", operating.RxStream);
-    return u8((1u << std::min(operating.RxStream, most)) - 1);
+    return u8((1u << std::min(operating.RxStream, max_streams)) - 1);
 }
 
 void path_return(VSMP_ADAPTER *pAd, const char *who)
@@ -107,7 +107,7 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);
-    let_serve_together(pAd, true);
+    enable_mu_mimo(pAd, true);
 }
 
 // --- beamforming ----------------------------------------------------------------------------------------------------

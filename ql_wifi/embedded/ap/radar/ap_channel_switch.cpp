@@ -59,12 +59,12 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // --- a move is announced --------------------------------------------------------------------------------------------
-template <class Deed>
-static void each_on_5g(VSMP_ADAPTER *pAd, Deed deed)
+template <class Action>
+static void each_on_5g(VSMP_ADAPTER *pAd, Action action)
 {
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel))
-            deed(wdev);
+            action(wdev);
 }
 
 void take_back_move(VSMP_ADAPTER *pAd)
@@ -115,7 +115,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     }
 }
 
-static void let_it_send(VSMP_ADAPTER *pAd, bool heard_radar)
+static void allow_sending(VSMP_ADAPTER *pAd, bool heard_radar)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -154,5 +154,5 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
             LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
         DfsLetSend(pAd, detector_of_band(pAd));
     }
-    let_it_send(pAd, heard_radar);
+    allow_sending(pAd, heard_radar);
 }

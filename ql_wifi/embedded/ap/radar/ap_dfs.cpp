@@ -427,14 +427,14 @@ static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)
 
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 {
-    bool anybody = false;
+    bool has_station = false;
     for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         if (!is_associated_on_5g(pAd->MacTab.Content[wcid]))
             continue;
         judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
-        anybody = true;
+        has_station = true;
     }
-    if (!anybody && pAd->DfsParameter.RddTpState == 1) // the busy one has left
+    if (!has_station && pAd->DfsParameter.RddTpState == 1) // the busy one has left
         judge_throughput(pAd, 0);
 }
 

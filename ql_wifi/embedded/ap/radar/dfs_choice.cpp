@@ -69,8 +69,8 @@ u8 widest_on_5g(VSMP_ADAPTER *pAd)
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !uses_radio(*wdev))
             continue;
-        const u8 most = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
-        widest = std::max(widest, std::min(configured_width(wdev), most));
+        const u8 max_width = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
+        widest = std::max(widest, std::min(configured_width(wdev), max_width));
     }
     return widest;
 }

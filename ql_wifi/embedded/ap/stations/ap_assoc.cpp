@@ -34,7 +34,7 @@
 
 namespace {
 
-constexpr u32 HANDSHAKE_DELAY = 100; // ms from the answer to the first message
+constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the answer to the first message
 
 const char *name(const Joining &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
 
@@ -83,10 +83,10 @@ void take_addresses(Joining &j)
     os_move_mem(handshake.SAddr, j.pEntry->Addr, ADDR_LEN);
 }
 
-void arm_handshake(const Joining &j) { VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY); }
+void arm_handshake(const Joining &j) { VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY_MS); }
 
 // TRUE: the station and this BSS share a key from an earlier log-in.
-bool knows_key_of_last_time(Joining &j)
+bool has_cached_pmk(Joining &j)
 {
     u32 count = 0;
     const u8 *ids = WPA_ExtractSuiteFromRSNIE(j.info.RsnIe, j.info.RsnIeLen, RSNIE_PMKID_LIST, &count);
@@ -118,7 +118,7 @@ void start_keys(Joining &j)
         return;
     }
     if (sec.AuthMode & AKM_WPA2 && pEntry->RsnIeLen) {
-        if (knows_key_of_last_time(j)) {
+        if (has_cached_pmk(j)) {
             if (!pEntry->EnqueueEapolStartTimerRunning && !pEntry->WscCapable) {
                 pEntry->EnqueueEapolStartTimerRunning = 1;
                 sec.Handshake.WpaState = WPA_STATE_PMK_READY;
@@ -190,16 +190,16 @@ void answer(Joining &j, u16 status)
 
 // Makes a new entry for a station that was told to associate again later (STATUS_TRY_LATER), and whose old entry is
 // gone since: without an answer to the SA query it is deleted. Such a station doesn't authenticate again.
-void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+void restore_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
     if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // only an authentication proves the WEP key
+    const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // which proves the WEP key
     const auto was_told = [&](const ASKS_AGAIN &who) { return who.BssIndex == idx && same_address(from, who.Addr); };
-    if (!bss.wdev.bss_ready || wants_proof || MacTableLookup(pAd, from) ||
+    if (!bss.wdev.bss_ready || needs_authentication || MacTableLookup(pAd, from) ||
         std::ranges::none_of(pAd->ApCfg.AsksAgain, was_told))
         return;
     if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
@@ -212,7 +212,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
-    take_back(pAd, Elem);
+    restore_entry(pAd, Elem);
     Joining j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;

@@ -261,7 +261,7 @@ bool associate(Joining &j)
     choose_tx_rate(j);
     if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
         refuse_station(pAd, pEntry->wcid);
-    if (!still_here(j))
+    if (!still_has_entry(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);
 

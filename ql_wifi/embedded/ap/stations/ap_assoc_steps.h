@@ -18,7 +18,7 @@ struct Joining {
     ASSOC_REQ_INFO info;
 };
 
-inline bool still_here(const Joining &j)
+inline bool still_has_entry(const Joining &j)
 {
     return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
 }

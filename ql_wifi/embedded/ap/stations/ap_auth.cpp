@@ -191,8 +191,8 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
     if (pEntry && pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return; // a root access point's address: no station may end our link to it
-    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
-    if (pEntry && !keeps_all)
+    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_association)
         pEntry = begin_anew(pAd, pEntry, auth);
     log_received(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
@@ -217,15 +217,15 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT);
     if (!pEntry)
         return;
-    pEntry->IdleSeconds = keeps_all ? pEntry->IdleSeconds : 0; // the time to associate begins now
+    pEntry->IdleSeconds = keeps_association ? pEntry->IdleSeconds : 0; // the time to associate begins now
     if (by_challenge) {
-        if (keeps_all)
+        if (keeps_association)
             PMF_MlmeSAQueryReq(pAd, pEntry); // without an answer its entry is deleted, and it may authenticate here
         else
             send_challenge(pAd, mbss, pEntry, auth);
         return;
     }
-    if (!keeps_all) {
+    if (!keeps_association) {
         pEntry->AuthState = AUTH_STATE_OPEN_DONE;
         pEntry->Sst = SST_AUTH;
     }
@@ -257,12 +257,12 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     // Since the frame came in, the sender may have left, and another station may have its entry.
     if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || !os_equal_mem(pEntry->Addr, auth.Addr2, ADDR_LEN))
         pEntry = nullptr;
-    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
-    if (pEntry && !keeps_all)
+    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_association)
         pEntry = begin_anew(pAd, pEntry, auth);
     log_received(mbss, auth, Elem->Wcid);
 
-    if (!pEntry || keeps_all || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
+    if (!pEntry || keeps_association || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
         refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
@@ -280,7 +280,7 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // Deletes the entry of a station that has deauthenticated. False: its frame was addressed to another BSS, and it stays.
-bool let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
+bool delete_leaving(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
     if (!os_equal_mem(addr1, bssid, ADDR_LEN)) {
@@ -311,7 +311,7 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);
-        else if (!let_go(pAd, pEntry, addr1))
+        else if (!delete_leaving(pAd, pEntry, addr1))
             return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %pM, reason=%d\n", frame.get_le16(22) >> 4, addr2,

@@ -161,7 +161,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 // The argument of "show" and "clear": 1 does it, 0 doesn't. False: any other number.
-static bool is_switch(const char *value, u8 *on)
+static bool read_switch(const char *value, u8 *on)
 {
     *on = u8(os_str_tol(value, nullptr, 10));
     return *on <= 1;
@@ -171,7 +171,7 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !is_switch(value, &on))
+    if (!bss || !read_switch(value, &on))
         return FALSE;
     const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
     if (!on) {
@@ -193,7 +193,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !is_switch(value, &on))
+    if (!bss || !read_switch(value, &on))
         return FALSE;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");

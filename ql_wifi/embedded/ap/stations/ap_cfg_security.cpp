@@ -41,12 +41,13 @@ static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // more ticks would look like a time in the past
+    // More ticks would look like a time in the past.
+    constexpr u32 ticks_per_minute = 6000, max_minutes = 0x7FFFFFFF / ticks_per_minute;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 minutes = u32(number(text));
-    if (!bss || minutes > most)
+    if (!bss || minutes > max_minutes)
         return FALSE;
-    bss->PMKCachePeriod = minutes * minute;
+    bss->PMKCachePeriod = minutes * ticks_per_minute;
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_AP_PMKCachePeriod_Proc=%ld\n", bss->wdev.func_idx, bss->PMKCachePeriod);
     return TRUE;
 }

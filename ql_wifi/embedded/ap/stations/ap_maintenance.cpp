@@ -171,18 +171,18 @@ bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
-    const u32 most = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
+    const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
     bool goes = true;
     if (entry.IdleSeconds >= entry.StaIdleTimeout)
         LOG(LOG_SEC, LOG_WARN, "ageout %pM after %d-sec silence\n", a, entry.IdleSeconds);
-    else if (most && entry.LifeCheckCount >= most && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
-        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, most);
+    else if (max_unanswered && entry.LifeCheckCount >= max_unanswered && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
+        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, max_unanswered);
     else
         goes = false;
     return is_too_weak(pAd, entry) || goes;
 }
 
-void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void disconnect(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     if (entry.Sst != SST_ASSOC) {
@@ -246,7 +246,7 @@ void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
     }
     keep_alive(pAd, entry);
     if (must_go(pAd, entry)) {
-        remove(pAd, entry);
+        disconnect(pAd, entry);
         return;
     }
     drop_stale_packets(pAd, entry);
@@ -309,7 +309,7 @@ void make_room(VSMP_ADAPTER *pAd)
             longest = &station;
     });
     if (longest)
-        remove(pAd, *longest);
+        disconnect(pAd, *longest);
 }
 
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)

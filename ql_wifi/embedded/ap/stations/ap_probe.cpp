@@ -13,7 +13,7 @@
 
 namespace {
 
-bool looks_for_others(const FrameContext &frame)
+bool uses_40_mhz_on_2g(const FrameContext &frame)
 {
     return speaks_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
@@ -35,7 +35,7 @@ constexpr ElementRow kProbeResponse[] = {
     {nullptr, write_ext_capabilities},
     {nullptr, write_bss_load},
     {nullptr, write_wmm},
-    {looks_for_others, write_obss_scan},
+    {uses_40_mhz_on_2g, write_obss_scan},
     {manages_spectrum, write_power_constraint},
     {manages_spectrum, write_tpc_report},
     {speaks_vht_too, write_power_envelope},

@@ -73,24 +73,24 @@ static constexpr u32 CIPHERS_WITH_HANDSHAKE =
                          CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
                      GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
 
-static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *but)
+static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *except)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (&entry != but && entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == wdev && entry.Sst == SST_ASSOC &&
-            pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED)
+        if (&entry != except && entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == wdev &&
+            entry.Sst == SST_ASSOC && pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED)
             return true;
     }
     return false;
 }
 
-static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool somebody_listens)
+static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
 {
     if (wdev->tr_tb_idx >= MAX_LEN_OF_TR_TABLE)
         return;
     const SEC_CONFIG &sec = wdev->SecConfig;
     const bool in_clear = sec.GroupCipher & GROUP_CIPHERS && !sec.HasGroupKey;
-    const u8 port = somebody_listens && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
+    const u8 port = has_listener && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
     if (port == wdev->PortSecured)
         return;
     const u8 wcid = wdev->tr_tb_idx;
@@ -121,7 +121,7 @@ static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
 
 // A key request that could not be queued is repeated with the timer's next tick. For one that was queued, the chip's
 // answer comes later, to group_key_answered.
-static void await_group_key(SEC_CONFIG &sec, bool queued)
+static void retry_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
         sec.GtkInstallDelay = 1;
@@ -138,7 +138,7 @@ void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
-        await_group_key(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
+        retry_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
 // Installs the group key together with the one for management frames (IGTK): the chip replaces both each time.
@@ -151,7 +151,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    await_group_key(sec, WPAInstallKey(pAd, &request, TRUE));
+    retry_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
 }
 
 static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
@@ -375,10 +375,10 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
                           pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
     LOG(LOG_SEC, LOG_TRACE, "%s(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __func__, __LINE__,
         code, state);
-    const bool goes = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
-    if (goes || code == EAP_FAILURE) // its cached key would let it in again without a log-in
+    const bool ends_stay = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
+    if (ends_stay || code == EAP_FAILURE) // its cached key would let it in again without a log-in
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
-    if (goes) {
+    if (ends_stay) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
         MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
         return nullptr;

@@ -75,14 +75,14 @@ bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last 
 
 void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
-    constexpr u32 many = 3;
+    constexpr u32 high_percent = 3;
     u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!error_rate(pAd, band, &per) || off != (per >= many))
+    if (!error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
-    if (AsicRtsOnOff(wdev, per >= many) != STATUS_OK) // the next second tries again
+    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next second tries again
         return;
-    off = per < many;
+    off = per < high_percent;
     LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
         per);
 }
@@ -149,7 +149,7 @@ void boost(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
 
 void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
 {
-    constexpr u32 many = 5;
+    constexpr u32 high_percent = 5;
     AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
@@ -157,7 +157,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
     error_rate(pAd, band, &per);
     tuning.SeenSuccess = pAd->Ampdu[band].Success;
     tuning.SeenFail = pAd->Ampdu[band].Fail;
-    if (per >= many) {
+    if (per >= high_percent) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
             restore_aggregates(pAd, band);
         LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu\n", name, band, per);
