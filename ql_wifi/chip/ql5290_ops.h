@@ -5,7 +5,7 @@
 
 // --- images ----------------------------------------------------------------------------------------------------
 const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *);        // of the card, EEPROM_SIZE bytes
-const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // and the file that replaces it
+const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // the file that replaces that image
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *);
 void ql5290_fw_prepare(VSMP_ADAPTER *); // at every open: chooses patch and firmware by the chip's revision
 

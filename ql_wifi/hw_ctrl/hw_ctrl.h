@@ -1,4 +1,4 @@
-// The thread that programs the chip, one request at a time: firmware commands sleep, and most who want one may not.
+// The thread that programs the chip, one request at a time: firmware commands sleep, and most callers may not.
 //
 // A request is a row beside its handler (type, id, what it does) and a record that its sender fills:
 //
@@ -49,12 +49,12 @@ int ask_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 
 // --- for handlers ------------------------------------------------------------------------------------------------
-// A waiter that gave up took its buffer along: nothing is written then.
+// Writes the answer into the sender's buffer. Does nothing if the sender has stopped waiting, since its buffer is gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
 int request_too_short(const HWCTRL_REQ *, u32 expected);
 
-// Hands a handler the record that its sender filled, and him its answer, if it has one and he waits.
+// Calls the handler with the record that the sender filled. A sender that waits gets the handler's answer.
 template <class Record, auto Handler>
 int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {

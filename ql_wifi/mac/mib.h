@@ -12,7 +12,8 @@ int NICUpdateRawCounters(VSMP_ADAPTER *);       // into the adapter's statistics
 struct MIB_RAW { // registers that the statistics are made of, as they were read
     u32 FcsErr, FifoFull, Mdrdy, AmpduMpdus, AmpduSuccess, AggRangeLow, AggRangeHigh;
 };
-// And adds them up: they begin anew. Without "all" only those that count for something.
+// Reads these registers, which clears them, and adds them to the statistics. Without "all" it skips those that no
+// statistic needs now.
 MIB_RAW take_raw_counters(VSMP_ADAPTER *, u32 band, bool all);
 inline void NicResetRawCounters(VSMP_ADAPTER *) {}
 

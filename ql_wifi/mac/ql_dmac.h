@@ -121,7 +121,7 @@ struct MGMT_TX_INFO {
 };
 enum : u8 { PROT_NONE = 0, PROT_PAIRWISE = 1, PROT_GROUP_MGMT = 2 };
 
-// A test frame: every field as it is told. Start from a zeroed record and descriptor.
+// A test frame: its sender sets every field. Start from a zeroed record and descriptor.
 struct TEST_TX_INFO {
     u16 PktLen;
     u8 WifiHdrLen, QueIdx, PortIdx, WmmSet, Wcid, NeedAck, UserPriority, OwnMacIdx;

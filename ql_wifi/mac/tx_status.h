@@ -1,4 +1,4 @@
-// Reports of what became of a frame, and who asked for them.
+// TX status: the chip's reports on frames that it has sent or given up, and the handlers that get them.
 #pragma once
 
 #include "ql_wifi/records/hw_field.h"
@@ -13,7 +13,8 @@ int InitTxSTypeTable(VSMP_ADAPTER *);
 int InitTxSCommonCallBack(VSMP_ADAPTER *);
 int ExitTxSTypeTable(VSMP_ADAPTER *);
 
-// The registry. A handler is told apart by what it is for and by the report's format, 0 or 1. All return 0, or -1.
+// The registry. A handler is found by the frames that it is for and by the report's format, 0 or 1. All return 0, or
+// -1.
 int AddTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format, TxsHandler);
 int AddTxSTypePerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 format, TxsHandler);
 int RemoveTxSTypePerPkt(VSMP_ADAPTER *, u8 pkt_pid, u8 format);
@@ -26,7 +27,8 @@ int TxSTypeCtlPerPktType(VSMP_ADAPTER *, u8 type, u8 subtype, u8 wcid, u8 format
 
 // A packet id for one frame's descriptor. The caller has bottom halves off.
 u8 AddTxSStatus(VSMP_ADAPTER *, u8 kind, u8 pkt_pid, u8 type, u8 subtype, u16 tx_rate, u32 priv);
-TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // what was kept with it
+TXS_STATUS RemoveTxSStatus(VSMP_ADAPTER *, u8 pid); // the record that AddTxSStatus made for this id
 
-int ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *); // 0, or -1: worth a look at the whole report
+// 0, or -1: the caller prints the whole report.
+int ParseTxSPacket(VSMP_ADAPTER *, u8 pid, u8 format, const TXS_ENTRY *);
 void DumpTxSFormat(VSMP_ADAPTER *, u8 format, const TXS_ENTRY *);

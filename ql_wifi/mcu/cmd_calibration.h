@@ -15,7 +15,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *, const RLM_CAL_CACHE *); // 0 also when it i
 [[nodiscard]] int QlCmdCalReStoreFromFileProc(VSMP_ADAPTER *, u32 item); // 0: the amplifiers' trim. 1: another item
 [[nodiscard]] int QlCmdPATrimReStoreProc(VSMP_ADAPTER *);
 
-// One item. Nobody waits. 3: the cache does not hold it.
+// One item. The sender does not wait. 3: the cache does not hold it.
 [[nodiscard]] int QlCmdSetTxLpfCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxIqCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);
 [[nodiscard]] int QlCmdSetTxDcCal(VSMP_ADAPTER *, const RLM_CAL_CACHE *);

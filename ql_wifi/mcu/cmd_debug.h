@@ -1,4 +1,4 @@
-// Commands to the firmware: its log, its versions, its own checks, and whatever a person types.
+// Commands to the firmware: its log, its versions, its own checks, and any command that a person types.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

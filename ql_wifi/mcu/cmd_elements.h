@@ -38,7 +38,7 @@ struct RecordHeader {
 };
 WIRE_SIZE(RecordHeader, 8);
 
-struct RecordReply { // and the elements once more
+struct RecordReply { // followed by the elements once more
     ExtCmdResult result;
     RecordHeader record;
 };

@@ -5,8 +5,8 @@
 
 enum : u8 { // flags
     FW_READ = CMD_FLAG_NEED_RSP | CMD_FLAG_RESERVED_02 | CMD_FLAG_NEED_WAIT,
-    FW_SET = FW_READ | CMD_FLAG_SET, // waits for the result
-    FW_TELL = CMD_FLAG_SET,          // nobody waits
+    FW_SET = FW_READ | CMD_FLAG_SET, // the sender waits for the result
+    FW_TELL = CMD_FLAG_SET,          // the sender does not wait
 };
 
 constexpr FwOp fw_read(u8 ext, u16 expect, RspHandler rsp)

@@ -103,12 +103,12 @@ enum : u8 { // events that answer them
 
 struct MU_REQUEST {
     u8 id;
-    u16 reply = 0; // bytes of the answer, its event's number included; 0: nobody waits for one
+    u16 reply = 0; // bytes of the answer, its event's number included; 0: it has none
     u8 event = 0;
     u8 ext = EXT_CMD_ID_MU_CTRL;
 };
 
-// 0: on its way, or answered. Whoever wants the answer's values, and not only to see them, brings memory for them.
+// 0: on its way, or answered. A caller that needs the answer's values, and not only its print, passes memory for them.
 int send_mu(VSMP_ADAPTER *, const char *name, const MU_REQUEST &, std::span<const u8> payload = {},
             std::span<u8> values = {});
 template <Wire P>
@@ -121,5 +121,5 @@ struct MU_ANSWER { // what a query waits for; its handler finds it in place of a
     u32 event;
     std::span<u8> values;
 };
-// For the handlers of answers: hands the values to whoever waits. False: they are another event's, or too few.
+// For the handlers of answers: hands the values to the caller that waits. False: they are another event's, or too few.
 bool take_mu_answer(const char *name, CMD_MSG *, std::span<const u8> reply);

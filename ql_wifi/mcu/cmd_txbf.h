@@ -1,5 +1,5 @@
-// Commands to the firmware: beamforming. 0 once the message is on its way: nothing here waits. What is read comes back
-// as an event, and whoever keeps profiles and calibration prints it.
+// Commands to the firmware: beamforming. 0 once the message is on its way: nothing here waits. Values that are read
+// come back as an event, which is printed.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

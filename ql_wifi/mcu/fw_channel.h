@@ -1,6 +1,6 @@
 // The firmware command channel: messages from their allocation to the reply.
 //
-// Whoever allocates a message owns it until the send, which takes it in every case. Builders use fw_cmd.h.
+// The code that allocates a message owns it until the send, which takes it in every case. Builders use fw_cmd.h.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
@@ -9,7 +9,7 @@ CMD_MSG *DuvozAllocCmdMsg(VSMP_ADAPTER *, u32 length); // null: no memory, or a 
 void DuvozInitCmdMsg(CMD_MSG *, CMD_MSG_ATTR);
 void DuvozAppendCmdMsg(CMD_MSG *, const void *data, u32 len);
 void DuvozAppendHeadCmdMsg(CMD_MSG *, const void *data, u32 len); // in front of what was appended
-void DuvozFreeCmdMsg(CMD_MSG *);                                  // the record; its packet is somebody else's
+void DuvozFreeCmdMsg(CMD_MSG *);                                  // the record alone: its packet has another owner
 void DuvozForceFreeCmdMsg(CMD_MSG *);                             // with the packet, if it still has one
 
 // 0: sent and, where it waits, answered. 1: refused, not placed, or no usable reply. The station-record update
@@ -17,7 +17,7 @@ void DuvozForceFreeCmdMsg(CMD_MSG *);                             // with the pa
 int DuvozSendCmdMsg(VSMP_ADAPTER *, CMD_MSG *);
 
 int DuvozCtrlInit(VSMP_ADAPTER *);
-void DuvozCtrlExit(VSMP_ADAPTER *); // wakes whoever waits for a reply
+void DuvozCtrlExit(VSMP_ADAPTER *); // wakes all senders that wait for a reply
 
 // --- between the channel and its ring ---------------------------------------------------------------------------
 constexpr u32 INF_TYPE_ON_CHIP = 4; // a bus like the PCI ones

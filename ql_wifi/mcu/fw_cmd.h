@@ -13,9 +13,11 @@
 
 // What it means that the firmware refuses a command.
 enum class Refusal : u8 {
-    Fails,     // its sender's failure
-    IsLogged,  // nothing: a reply is all that the sender wants
-    FailsOpen, // and that of an open, as is a loss, unless a later one about the same thing succeeds
+    Fails,    // its sender's failure
+    IsLogged, // nothing: the sender only needs a reply
+    // Its sender's failure, and that of a running open. So is a lost command. A later success with the same subject
+    // undoes it.
+    FailsOpen,
 };
 
 struct FwOp {

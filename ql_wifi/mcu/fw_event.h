@@ -1,4 +1,5 @@
-// Events of the firmware: replies go to the command that waits for them, all others to whoever brought a row.
+// Events of the firmware: replies go to the command that waits for them, all others to the handler that has a row for
+// them.
 #pragma once
 
 #include "ql_wifi/mcu/fw_ids.h"

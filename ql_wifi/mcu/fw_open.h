@@ -1,9 +1,10 @@
-// An open and the firmware: what it could not do without, and whether anybody is there at all.
+// Watches the firmware during an open: which commands it has refused, and whether it answers at all. An open without
+// the commands that it needs fails.
 #pragma once
 
 #include "ql_wifi/records/fw_cmd.h"
 
-// For as long as an open lasts. The outermost one begins with a clean sheet.
+// Exists for as long as an open lasts. Opens may lie within each other: the outermost one clears the record.
 class FwOpenWatch {
   public:
     explicit FwOpenWatch(VSMP_ADAPTER *);
@@ -14,10 +15,10 @@ class FwOpenWatch {
     FW_OPEN &open;
 };
 
-// How a command ended that an open needs (Refusal::FailsOpen).
+// Notes how a command ended that an open needs (Refusal::FailsOpen).
 void fw_open_note(VSMP_ADAPTER *, FW_LOSS, bool done);
-bool fw_open_is_whole(VSMP_ADAPTER *); // none of them is missing; else the log names those that are
+bool fw_open_is_whole(VSMP_ADAPTER *); // true: no such command is missing. Else the log names those that are
 
-// After a silence: during an open, a firmware that does not answer a short question either gets no more commands until
-// the next one. Sleeps. True also where nobody asked.
+// Called when a command got no answer. During an open it asks the firmware a short question. If that has no answer
+// either, the firmware gets no more commands until the open has ended. Sleeps. False: the firmware is silent.
 bool firmware_is_there(VSMP_ADAPTER *);

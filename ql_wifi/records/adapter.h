@@ -1,5 +1,5 @@
-// The one record of a card, put together from what each topic knows. Flat to its users: pAd->TxRing. A
-// "void *" cookie is made from the adapter itself, never from one of its topics.
+// The record of a card. Each topic defines its share as a base of this record, so code writes pAd->TxRing. A "void *"
+// cookie is made from pAd itself, never from a base.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -43,7 +43,7 @@
 
 struct Stations {
     MAC_TABLE MacTab;
-    SpinLock MacTabLock; // bottom halves: hash chains, counts and EntryType. Look-ups do without
+    SpinLock MacTabLock; // bottom halves: guards hash chains, counts and EntryType. Look-ups don't take it
     u16 StaCount;        // stations of all BSSs
 };
 

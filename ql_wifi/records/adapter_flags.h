@@ -6,7 +6,7 @@
 enum : u32 { // Flags: set, cleared and tested atomically
     fVSMP_ADAPTER_INITIALIZED = 0x2,
     fVSMP_ADAPTER_MLME_INITIALIZED = 0x4,
-    fVSMP_ADAPTER_TEST_MODE = 0x10, // as ate_running() says it
+    fVSMP_ADAPTER_TEST_MODE = 0x10, // ate_running() reads it
     fVSMP_ADAPTER_HALT_IN_PROGRESS = 0x40,
     fVSMP_ADAPTER_NIC_NOT_EXIST = 0x100,
     fVSMP_ADAPTER_INTERRUPT_ACTIVE = 0x2000,
@@ -24,7 +24,7 @@ enum : u32 { // Flags: set, cleared and tested atomically
     fVSMP_ADAPTER_GONE = fVSMP_ADAPTER_HALT_IN_PROGRESS | fVSMP_ADAPTER_NIC_NOT_EXIST,
 };
 
-enum : u32 {                     // OpStatusFlags: each bit added by its owner
+enum : u32 {                     // OpStatusFlags
     OP_STATUS_EDCA_SILENT = 0x2, // EDCA tables are not printed
     OP_STATUS_BG_PROTECTION = 0x4,
     OP_STATUS_SHORT_SLOT = 0x8, // of band 0

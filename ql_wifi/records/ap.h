@@ -16,7 +16,7 @@ struct ACL_ENTRY {
     u16 reserved;
 };
 
-struct ACCESS_CONTROL_LIST { // a query hands it out as it stands
+struct ACCESS_CONTROL_LIST { // a query copies it to the caller: the layout is fixed
     u32 Policy;              // 0 off, 1 only these, 2 all but these
     u32 Num;
     ACL_ENTRY Entry[MAX_NUM_OF_ACL_LIST];
@@ -34,7 +34,7 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     char Ssid[SSID_LEN_MAX + 1];
     u8 SsidLen;
     u8 HideSSID;
-    u32 NoForwarding; // between its own stations
+    u32 NoForwarding; // 1: its stations can't reach each other
     u8 bDLSCapable, UapsdCapable;
     u8 bWmmCapableSaved; // as configured, for when the wireless mode allows it again
     DESIRED_TX_SETTING DesiredTxSetting;
@@ -62,20 +62,22 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
 
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
-struct ASKS_AGAIN { // a protected station that was told to: it need not authenticate once more
+// A station with protected management frames that was told to associate again later. It need not authenticate again.
+struct ASKS_AGAIN {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
 };
 
 struct AP_CFG {
     u8 BssidNum;
-    u8 IsRestarting; // and on whose behalf: RestartTurn
+    u8 IsRestarting; // not 0 while BSSs restart. Set by RestartTurn
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
-    u8 MbssIfInitDone, MbssIfOf5G; // the devices exist; networks that the 5 GHz file had then
-    u32 NoForwardingBTNBSSID;      // between the BSSs
-    u32 AutoChannelMask;           // a bit for each BSS that was given no channel
+    // InitDone: the networks' devices exist. IfOf5G: networks that the 5 GHz profile had when they were made.
+    u8 MbssIfInitDone, MbssIfOf5G;
+    u32 NoForwardingBTNBSSID; // 1: stations of different BSSs can't reach each other
+    u32 AutoChannelMask;      // a bit for each BSS that was given no channel
     u8 AutoChannelAtBootup;
     u32 AutoChannelAlg;
     u8 AutoChannelSkipListNum, AutoChannelSkipList[AUTO_CH_SKIP_NUM];
@@ -85,7 +87,7 @@ struct AP_CFG {
     u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
 
     PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
-    ASKS_AGAIN AsksAgain[MAX_LEN_OF_MAC_TABLE];    // by the WCID that it had
+    ASKS_AGAIN AsksAgain[MAX_LEN_OF_MAC_TABLE];    // by the WCID that the station had
 
     // TKIP counter-measures.
     VSMP_TIMER CMTimer;
@@ -95,19 +97,19 @@ struct AP_CFG {
     u8 DtimCount, DtimPeriod;
     u32 StaIdleTimeout;
     u16 EntryLifeCheck;
-    u16 PsQueueLifeTime; // s: packets wait so long for somebody who sleeps
+    u16 PsQueueLifeTime; // s for which packets wait for a sleeping station
     u8 RepeaterEnable, MACRepeaterOuiMode;
     u8 ReptCliCount;  // repeater clients in use
     u8 ApCliUpCount;  // links and repeater clients that are connected
-    u8 ApCliUapsdSet; // the links have a setting of their own
+    u8 ApCliUapsdSet; // 1: the links have a U-APSD setting of their own
     u32 TxOverLinks;  // packets
 };
 
-struct BCN_WATCH { // does a band send its beacons?
+struct BCN_WATCH { // of a band: whether its beacons are sent and the firmware serves its BSSs
     u32 MissCount; // checks in a row that saw none
     u32 SentCount;
-    u8 DeadSeconds; // in a row that the firmware did not know one of its BSSs, or was on another channel,
-    u8 Restarts;    // and how often that was answered
+    u8 DeadSeconds; // seconds in a row in which the firmware did not serve one of its BSSs
+    u8 Restarts;    // restarts of the band for this reason, 3 at most
 };
 
 struct AccessPoint {
@@ -116,7 +118,7 @@ struct AccessPoint {
     GREENAP_CTRL GreenAp;
 };
 
-inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card) // those that the card is set up for, open or not
+inline std::span<MBSS_ENTRY> bss_list(AccessPoint *card) // all BSSs that the card is configured for, open or not
 {
     AP_CFG &ap = card->ApCfg;
     return {ap.MBSSID, ap.BssidNum < MAX_MBSSID_NUM ? ap.BssidNum : MAX_MBSSID_NUM};

@@ -1,4 +1,4 @@
-// The links that the access point has as a client.
+// Client links: our card as a station of other access points.
 #pragma once
 
 #include "ql_wifi/records/bss_table.h"
@@ -33,7 +33,7 @@ struct CLIENT_CONN { // with a root access point: that of a link, or of a repeat
     u32 SyncState, AuthState, AssocState;
     u8 bValid;   // connected
     u8 RootWcid; // the root access point's station entry. None: 0 for a link (ask bValid), 255 for a repeater client
-    u8 pre_entry_alloc; // that entry is reserved, the association is under way
+    u8 pre_entry_alloc; // 1: RootWcid is reserved, and the association is not complete
     u16 AuthRetryCnt, AssocRetryCnt;
     u32 DownReason, DownSubReason; // APCLI_LINKDOWN_*, APCLI_DISCONNECT_SUB_*
     VSMP_TIMER AuthTimer, AssocTimer;
@@ -65,7 +65,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     u16 RsnIeLen;
     s32 Rssi;          // the best one of this search
     u8 CellPowerLimit; // dBm; 255: none
-    u8 ForSetup;       // it is joined for its settings alone, without a log-in
+    u8 ForSetup;       // 1: joined for protected setup only, without a login
 };
 
 struct CANDIDATE { // a network that automatic connect may try
@@ -83,16 +83,16 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
 };
 
-struct ROOT_MOVE {     // the band followed a root access point that nobody has heard there yet
+struct ROOT_MOVE {     // the band moved after its root access point, which it has not heard there yet
     u8 From, To;       // To 0: there is none
     u8 Root[ADDR_LEN]; // the last access point that the link has joined
-    u8 Waited;         // looks, every other second
+    u8 Waited;         // checks in vain, one every 2 s. After 5 the band goes back
 };
 
 struct APCLI_ENTRY : CLIENT_CONN {
     WDEV wdev;
     u8 DevCreated, Enable;
-    u8 Holds; // while somebody holds it, it counts as disabled; Enable stays its owner's
+    u8 Holds; // parts of the driver that keep the link down. Above 0 it counts as disabled; Enable stays as configured
     u8 ifIndex;
     VSMP_ADAPTER *pAd;
     char WantedSsid[SSID_LEN_MAX];
@@ -104,26 +104,26 @@ struct APCLI_ENTRY : CLIENT_CONN {
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
     u8 SsidLen;
-    u8 MeetsAnother; // it has heard what another link sent, or another one has heard what it sent
+    u8 MeetsAnother; // 1: this link and another one lead to the same network, since one heard what the other sent
     WSC_CTRL WscControl;
-    u8 UapsdCapable, UapsdSpOpen; // the root access point sends what it held back
+    u8 UapsdCapable, UapsdSpOpen; // SpOpen: the root access point is sending the packets that it held back
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
-    u8 HasPowerLimit;            // its root access point turns the band's power down
-    u8 PeerExist;                // its network was heard on its channel
-    u8 CsaChannel;               // that the root access point announced and we follow to
+    u8 HasPowerLimit;            // 1: its root access point announced a power limit, which holds for the band
+    u8 PeerExist;                // 1: its network was heard on its channel
+    u8 CsaChannel;               // the channel that the root access point announced and the band moves to
     ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
 
     // Automatic connect: a scan, then one network after the other.
-    u8 AutoConnectFlag; // asked for
+    u8 AutoConnectFlag; // 1: asked for
     u8 ApCliAutoConnectRunning;
     u8 ScanPending;      // a scan was started for this link and has not ended
-    u8 SearchAgain;      // it was cancelled: the next join that fails begins another
+    u8 SearchAgain;      // 1: that scan was cancelled. The next join that fails begins another
     u32 AutoConnectMode; // 1: it may start by itself when a join fails
     u8 BwAdjustCnt;      // bandwidths changed during this run
     CANDIDATE_TABLE CandidateTab;

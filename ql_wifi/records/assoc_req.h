@@ -13,7 +13,7 @@ struct ASSOC_REQ_INFO {
     u8 SupportedChLen, SupportedCh[32]; // pairs: first channel, how many
     u8 RsnIe[255], RsnIeLen;            // the whole element; 0: none
     u8 bWmmCapable, bWscCapable;        // it carried these elements
-    u8 WmmQosInfo;                      // how it wants to be woken
+    u8 WmmQosInfo;                      // its U-APSD settings
     VENDOR_CAP VendorCap;
     u8 ExtCapInfo[9];
     u8 HtCapLen, HtCap[26]; // 0: none

@@ -1,11 +1,11 @@
-// A card in the factory: what its tests are told, and what they found.
+// The factory test of a card: its settings and its results.
 #pragma once
 
 #include "ql_wifi/records/frame.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/task.h"
 
-// Normal traffic rests meanwhile. Each frame asks.
+// True: the card is in its factory test, and normal traffic rests. The data path asks this for each frame.
 inline bool ate_running(const AdapterFrame *pAd)
 {
     return __atomic_load_n(&pAd->Flags, __ATOMIC_RELAXED) & fVSMP_ADAPTER_TEST_MODE;
@@ -20,12 +20,12 @@ enum : u32 { // Mode of a band
     ATE_MODE_BIT_TXCARS = 0x20,
     ATE_MODE_BIT_MPS = 0x40, // a sequence runs
     ATE_MODE_BIT_RFTEST_SUB = 0x80,
-    ATE_MODE_BIT_STOP = 0x100, // exactly this: the card is an access point
+    ATE_MODE_BIT_STOP = 0x100, // alone: no test runs, and the card is an access point
     ATE_MODE_BIT_RFTEST = 0x200,
     ATE_MODE_BIT_IBF_PENDING = 0x400, // of band 0: the result of an implicit calibration is awaited
     ATE_MODE_BIT_RFTEST3 = 0x800,
 
-    // What a new start leaves: without it the stop would not take the firmware out of its RF test.
+    // Bits that a new start keeps. Without them the stop would leave the firmware in its RF test.
     ATE_MODE_RFTEST = ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST | ATE_MODE_BIT_RFTEST3,
 };
 
@@ -61,7 +61,7 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames: what tools mean by 0
+constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames; what tools mean by 0
 
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
@@ -69,11 +69,11 @@ struct ATE_BAND_INFO {
     // The frame as it is sent: descriptor, header and payload.
     u8 *TestBuf;  // ATE_TEST_BUF_LEN bytes; null: no interface runs here
     u32 FrameLen; // without the descriptor, as it was built; 0: there is none
-    u8 FrameWcid; // of the entry that has its rate; 0: it brings its own
+    u8 FrameWcid; // the station entry that has the frame's rate. 0: the rate is in the descriptor
     NDIS_PACKET *TestPkt;
-    u32 PktReady; // else the next transmission makes the packet afresh
+    u32 PktReady; // 0: the next transmission builds the packet again
 
-    u8 wdev_idx; // whose own address, WMM set and ring test frames use
+    u8 wdev_idx; // the interface whose address, WMM set and ring test frames use
     u16 QueIdx;
     s32 TxAntennaSel; // paths, or in the low 31 bits of a negative value a spatial extension
     u32 RxAntennaSel;
@@ -90,7 +90,7 @@ struct ATE_BAND_INFO {
 
     u32 TxLength;
     u32 TxCount, TxedCount, TxDoneCount; // to send, handed over, and gone
-    u8 FramesLeave;                      // a start's count is not handed over yet, or a sequence runs
+    u8 FramesLeave;                      // 1: frames of the last start are still to be handed over, or a sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
     // Frames that last a given time: the length follows.
@@ -110,9 +110,10 @@ struct ATE_BAND_INFO {
     u8 ToneRuns;
     u8 RadioWasOff; // the test switched it on, and its end switches it off
     u64 OwnMacs;    // a bit for each that a test opened here
-    u16 Functions;  // a bit for each of the firmware's that the test changed; those of the card are in band 0
+    // A bit for each function of the firmware that the test changed. Functions of the whole card are noted in band 0.
+    u16 Functions;
 
-    u8 PowerPercentEn, BFBackoffEn; // and TestSkuOn of the power limits
+    u8 PowerPercentEn, BFBackoffEn; // 1: the test applies them. TestSkuOn (power_limits.h) belongs to these
     u32 PowerPercent;
 };
 
@@ -125,7 +126,7 @@ enum : u32 { // en_log
     ATE_LOG_TXDUMP = 0x40,
     ATE_LOG_TEST = 0x80,
 };
-enum : u32 { // and as commands and tools number them: the first three have a buffer
+enum : u32 { // log numbers of commands and tools. The first three logs have a buffer
     ATE_LOG_TYPE_RXV = 1,
     ATE_LOG_TYPE_RDD = 2,
     ATE_LOG_TYPE_RE_CAL = 3,
@@ -158,7 +159,7 @@ struct ATE_LOG_CB {
     u8 overwritable, is_dumping, is_overwritten;
     u32 idx, len; // where the next one goes, and how many fit
     u32 dump_pos; // where a dump in pieces goes on
-    u8 in_dump;   // which began and has not ended
+    u8 in_dump;   // 1: a dump in pieces has begun and not ended
     u32 recal_start;
     ATE_LOG_ENTRY *entry;
 };
@@ -189,7 +190,7 @@ struct ATE_PEER { // of beamformed frames
     u8 Wcid, BssIdx;
     u8 Addr[ADDR_LEN];
 };
-constexpr u32 ATE_PEER_NUM = 5; // by WCID; 0 is nobody's
+constexpr u32 ATE_PEER_NUM = 5; // by WCID; 0 is not used
 
 struct ATE_MANUAL_PEER { // described by hand
     u8 Addr[ADDR_LEN];
@@ -211,7 +212,7 @@ struct ATE_MANUAL_PEER { // described by hand
 
 struct ATE_BF_REPORT { // the last one that was waited for
     u8 Awaited;        // the kind that ends the wait; 0: none
-    u16 Subcarrier;    // and which one, of a profile's data
+    u16 Subcarrier;    // of a profile's data: the subcarrier that ends the wait
     u8 Arrived, Length;
     u8 Data[28];
     u8 CalArrived, CalStatus; // of an implicit calibration
@@ -240,11 +241,11 @@ struct LOOPBACK_DATA {
     u8 ExpectTx[LOOPBACK_DATA_MAX], ExpectRx[LOOPBACK_DATA_MAX];
 };
 struct ATE_LOOPBACK {
-    u8 DebugMode; // the firmware stays what it is
+    u8 DebugMode; // 1: a run leaves the firmware as it is, instead of switching to the ROM code
     u8 IsRunning;
     u8 WaitRx; // a packet is out
     u8 IsDefaultPattern;
-    u8 FwStopped; // by a run: its ROM code answers until the next open
+    u8 FwStopped; // 1: a run has stopped the firmware. Its ROM code answers until the next open
     SpinLock lock;
     LOOPBACK_RESULT Result;
     LOOPBACK_SETTING Setting;
@@ -296,7 +297,7 @@ struct ATE_CTRL {
     u32 BkFreqOffset;
     u8 ManualFreqSet; // the frequency registers hold what a test wrote
 
-    // Who waits for the thread's start, a capture or a report.
+    // Signalled when the thread has started, or a capture or report has come.
     Completion CmdDone;
     u32 WaitTime; // ticks
     ICAP_STATUS IcapStatus;
@@ -322,7 +323,7 @@ struct ATE_CTRL {
 
 struct TestMode {
     ATE_CTRL ATECtrl;
-    // These outlast a close.
+    // Values that stay when the card closes.
     u8 BfCertification, BfCertificationOn; // test frames take the spatial extension of a certification run
     ATE_MANUAL_PEER ManualPeer;
     u8 TssiGain;

@@ -1,4 +1,4 @@
-// The choice of a channel: what was measured on each, and whom one heard there.
+// The choice of a channel: what was measured on each, and which BSSs were heard there.
 #pragma once
 
 #include "ql_wifi/records/channel.h"
@@ -6,7 +6,7 @@
 #include "ql_wifi/records/state_machine.h"
 #include "ql_wifi/records/task.h"
 
-enum : u32 { // AutoChannelAlg; above: by busy time as well
+enum : u32 { // AutoChannelAlg; higher values: by busy time, too
     CHOOSE_ANY = 0,
     CHOOSE_BY_AP_COUNT = 1,
     CHOOSE_BY_FALSE_CCA = 2,
@@ -24,7 +24,7 @@ struct CHANNELINFO { // a channel of the band, in the order of the channel list
     u8 PrimChannel, CenChannel;
     u8 BW;          // BW_*: of the block around CenChannel
     u8 BwCap;       // all of that block may be used
-    u8 SkipList;    // not to be chosen, by configuration or for its radar
+    u8 SkipList;    // 1: not to be chosen, by configuration or because radar was heard
     u8 SkipChannel; // the same for any channel of its block
     u8 Measured;
     u32 Dirty, ApCnt, FalseCCA, chanbusytime;
@@ -51,9 +51,9 @@ struct AUTO_CH_CTRL {
 
     // The machine that goes from channel to channel.
     u8 ScanChIdx;
-    s8 ScanWdevIdx; // who asked
+    s8 ScanWdevIdx; // the interface for which the scan was asked
     u8 NextChannel; // chosen, and not moved to yet; 0: none
-    u8 Interrupted; // by a restart of the BSSs: it begins anew
+    u8 Interrupted; // 1: a restart of the BSSs has interrupted the scan, which begins again
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

@@ -1,4 +1,4 @@
-// Other channels, listened to with the second receive path while the BSSs serve.
+// Background scan: the second receive path listens on other channels while the BSSs serve.
 #pragma once
 
 #include "ql_wifi/records/chip.h"
@@ -36,7 +36,7 @@ enum : u8 { // types of a scan, also in the start message
 struct BGND_SCAN_CHANNEL {
     u8 PrimCh, CentCh;
     u8 DFS, Skip;
-    u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy; // us of its last visit, and frames
+    u32 PCCA_TIME, SCCA_TIME, EDCCA_TIME, Band0TxTime, Mdrdy; // of the last visit: us, and Mdrdy a number of frames
 };
 
 struct BGND_SCAN_GROUP { // channels of one operating block
@@ -56,22 +56,22 @@ struct BGND_SCAN_CTRL {
     BGND_SCAN_GROUP Group[BGND_SCAN_CHANNEL_NUM];
     u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 
-    u8 PathAway;        // the second path listens elsewhere
-    Semaphore PathLock; // whoever sends it away or takes it back
+    u8 PathAway;        // 1: the second path is on another channel
+    Semaphore PathLock; // held while the path is sent away or taken back
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 
     u8 ScanType;                             // BGND_SCAN_*
-    u8 IsSwitchChannel;                      // to the best one, at the end of this scan
+    u8 IsSwitchChannel;                      // 1: the BSSs move to the best channel when this scan ends
     u16 ScanDuration;                        // ms on each channel
     u32 PartialScanInterval, PartialCounter; // seconds
-    u8 DriverTriggerSupport;                 // noise alone starts a scan
+    u8 DriverTriggerSupport;                 // 1: noise on the channel starts a scan
     u8 Noisy, NoisyThreshold;                // percent
     u32 BusyTimeThreshold;
     u32 IPIIdleTime, IPIIdleThreshold; // 8 us
 
-    u8 ZeroWaitCh;         // the channel that is checked beside the traffic
-    u8 SelectsForZeroWait; // one is chosen to serve on meanwhile
+    u8 ZeroWaitCh;         // the channel that is checked for radar while the BSSs serve on another one
+    u8 SelectsForZeroWait; // 1: the running choice must find a channel without a radar check, to serve on meanwhile
     u8 RadarDetected;
     u32 BgnCacTime; // ms
 

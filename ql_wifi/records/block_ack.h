@@ -25,7 +25,7 @@ struct REORDER_POOL {
     } freelist;
 };
 
-constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // each station may have all. Index 0 means "none"
+constexpr u32 BA_ENTRY_NUM = 8 * MAX_LEN_OF_MAC_TABLE; // eight TIDs for each station. Index 0 means "none"
 
 enum : u32 { ORI_BA_NONE = 0, ORI_BA_ALLOCATED = 1, ORI_BA_WAIT_RSP = 2, ORI_BA_DONE = 3 };
 enum : u32 { REC_BA_NONE = 0, REC_BA_ALLOCATED = 1, REC_BA_SETTING_UP = 2, REC_BA_ACCEPTED = 3, REC_BA_ACTIVE = 4 };
@@ -40,13 +40,14 @@ struct BAOriEntry {
     VSMP_ADAPTER *pAdapter;
 };
 
-struct BARecEntry {    // what every frame asks comes first
+struct BARecEntry {    // fields that the data path reads for each frame come first
     u32 REC_BA_Status; // REC_BA_*
     u16 LastIndSeq;    // the last frame that went up
-    u16 PrevSN;        // of the frame before; until the first one: what precedes the announced start
+    u16 PrevSN;        // of the frame before. Until the first frame: one less than the announced start
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
-    u8 IsToldStart; // the peer said that it goes on with ToldStart. Void once LastIndSeq is not ToldAfter
+    // 1: the peer announced that it goes on with ToldStart. That holds while LastIndSeq is ToldAfter.
+    u8 IsToldStart;
     u16 ToldStart, ToldAfter;
     u8 Wcid, TID;
     struct {

@@ -82,7 +82,7 @@ struct BSS_ENTRY {
     QBSS_LOAD_PARM QbssLoad;
     u16 WpsAP;                      // bit 0: it has a WPS element
     u16 WscDPIDFromWpsAP;           // 0xFFFF: none
-    u32 TimeStampLow, LocalTimeLow; // of the last beacon, and the own clock then
+    u32 TimeStampLow, LocalTimeLow; // of the last beacon, and our clock when it came
 };
 
 struct BSS_TABLE {

@@ -72,7 +72,7 @@ WIRE_SIZE(VHT_OPERATION, 5);
 
 enum : u32 { // CapFlags: what a peer can do
     STA_CAP_WMM = 0x1,
-    STA_CAP_AGGREGATION = 0x2, // of several frames in one, a form of the former maker's own
+    STA_CAP_AGGREGATION = 0x2, // several frames in one, in a form that only the former maker's chips know
     STA_CAP_PIGGYBACK = 0x4,
     STA_CAP_AMSDU = 0x8,
     STA_CAP_SGI20 = 0x10,
@@ -82,7 +82,7 @@ enum : u32 { // CapFlags: what a peer can do
     STA_CAP_HTC = 0x100,
     STA_CAP_RDG = 0x200,
     STA_CAP_MCS_FEEDBACK = 0x400,
-    STA_CAP_APSD = 0x800, // some category is delivered on request
+    STA_CAP_APSD = 0x800, // U-APSD: it fetches the packets of at least one access category
     STA_CAP_VHT_SGI80 = 0x10000,
     STA_CAP_VHT_SGI160 = 0x20000,
     STA_CAP_VHT_TX_STBC = 0x40000,

@@ -42,11 +42,11 @@ struct Channels {
     CHANNEL_ENTRY ChannelList[MAX_CHANNEL_ENTRIES]; // 2.4 GHz first
     u8 ChannelListNum;
     u8 ChannelListNum2G;                  // also the index of the first 5 GHz entry
-    u8 ChannelListEnd5G;                  // and the one behind the last
+    u8 ChannelListEnd5G;                  // index behind the last 5 GHz entry
     const CH_DESC *pChDesc2G, *pChDesc5G; // of the regions in force
-    u8 CoexFallbackTo20;                  // another BSS made the 2.4 GHz BSSs give up 40 MHz,
-    u32 CoexFallbackTime;                 // at this tick
+    u8 CoexFallbackTo20;                  // 1: the 2.4 GHz BSSs gave up 40 MHz because of another BSS
+    u32 CoexFallbackTime;                 // tick at which they did
     u8 RegulatoryClass[16];               // of a country's power rows; zeros: none
     u8 DetectOverlappingPeriodicRound;    // rounds until overlapping BSSs are looked for again
-    u8 ChannelSetBusy;                    // a band moves: client links wait
+    u8 ChannelSetBusy;                    // 1: a band is changing its channel, and client links wait
 };

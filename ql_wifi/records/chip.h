@@ -76,7 +76,7 @@ struct CHIP_CAP {
     u8 ht_ba_win_size_max, ht_ampdu_factor;
     u8 vht_max_mpdu_len, vht_ampdu_exp;
     u8 g_band_vht, fw_rate_adapt;
-    u8 rate_alg; // that an open begins with
+    u8 rate_alg; // rate algorithm with which an open begins
     u16 tx_burst_txop;
     u8 wmm_set_num;
     u16 ext_cmd_port_queue; // of download data
@@ -123,7 +123,7 @@ struct STA_REC_BA_CFG {
     u8 BaDirection; // BA_SESSION_*
     u8 BaEnable;    // the TID's bit while the agreement stands, else 0
     u8 AmsduCap;    // of an originator agreement
-    u16 BaStartSeq; // and the agreement's own values
+    u16 BaStartSeq; // BaStartSeq and BaWinSize: values of the agreement
     u16 BaWinSize;
 };
 
@@ -346,9 +346,11 @@ struct PHY_OPS {
     int (*Smart_Carrier_Sense)(VSMP_ADAPTER *);
 };
 
-struct HEART_BEAT { // each value as last seen, inverted after one look without change
+// Counters of both processors as last read. A value that has not changed is kept inverted, so that the second time
+// counts as a loss.
+struct HEART_BEAT {
     u32 N9, Cr4;
-    u8 Stopped; // reported: no more looks until the next open
+    u8 Stopped; // 1: a loss was reported, and the check rests until the next open
 };
 
 struct THERMAL_PROTECT_CFG {
@@ -362,7 +364,7 @@ struct THERMAL_PROTECT_CFG {
 };
 
 constexpr u32 STA_REC_HISTORY_NUM = 200;
-struct STA_REC_HISTORY { // plain values: what they point to may be gone
+struct STA_REC_HISTORY { // plain values, no pointers: the station may be gone
     u8 BssIndex, WlanIdx, ConnectionState, MuarIdx;
     u32 ConnectionType, EnableFeature;
 };
@@ -376,11 +378,11 @@ struct ChipTables {
     const PHY_OPS *phy_op;
     s8 RssiOffset[2][4]; // by band and chain; this chip corrects by itself
     u8 LnaGain;
-    u8 TunedChannel[HDEV_BAND_NUM];               // centre of the last switch, also while scanning
-    u8 TunedBands;                                // a bit for each that is where it was sent last
-    Semaphore SwitchLock;                         // one channel switch after the other
+    u8 TunedChannel[HDEV_BAND_NUM]; // centre of the last switch, also while scanning
+    u8 TunedBands;                  // a bit for each band whose radio is on the channel to which it was sent last
+    Semaphore SwitchLock;           // held during a channel switch
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
-    u8 ChBusyBand;                                // the one that the automatic channel selection measures
+    u8 ChBusyBand;                                // the band that the automatic channel selection measures
     u8 SegmentedLogDump;
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN]; // "MacAddress1" and so on; zeros: not set
     u8 RxHdrTrans;                            // received frames come translated to 802.3

@@ -35,10 +35,11 @@ struct COMMON_CONFIG {
     u32 BACapability;                   // BA_CAP_* word
     u32 REGBACapability;                // as configured
     u8 TxStream, RxStream;
-    TX_RATE_WORD McastTransmit2G, McastTransmit5G; // as asked for: a narrow BSS sends them narrower
-    u8 McastTyped2G, McastTyped5G;                 // by a command, which means broadcasts as well
+    // As configured. A BSS with a narrower channel sends them at its own width.
+    TX_RATE_WORD McastTransmit2G, McastTransmit5G;
+    u8 McastTyped2G, McastTyped5G; // 1: set by a command, and used for broadcasts, too
     u32 TxPowerPercentage[HDEV_BAND_NUM];
-    u32 TxPowerConfigured[HDEV_BAND_NUM]; // the most that a cell's power limit sets it to
+    u32 TxPowerConfigured[HDEV_BAND_NUM]; // as configured: the limit of the cell only lowers TxPowerPercentage
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only what beamforming announces
     u8 IcapMode;                  // spectrum capture: ICAP_*
@@ -97,7 +98,7 @@ struct COMMON_CONFIG {
 enum : u8 {                      // CoexFlags
     COEX_FALLBACK_RUNNING = 0x1, // the 20/40 coexistence timer is armed
     COEX_WIDTH_CHANGED = 0x2,    // the next DTIM beacon is to settle the width anew
-    COEX_WIDTH_SETTLED = 0x4,    // it did
+    COEX_WIDTH_SETTLED = 0x4,    // the DTIM beacon has settled it
 };
 enum : u8 { COEX_INFO_REQUEST = 0x1, COEX_40M_INTOLERANT = 0x2, COEX_20M_REQUEST = 0x4 }; // BSSCoexist2040
 
@@ -113,20 +114,21 @@ struct CommonConfiguration {
     u8 RfIcType;
     u16 NicConfig; // EEPROM word 0x36
     u8 RateAlg;
-    u8 RtsRate[HDEV_BAND_NUM];                // rate index of RTS frames
-    u8 ExpectedACKRate[HDEV_BAND_NUM][12];    // the basic rate at which a frame is acknowledged, by rate index
-    TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM]; // of frames that go to no entry, as the band's first interface had it
-    s8 AgcBeforeScan;                         // of the receiver
-    u8 IgmpSnEnable[HDEV_BAND_NUM];           // as configured; an interface takes it over when it opens
+    u8 RtsRate[HDEV_BAND_NUM];             // rate index of RTS frames
+    u8 ExpectedACKRate[HDEV_BAND_NUM][12]; // the basic rate at which a frame is acknowledged, by rate index
+    // Of frames to addresses without a station entry, as set by the band's first interface.
+    TX_RATE_WORD MlmeTransmit[HDEV_BAND_NUM];
+    s8 AgcBeforeScan;               // the receiver's gain, restored after a scan
+    u8 IgmpSnEnable[HDEV_BAND_NUM]; // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;                                  // COEX_*
-    u8 BSSCoexist2040;                             // as in the 20/40 BSS Coexistence element
-    u8 bBssCoexScanning;                           // for BSSs that 40 MHz would disturb
-    u8 CoexHeardChannel, CoexHeardSide;            // the last time around here, on this side of it
-    u32 CoexHeardAt;                               // ticks
-    u8 CoexSuffers;                                // others would, by 40 MHz there
-    u8 BssCoexApCnt;                               // how many there are,
-    u8 CoexApSeen[COEX_AP_MAX][ADDR_LEN];          // and which
+    u8 CoexFlags;                         // COEX_*
+    u8 BSSCoexist2040;                    // as in the 20/40 BSS Coexistence element
+    u8 bBssCoexScanning;                  // 1: a scan for BSSs that 40 MHz would disturb is running
+    u8 CoexHeardChannel, CoexHeardSide;   // primary channel, and side of the secondary one, of the last such scan
+    u32 CoexHeardAt;                      // ticks
+    u8 CoexSuffers;                       // 1: it found enough BSSs that 40 MHz would disturb
+    u8 BssCoexApCnt;                      // access points that it found
+    u8 CoexApSeen[COEX_AP_MAX][ADDR_LEN]; // their addresses
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // as the commands of these names left them
     u8 MonitorAddr[ADDR_LEN];                      // "DebugMntAddr": the station that displays mark
 };

@@ -1,4 +1,4 @@
-// Cut-through: the chip gets a frame with a token, and whoever holds the token owns the packet.
+// Cut-through: the chip gets each frame with a token, and the token owns the packet until the chip returns it.
 #pragma once
 
 #include "ql_wifi/records/lists.h"
@@ -29,7 +29,7 @@ struct CT_TOKEN_LIST {
     u32 FreeTokenNum;
     u32 TotalTxUsedTokenNum, TotalTxBackTokenNum;
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
-    u16 TxFramesFor[256]; // that the chip has, by WCID
+    u16 TxFramesFor[256]; // frames that the chip has, by WCID
 };
 
 struct CT_TOKEN_QUEUE {
@@ -43,7 +43,7 @@ struct TX_BLOCK_DEV { // a device whose transmit queue was stopped for a ring
 };
 
 struct CT_CTRL_BLOCK {
-    u32 CtMode; // CT_MODE_*. Frames in flight and buffers in the ring keep to what was theirs
+    u32 CtMode; // CT_MODE_*. A change leaves frames in flight and buffers in the ring as they are
     VSMP_ADAPTER *pAd;
     CT_TOKEN_QUEUE TxTokenQue, RxTokenQue;
     u32 TxRingLowMark, TxRingUnblockMark;
@@ -74,12 +74,11 @@ constexpr u32 FP_TX_ELEMENT_NUM = 8192; // packets that may wait in all queues t
 struct FastPath {
     CT_CTRL_BLOCK *PktTokenCtrl; // null between close and the next open
     PacketList FastPathTxQue, FastPathTxMgmtQue;
-    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // places left in all of them
-    u32 FPTxElementFullNum;                        // data frames that found none
+    u32 FPTxElementFreeNum, MinFPTxElementFreeNum; // packets that may still be queued, and the lowest number so far
+    u32 FPTxElementFullNum;                        // data frames that were refused because no more may be queued
     u32 WrongWlanIdxNum;                           // frames refused because there is no such station
     Tasklet fp_tasklet;
     u8 fp_tasklet_ready;
     SpinLock fp_ring_lock; // bottom halves
     u64 TxFromStack;       // packets handed down by the network stack
-    u32 TxSoftwareQueued;
 };

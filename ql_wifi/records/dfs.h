@@ -13,7 +13,7 @@ enum : u32 {
     DFS_MSG_CH_SWITCH_TIMEOUT = 1,
     DFS_MSG_RADAR_DETECT_STOP = 2,
     DFS_MSG_TXTP_HIGH_TO_LOW = 3,
-    DFS_MSG_START_AGAIN = 4, // what the firmware refused to begin
+    DFS_MSG_START_AGAIN = 4, // repeats what the firmware refused
     DFS_MSG_NUM = 5,
 };
 
@@ -23,7 +23,7 @@ enum : u8 {
     INIT_CAC = 1, // the check is to come
     CAC = 2,
     DFS_OFF_CHNL_CAC_TIMEOUT = 3, // it ran long enough: the BSSs move there
-    DFS_ZW_RDD_RESTART = 4,       // they did, and radar is looked for
+    DFS_ZW_RDD_RESTART = 4,       // the BSSs have moved, and the detector starts again
     DFS_ZW_NEW_CHANNEL = 5,       // radar: another channel was chosen
     DFS_ZW_MBSS_STOP = 6,         // a further BSS starts
 };
@@ -33,8 +33,8 @@ enum : u8 { // what a detector is told
     RDD_CTRL_START = 1,
     RDD_CTRL_TEST_MODE_A = 2,
     RDD_CTRL_TEST_MODE_B = 3,
-    RDD_CTRL_CAC_START = 4, // its band falls silent,
-    RDD_CTRL_CAC_END = 5,   // until one of these two
+    RDD_CTRL_CAC_START = 4, // its band sends nothing until CAC_END or NORMAL_START
+    RDD_CTRL_CAC_END = 5,
     RDD_CTRL_NORMAL_START = 6,
     RDD_CTRL_DISABLE_CAL = 7,
     RDD_CTRL_PULSE_MODE = 8,
@@ -78,14 +78,14 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitSupport;
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
 
-    // Asked for again each second until it is done.
-    u8 CheckRefused;   // the firmware has not heard whether the band is checked for radar, or serves
-    u8 TxStartRefused; // 1 + the band that it still keeps from sending data after radar
-    u8 RestartWanted;  // of the 5 GHz BSSs
+    // Work that is repeated each second until it succeeds.
+    u8 CheckRefused;   // 1: the firmware refused the start or the end of a radar check
+    u8 TxStartRefused; // 1 + the band whose data the firmware still holds back after radar; 0: none
+    u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart
 };
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
-    u16 ClosedFor[256]; // seconds left, by channel: of those that the card's list lacks
+    u16 ClosedFor[256]; // by channel: seconds for which radar keeps it closed, for when the region changes
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -11,13 +11,13 @@ enum : u8 { // RDMode
 
 struct DOT11_H {
     u8 RDMode;
-    u8 CSCount, CSPeriod;     // beacons that announced the move, and how many do
+    u8 CSCount, CSPeriod;     // beacons that have announced the move, and how many have to
     u32 SecondsCount;         // since silence began
-    u16 RDCount;              // seconds of silence so far,
-    u16 ChMovingTime;         // and how many there must be
-    u16 ZeroWaitChMovingTime; // while radar is checked beside the traffic
+    u16 RDCount;              // seconds for which the channel has been checked for radar
+    u16 ChMovingTime;         // seconds that such a check takes
+    u16 ZeroWaitChMovingTime; // the same for a channel that has already passed a check beside the traffic
     u8 OrgCh, NewCh;
-    u8 Announces; // beacons were told of a move that has not ended
+    u8 Announces; // 1: beacons announce a move that has not ended
 };
 
 constexpr u32 SPECTRUM_REQ_NUM = 32;

@@ -10,7 +10,7 @@ enum : u8 { // stores
     E2P_EFUSE_MODE = 1,
     E2P_FLASH_MODE = 2,
     E2P_EEPROM_MODE = 3, // a serial device on the board
-    E2P_BIN_MODE = 4,    // a file, and whatever else has its image in memory
+    E2P_BIN_MODE = 4,    // a file, or any image that is in memory only
 };
 
 enum : u8 {              // where the image came from
@@ -46,10 +46,10 @@ static_assert(CAL_PRECAL_OFFSET == 19880);
 
 struct EepromState {
     u8 E2pAccessMode;            // the store as configured
-    u8 e2p_cur_mode;             // and in use: after an open from the eFuse that is E2P_BIN_MODE
+    u8 e2p_cur_mode;             // the store in use. After an open from the eFuse it is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image yet
     const char *e2p_source_name; // "EFUSE", a path, or null
-    u8 e2p_is_unread;            // memory was short: the store may hold another image
+    u8 e2p_is_unread; // 1: there was no memory to read the store, which may hold another image than e2p_buffer
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
     u8 e2p_addr_width;     // bits of a word's address in the serial device: 6 or 8

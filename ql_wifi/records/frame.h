@@ -1,4 +1,4 @@
-// The adapter's frame: what the driver frame itself reads and writes.
+// The core of the adapter: its devices and interfaces, flags, threads and timers.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
@@ -22,7 +22,7 @@ struct AdapterFrame {
     u8 OpMode;         // OPMODE_*
     u32 dev_idx;       // the card: 0 to 2, 3 when it is not listed
 
-    u32 OpenDone; // what the open has to give back: OPEN_*
+    u32 OpenDone; // OPEN_*: steps of the open that have begun, and that the close undoes
 
     s32 VirtualIfCnt; // network devices that are open
     SpinLock VirtualIfLock;

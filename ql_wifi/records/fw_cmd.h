@@ -44,13 +44,13 @@ struct CMD_MSG_ATTR {
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
-    u8 reads_result;  // rsp_buf is for the generic result itself, which else says that a read was refused
+    u8 reads_result;  // 1: rsp_buf gets the generic result. 0: a generic result in place of data means a refused read
     u8 result_counts; // a status other than 0 in the generic result is the sender's failure
     u8 *unanswered;   // or null: set to 1 when the message was sent and no usable reply came
 };
 
-// Only its own sender frees a message that is waited for; everybody else unlinks it, marks it and completes
-// it. The packet is the message's until a ring takes it, and the ring's from then on.
+// A message with a waiting sender is freed by that sender alone. All other code unlinks it, marks it and completes it.
+// The message owns its packet until a ring takes the packet.
 struct CMD_MSG {
     CMD_MSG_ATTR attr;
     u16 pq_id;
@@ -96,20 +96,21 @@ struct DUVOZ_CTRL {
 
 struct THERMAL_STATE {
     s8 CurrentTemp;
-    u8 RadioOff; // too hot to send
+    u8 RadioOff; // 1: the radio is off because the chip is too hot
 };
 
-// What an open lacks, of the firmware: commands that it refused or never got, and that no later one made good.
+// Commands that the firmware refused or never got during an open. One that succeeds later leaves the list. If any are
+// left at the end, the open fails.
 constexpr u32 FW_LOSS_NUM = 32;
 struct FW_LOSS {
     u8 ext_cmd;
     u16 subject; // what the command was about
 };
 struct FW_OPEN {
-    u8 Depth;   // an open is in progress; one within another belongs to it
-    u8 Asking;  // somebody asks whether the firmware is there
-    u8 Deaf;    // it did not answer: nothing is sent to it until the next open
-    u8 NoTimer; // there was no memory for one, and what it drives would never happen
+    u8 Depth;   // opens in progress: one may run within another. 0: none
+    u8 Asking;  // 1: a command that only tests whether the firmware answers is running
+    u8 Deaf;    // 1: the firmware did not answer. It gets no more commands until the open has ended
+    u8 NoTimer; // 1: there was no memory for a timer, and the open fails
     u8 LossNum;
     FW_LOSS Loss[FW_LOSS_NUM];
 };
@@ -118,10 +119,11 @@ struct FirmwareChannel {
     DUVOZ_CTRL ctl;
     FW_OPEN FwOpen;            // outlives the channel, which goes up and down within an open
     u8 *FwFile, *RomPatchFile; // images that came from files, as long as a download needs them
-    // What the firmware told by itself.
-    u8 KtoFlashDebug; // its log lines come without the processor's name; a calibration that was stored is read back
+    // What the firmware reports by itself.
+    // 1: the firmware's log lines are printed without the processor's name, and stored calibration is read back
+    u8 KtoFlashDebug;
     u8 ThroughputBurst;
-    u8 BurstWithoutRts; // the interface that lost its thresholds for it, by its slot + 1
+    u8 BurstWithoutRts; // slot + 1 of the interface that sends without RTS during the burst; 0: none
     THERMAL_STATE Thermal;
     u32 WmmTrafficCount; // packets that waited on BK, VI and VO since the last decision over BE's bursts
 };

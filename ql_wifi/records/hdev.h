@@ -18,16 +18,16 @@ enum : u8 { RF_CAP_2G = 1, RF_CAP_5G = 2 };
 enum : u8 { RADIO_STAT_ON = 1, RADIO_STAT_OFF = 2 };
 enum : u8 { EXT_CHA_NONE = 0, EXT_CHA_ABOVE = 1, EXT_CHA_BELOW = 3, EXT_CHA_UNASSIGNED = 15 };
 
-struct EDCA_SET { // configured parameters of an interface, and the hardware's sets; order BE, BK, VI, VO
+struct EDCA_SET { // parameters of an interface, or one of the chip's sets. Order: BE, BK, VI, VO
     u8 bValid;
-    u8 bAPSDCapable; // of a beacon's sender
+    u8 bAPSDCapable; // in a beacon: its sender supports U-APSD
     u8 reserved[4];
     u8 ParamSetCount;
     u8 Aifsn[4], Cwmin[4], Cwmax[4];
     u16 Txop[4]; // units of 32 us
     u8 Acm[4];
     u8 BandIdx;
-    u8 WmmSet; // its own index
+    u8 WmmSet; // index of this set
     u8 RfCnt;  // interfaces that use it
 };
 
@@ -36,7 +36,7 @@ struct HDEV_RADIO_CTRL {
     u8 CurStat; // RADIO_STAT_*
     u8 PhyMode;
     u8 Channel, Channel2, CentralCh;
-    u8 IsChannelSet; // by an interface or a choice; else Channel is its first one
+    u8 IsChannelSet; // 0: Channel is a default, and the next BSS that opens sets it
     u8 Bw;
     u8 ExtCha;
     u8 IsBfCap; // this band owns the beamforming and MU-MIMO engines
@@ -85,8 +85,8 @@ struct WTC_ENTRY {
 };
 
 struct WTC_CTRL {
-    u8 MaxUcastEntryNum, MinMcastWcid; // stations from below, group keys from above
-    u8 McastWaiting;                   // somebody waits for a group-key entry
+    u8 MaxUcastEntryNum, MinMcastWcid; // stations get the lowest free entry, group keys the highest
+    u8 McastWaiting;                   // callers that wait until the chip releases a group-key entry
     WTC_ENTRY Entry[WTC_ENTRY_NUM];
     Completion McastWaitDone;
     SpinLock lock; // bottom halves
@@ -97,12 +97,12 @@ struct HDEV_CFG {
     HDEV_PHY_CTRL PhyCtrl[HDEV_BAND_NUM];
     EDCA_SET *pWmmSet;
     u32 OmacBitmap;     // hardware own-MACs in use; bit 0 is the main BSS
-    u32 ReptOmacBitmap; // those of the repeater's stations
+    u32 ReptOmacBitmap; // own-MACs of repeater clients
     WTC_CTRL WcidCtrl;
-    u8 BandNum;                   // that run at once
+    u8 BandNum;                   // bands that run at the same time
     HDEV_OBJ *pObj[HDEV_OBJ_NUM]; // null: that interface holds no band object
     HDEV_OBJ Obj[HDEV_OBJ_NUM];
-    VSMP_ADAPTER *pAd; // its chipCap and chipOps are read where they are
+    VSMP_ADAPTER *pAd;
 };
 
 enum : u8 {

@@ -51,7 +51,7 @@ struct DMA_BLOCK { // coherent memory, or one mapped buffer
     u32 AllocPa;
 };
 
-// One owner for what a slot carries: with a token the token owns the packet, else the cell.
+// What a slot carries has one owner: the token if the slot has one, else this cell.
 struct RING_CELL {
     u32 AllocSize;
     PCI_DMA_DESC *AllocVa;
@@ -59,7 +59,7 @@ struct RING_CELL {
     void *pNdisPacket;            // a packet; on RX ring 0 a page fragment
     NDIS_PACKET *pNextNdisPacket; // always none on this chip
     u32 PacketPa;                 // TX: the mapped payload
-    u32 PacketLen;                // and how much of it was mapped
+    u32 PacketLen;                // TX: bytes of it that were mapped
     DMA_BLOCK DmaBuf;             // TX: the slot's first buffer; RX: the receive buffer
     u16 TokenId;                  // CT_TOKEN_NONE where the cell owns
 };
@@ -89,7 +89,7 @@ struct RX_RING : RING_REGS {
     u32 RxCpuIdx;    // last slot handed to the hardware
     u32 RxDmaIdx;    // as last read back
     u32 RxSwReadIdx; // next slot the host reads
-    u16 RingSize;    // 0 unless every slot has its buffer: whoever looks then finds nothing
+    u16 RingSize;    // 0 unless every slot has its buffer: the ring then counts as empty
     u16 BufferSize;
     // Fixed when the ring is filled, whatever the cut-through mode becomes: each buffer starts with room for its
     // frame's RX_BLK, which the DMA area follows, and has an RX token. Ring 0 alone.
@@ -117,13 +117,13 @@ struct FRAG_FRAME { // the frame being put together from fragments
     NDIS_PACKET *pFragPacket;
     u32 RxSize;                  // collected so far
     u16 Sequence, LastFrag;      // LastFrag tells a repeated fragment, also of a frame that is complete
-    u8 wcid, slot, is_protected; // whose it is: what differs is another frame's
+    u8 wcid, slot, is_protected; // the sender. A fragment in which one of these differs belongs to another frame
     u8 Header802_3;              // the chip had translated the first fragment
     u8 header_len;               // of the 802.11 header in front
     u8 Header[16], Addr[3][6];   // of a translated frame: what stands for its 802.11 header, and its addresses
 };
 
-constexpr u32 FRAG_FRAME_NUM = 5; // a receiver has to put three together at a time, and here are two radios
+constexpr u32 FRAG_FRAME_NUM = 5; // frames that may be put together at the same time. 802.11 asks for three
 
 constexpr u32 PDMA_RESET_DROPS = 11;
 
@@ -135,7 +135,7 @@ struct HostInterface {
 
     u32 int_enable_reg;       // sources the driver wants
     u32 int_disable_mask;     // sources whose bottom half is pending
-    u32 int_pending;          // scheduled and not yet taken
+    u32 int_pending;          // sources whose bottom half is scheduled and has not taken them yet
     u32 ser_int_status;       // the last error-recovery event, for its tasklet
     SpinLock ser_status_lock; // interrupts
 
@@ -148,8 +148,8 @@ struct HostInterface {
     DMA_BLOCK FwDwloDescRing;
     RX_RING RxRing[RX_RING_NUM];
     DMA_BLOCK RxDescRing[RX_RING_NUM];
-    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last one is for those who have not logged in
-    u8 NextFragFrame;                     // for whoever has none
+    FRAG_FRAME FragFrame[FRAG_FRAME_NUM]; // the last one is for all stations that have not logged in
+    u8 NextFragFrame;                     // the one that the next sender without a frame here gets
 
     u8 bPdmaReset;   // received buffers go back unread
     u32 RxDropCount; // how many did; the reset is over with PDMA_RESET_DROPS

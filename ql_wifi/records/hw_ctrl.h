@@ -80,7 +80,7 @@ struct HWCTRL_REQ_DESC { // what a sender fills
     uptr CallbackArg;
 };
 
-// Belongs to the queue, then to the thread. A waiter that is still there when it ends gets it back.
+// Owned by the queue, then by the thread. When it ends, a sender that still waits owns it and frees it.
 struct HWCTRL_REQ {
     u32 CmdType, CmdId;
     void *pData; // the request's own copy, right behind it, or null
@@ -93,7 +93,7 @@ struct HWCTRL_REQ {
     uptr CallbackArg;
     u32 Abandoned; // its waiter gave up: the thread frees it
     u8 Ended;      // CmdDone was signalled: the waiter frees it
-    u8 Ran;        // by its handler
+    u8 Ran;        // 1: its handler has run, and owns what the data points to
     u8 Reserve;    // from the requests set aside for a shortage of memory
     HWCTRL_REQ *next;
 };
@@ -139,8 +139,8 @@ struct HWCTRL_BLOCK {
     u32 SerTaskState;
     u32 SerEvent;
     u32 SerTime[8];     // us
-    u32 SerStart;       // tick at which the chip left the idle state
-    Completion SerOver; // signalled for those who wait meanwhile; each wakes the next
+    u32 SerStart;       // tick at which the recovery began
+    Completion SerOver; // signalled when a recovery ends. Each thread that waits for this wakes the next
 };
 
 // --- what handlers know --------------------------------------------------------------------------------------------
@@ -179,9 +179,9 @@ struct HardwareControl {
     STA_TX_COUNT StaTxCount[MAX_LEN_OF_MAC_TABLE];
     LED_CONTROL LedCtrl;
 
-    u8 ExtTxBurst;                        // links that ask for a burst ask for a longer one
-    u32 ReptInsertPending[MAX_APCLI_NUM]; // of each client link: proxy stations that are still to be made
+    u8 ExtTxBurst;                        // 1: client links that ask for a burst get a longer one
+    u32 ReptInsertPending[MAX_APCLI_NUM]; // by client link: repeater clients whose entry the chip has not made yet
 };
 
-// A recovery is in progress: everybody keeps away from the rings.
+// True: an error recovery is in progress, and the rings must not be touched.
 inline bool IsStopingPdma(const u32 *SerCurStat) { return *SerCurStat != SER_STAT_IDLE; }

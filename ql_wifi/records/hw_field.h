@@ -1,5 +1,4 @@
-// Fields of the chip's formats, which are rows of 32-bit words. Whoever writes a format and whoever prints it
-// name the same fields.
+// Fields of the chip's formats, which are rows of 32-bit words. A format's writer and its printer use the same fields.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -65,7 +65,7 @@ struct ListEach {
     Iterator end() const { return {head, nullptr}; }
 };
 
-// Packets, linked through the packet itself. Whoever holds the list owns the packets.
+// Packets, linked through the packet itself. The owner of the list owns the packets.
 struct PacketList {
     NDIS_PACKET *head, *tail;
     u32 Number;

@@ -29,9 +29,9 @@ struct VENDOR_CAP { // from a peer's vendor elements
     u8 vn_ie_seen, qlm_ie_seen;
 };
 
-// Each topic keeps its fields together: a newcomer's go into the block of his topic.
+// Fields are grouped by topic. A new one goes into the block of its topic.
 struct MAC_TABLE_ENTRY {
-    // What each frame asks: one cache line,
+    // First cache line: what the data path reads for each frame.
     u32 EntryType;
     u32 Sst;
     WDEV *wdev;
@@ -42,62 +42,64 @@ struct MAC_TABLE_ENTRY {
     u8 ReptCliIdx; // CLI_IDX_NONE: no repeater client
     u32 IdleSeconds;
     u16 BARecWcidArray[8]; // block ack: index of each TID's session, 0 none
-    // and what it counts for: the next.
+    // Second cache line: the counters that it writes.
     u64 TxPackets, TxBytes, RxPackets, RxBytes;
     u32 OneSecTxCount, OneSecTxBytes, OneSecRxBytes; // read and cleared every second
-    u32 LastRxRateWords[2];                          // of the receive vector; decoded when somebody asks
+    u32 LastRxRateWords[2]; // of the last receive vector; decoded when a command asks for the rate
     u32 TxDropped;
     u32 CapFlags;               // STA_CAP_*
     u16 TXBAbitmap, RXBAbitmap; // a bit for each TID with an agreement
 
     VSMP_ADAPTER *pAd;
-    u32 InUse; // the firmware may still know it
+    u32 InUse; // 1: the firmware may still have a record of it
     u32 AuthState;
-    u8 Challenge[128]; // which it is to send back ciphered
+    u8 Challenge[128]; // shared-key authentication: the text that it has to send back encrypted
     TX_RATE_WORD HTPhyMode, MaxHTPhyMode, MinHTPhyMode;
-    u64 AirTxCount, AirTxFailCount;         // what the chip says it sent and gave up
-    u32 McsTxCount[16], McsTxFailCount[16]; // the same, by the MCS that it named with its counts
-    u32 UnratedTxCount,
-        UnratedTxFailCount;           // counted while the firmware chose their rate, which nobody has asked for yet
-    u64 SeenTxPackets, SeenRxPackets; // by whoever asked last: "stacountinfo" marks who moved since
+    u64 AirTxCount, AirTxFailCount;         // frames that the chip reports as sent, and those of them that failed
+    u32 McsTxCount[16], McsTxFailCount[16]; // the same, by MCS
+    // Sent at rates that the firmware chose. Added to the counts by MCS when the firmware tells the rate.
+    u32 UnratedTxCount, UnratedTxFailCount;
+    u64 SeenTxPackets, SeenRxPackets; // at the last "stacountinfo", which marks the stations with new packets
     u32 OneSecTxNoRetryOkCount, OneSecTxRetryOkCount, OneSecTxFailCount;
     s8 AvgRssi[4], LastRssi[4];
 
-    // Who it is.
+    // Identity.
     APCLI_ENTRY *pApCli;
     u8 bssid[ADDR_LEN];
     u16 Aid;
     u32 ConnectionType; // CONN_TYPE_*
-    u8 Leaving;         // off its chain and no longer counted; the type stays until its agreements are taken down
+    u8 Leaving;         // out of its hash chain and not counted. EntryType stays until its agreements have ended
 
     // Security.
     SEC_CONFIG SecConfig;
     u32 PMKIDCacheIdx; // PMKID_CACHE_NONE
     u32 PrivacyFilter;
     u8 MicFailFlag;
-    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in
+    u8 EnqueueEapolStartTimerRunning; // Start4WayTimer is armed. 1: its PMK was cached, 2: it has to log in with 802.1X
     u32 HandshakeRunning;
     u8 RsnIe[255], RsnIeLen; // the whole element of its association request; 0: none
 
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
-    u32 LifeCheckCount; // frames that nobody acknowledged since it was heard to do so
-    u8 HasAnswered;     // acknowledged one since somebody last looked
+    u32 LifeCheckCount; // frames that failed since the last one that it acknowledged
+    u8 HasAnswered;     // 1: it has acknowledged a frame since the upkeep cleared this
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
-    // Frames with an HT control field that the chip fails to decipher: then it is to leave that field out.
+    // The chip may fail to decrypt frames with an HT control field: some peers include that field in the frame's check
+    // value, others leave it out. After HTC_ICV_Err_TH failures the other way is tried. Force: the chip leaves it out.
+    // Freeze: a frame was decrypted, and the way stays.
     u32 HTC_ICVErrCnt;
-    u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze; // the chip was told; one was deciphered, so all is well
-    u8 HTC_AAD_OM_CountDown;                // seconds until failures count again
-    u16 RefusedAmsdu;                       // one more than the number of an A-MSDU whose later parts may still come
-    u32 Activity;                           // seconds since a repeater client sent: an idle one is given up
-    u32 SilentSeconds;                      // full ones in which nothing came from it. Unlike IdleSeconds, sending
-                                            // to it doesn't begin them anew
-    u8 IsNextDoor; // or with another card: its address is heard from there, and what is for it goes to the bridge, too
+    u8 HTC_AAD_OM_Force, HTC_AAD_OM_Freeze;
+    u8 HTC_AAD_OM_CountDown; // seconds until failures count again
+    u16 RefusedAmsdu;        // 1 + the sequence number of a refused A-MSDU, whose later parts are refused, too. 0: none
+    u32 Activity;            // seconds since a repeater client sent. One for a host on the wire ends after 480
+    // Seconds in which nothing came from it. Frames that are sent to it reset IdleSeconds, but not this.
+    u32 SilentSeconds;
+    u8 IsNextDoor; // 1: its frames came from another card or access point. The bridge gets the frames for it, too
 
-    // A repeater client's.
-    u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge; // its station is no client of ours; it is the bridge itself
-    u8 ProxyAddr[ADDR_LEN];                       // its own address toward the root access point
+    // Of a repeater client. OnWire: its host is no station of ours. IsBridge: its host is the bridge itself.
+    u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge;
+    u8 ProxyAddr[ADDR_LEN]; // the address that the root access point knows
 
     // Protected setup.
     u8 WscPeer, WscCapable;
@@ -128,8 +130,8 @@ struct MAC_TABLE_ENTRY {
     TXBF_STATE TxBf;
 
     // Block ack: index of each TID's session, 0 none.
-    u16 BAOriWcidArray[8]; // those that it receives: above
-    u16 BADeclineBitmap;   // TIDs whose peer declined
+    u16 BAOriWcidArray[8]; // agreements in which we send. BARecWcidArray above: those in which we receive
+    u16 BADeclineBitmap;   // a bit for each TID for which the peer declined an agreement
 
     // U-APSD.
     u8 ApsdTrigger[4], ApsdDelivery[4], MaxSPLength, ApsdAllAC;
@@ -142,10 +144,10 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    u8 HearsAtMost; // BW_* + 1, by its latest notice of a width, or by its beacons; 0: it said nothing
+    u8 HearsAtMost; // widest channel on which it receives, BW_* + 1, from its latest notice or beacon. 0: not told
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: none
-    u8 RateRefused;     // the firmware doesn't know its width or fixed rate
+    u8 RateRefused;     // 1: the firmware did not take its width or fixed rate. It is told again with the next beacon
     RA_ENTRY_INFO RaEntry;
     RA_INTERNAL_INFO RaInternal;
     u32 TxRateAlg;
@@ -156,7 +158,8 @@ struct MAC_TABLE_ENTRY {
 };
 static_assert(offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_ENTRY, pAd) == 128);
 
-// An access point whose client we are. The two types have a bit each that no other has.
+// True for a root access point: the peer of a client link or of a repeater client. Each of the two types has a bit that
+// no other type has.
 inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 link_bits = (ENTRY_TYPE_APCLI_ROOT | ENTRY_TYPE_REPEATER_CLI) & ~1u;
@@ -165,7 +168,7 @@ inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
 }
 
 struct TR_ENTRY {
-    // What each frame asks.
+    // What the data path reads for each frame.
     u32 EntryType;
     WDEV *wdev;
     u8 wcid, func_tb_idx;
@@ -182,28 +185,30 @@ struct TR_ENTRY {
     u8 bssid[ADDR_LEN];
     u16 NonQosDataSeq, TxSeq[8];
     PacketList tx_queue[4];
-    u32 TokenCount[4]; // WCID slots dropped from the software ring while packets remained
+    u32 TokenCount[4]; // places in tx_swq that it lost while it still had packets
     u32 deq_cnt, deq_bytes;
     u8 bIAmBadAtheros, isCached;
-    u8 PsQueueState, PsQueueSeconds; // how long it holds packets for somebody who sleeps
+    u8 PsQueueState, PsQueueSeconds; // Seconds: how long its packets have waited because it sleeps
     WIFISYS_STA_REC StaRec;
 };
 
-// Who has not logged in yet sends and gets nothing but EAPOL: on every road, up, down and from station to station.
+// False: the frame is dropped. A station that has not logged in sends and gets EAPOL frames only, whether the other end
+// is the access point, a host behind it or another station.
 inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
-struct MAC_TABLE_COUNTS { // nothing of it outlives a reset of the table
+struct MAC_TABLE_COUNTS { // all cleared when the table is reset
     u16 Size;
     u8 MGroupNum;
 
-    // What the stations have in common; made anew every second.
+    // What the stations have in common; computed every second.
     u8 fAnyStationInPsm;
     u8 fAllStationRdg[HDEV_BAND_NUM]; // RDG
     u8 fAnyStationIsLegacy[HDEV_BAND_NUM], fAnyStation20Only[HDEV_BAND_NUM], fAnyStationNonGF[HDEV_BAND_NUM];
     u8 fAnyStaFortyIntolerant, fAllStationGainGoodMCS;
 };
 
-// In the table, where each frame asks, an entry begins with a cache line; copies on their way to somebody need not.
+// An entry of the table begins at a cache line, since the data path reads it for each frame. Copies of an entry need no
+// alignment.
 struct alignas(64) MAC_TABLE_ROW : MAC_TABLE_ENTRY {};
 
 struct MAC_TABLE : MAC_TABLE_COUNTS {

@@ -1,4 +1,4 @@
-// What the translation has learned of those behind the client links: who has which address of the next layer.
+// Address translation of the client links: which MAC address belongs to which IP address or PPPoE session.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,7 +6,7 @@
 struct VSMP_ADAPTER;
 
 constexpr u32 MAT_BUCKET_NUM = 64;
-constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM; // for whom nobody knows: everybody
+constexpr u32 MAT_DEFAULT_SLOT = MAT_BUCKET_NUM; // the entry for unknown addresses, with the broadcast address
 constexpr u32 MAT_SLOT_NUM = MAT_BUCKET_NUM + 1;
 constexpr u32 MAT_BUCKET_ENTRY_MAX = 64;
 
@@ -27,7 +27,7 @@ struct IPV6MAC_ENTRY {
 constexpr u32 UID_LEN = 6;
 
 struct UIDMAC_ENTRY {     // a host in the discovery stage of PPPoE
-    u8 isSrv, uIDAddbyUs; // a server; we put the tag into its frames
+    u8 isSrv, uIDAddbyUs; // it is a server; the driver put the tag into its frames
     u8 uIDStr[UID_LEN];   // how its tag begins, and zeros
     u8 macAddr[ADDR_LEN];
     u32 lastTime;
@@ -45,8 +45,8 @@ template <class Entry>
 struct MAT_TABLE {
     u8 valid;
     Entry *slot[MAT_SLOT_NUM];
-    Entry *last;             // learned or confirmed last: a burst comes from one host
-    u8 group_addr[ADDR_LEN]; // of the group that was asked for
+    Entry *last;             // learned or confirmed last. It is tried first: a burst comes from one host
+    u8 group_addr[ADDR_LEN]; // MAC address of the IP group that was looked up last
 };
 
 enum : u32 { MAT_ENGINE_STAT_INITED = 1, MAT_ENGINE_STAT_EXITED = 2 };

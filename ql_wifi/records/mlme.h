@@ -12,7 +12,7 @@ struct MLME_QUEUE {
     MLME_QUEUE_ELEM Entry[MLME_QUEUE_DEPTH];
 };
 
-enum : u32 { // messages of ACTION_STATE_MACHINE; a received frame's is its category
+enum : u32 { // messages of ACTION_STATE_MACHINE. For a received frame it is the frame's category
     ACT_MSG_PEER_SPECTRUM = 0,
     ACT_MSG_PEER_QOS = 1,
     ACT_MSG_PEER_DLS = 2,
@@ -129,12 +129,12 @@ constexpr u32 REPT_PRIV_BASE = 64; // Priv of repeater client 0; below it are th
 
 struct MLME_STRUCT {
     MLME_QUEUE Queue;
-    u8 bRunning; // the dispatcher is at work
+    u8 bRunning; // 1: a thread handles messages
     u32 ShiftReg;
 
     STATE_MACHINE ActMachine, ApAssocMachine, ApAuthMachine, ApSyncMachine, WpaMachine, WscMachine;
     STATE_MACHINE ApCliAuthMachine, ApCliAssocMachine, ApCliSyncMachine, ApCliCtrlMachine;
-    STATE_MACHINE BgndScanMachine, DfsMachine, AutoChSelMachine; // their owners bring tables and start them
+    STATE_MACHINE BgndScanMachine, DfsMachine, AutoChSelMachine; // started by ap/channel and ap/radar
     STATE_MACHINE_FUNC ActFunc[ACT_MSG_NUM];
     STATE_MACHINE_FUNC ApAssocFunc[AP_ASSOC_MSG_NUM];
     STATE_MACHINE_FUNC ApAuthFunc[AP_AUTH_MSG_NUM];
@@ -150,7 +150,7 @@ struct MLME_STRUCT {
     VSMP_TIMER RxAntEvalTimer;
     VSMP_TIMER QuickResponseTimer; // of the driver's own rate adaptation
     u32 PeriodicRound;             // ticks of 100 ms that ran
-    u32 OneSecPeriodicRound;       // and seconds
+    u32 OneSecPeriodicRound;       // seconds that ran
     u32 Now32;
     // Which receive antennas serve best.
     u8 RxAntEvalEnable;

@@ -1,4 +1,4 @@
-// What the driver hangs on a network device, and the requests between the OS layer and the core.
+// The driver's data of a network device, and the requests between the OS layer and the core.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -18,7 +18,7 @@ struct NET_DEV_PRIV { // the private area of each of the driver's devices
     u8 sniffer_mode;
 };
 
-struct NET_DEV_HOOK { // filled by whoever creates a device
+struct NET_DEV_HOOK { // filled by the code that creates a device
     int (*open)(NetDevice *);
     int (*stop)(NetDevice *);
     int (*xmit)(NDIS_PACKET *, NetDevice *);
@@ -61,7 +61,8 @@ struct WIRELESS_STATS_REQ {
 struct IOCTL_REQ_DATA { // one ioctl's buffer: user memory
     void *pointer;
     u16 length; // what the caller declared; a handler that answers sets it to what it wrote
-    u16 room;   // for the answer: what the request's number allows, for tools declare the length of their argument
+    // Bytes for the answer, by the request's number: in "length" tools declare the length of their argument.
+    u16 room;
 };
 
 struct IOCTL_TARGET_QUERY {

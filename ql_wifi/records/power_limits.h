@@ -42,7 +42,7 @@ constexpr u32 RATE_POWER_WORDS = 5;
 
 struct PowerLimits {
     ListLink SingleSkuPwrList, BfBackOffPwrList;
-    ListLink BfGainList; // no file fills it yet
+    ListLink BfGainList; // always empty: no file has these values yet
     u8 SkuTableIdx;
     s8 SkuRateDiffTable[18];
     s8 TxPowerCompTable[HDEV_BAND_NUM][TX_POWER_COMP_NUM][4]; // reported by the firmware, by stream count

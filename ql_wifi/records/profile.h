@@ -10,7 +10,7 @@ struct MULTI_PROFILE_INFO { // two files, one for each band, were merged; all ze
     u8 total;
 };
 
-struct PROFILE_SOURCE { // a file that was read, and the BSSs it speaks of: whoever changes them rewrites it
+struct PROFILE_SOURCE { // a file that was read. Settings of its BSSs that change later are written back to it
     const char *path;   // null: none
     u8 first_bss, bss_num;
 };

@@ -14,14 +14,14 @@ struct QLOAD_CTRL {
     u32 LastPriBusyTime, LastSecBusyTime; // us
     u32 PriBusyHistogram[QLOAD_BUCKET_NUM], SecBusyHistogram[QLOAD_BUCKET_NUM];
 
-    u8 FlgQloadAlarm;      // raised: updates rest until somebody has acted
+    u8 FlgQloadAlarm;      // 1: the alarm is raised. Updates pause until a BSS is narrowed or another channel chosen
     u8 AlarmTimeThreshold; // percent of the period; 0: no alarm
     u8 AlarmNumThreshold;  // busy updates in a row
     u8 OverThresholdCount;
-    u8 AlarmHoldOff; // updates since the last alarm, 0: they count again
+    u8 AlarmHoldOff; // updates since the last alarm. After 100 it is 0, and busy updates count again
     u32 AlarmTotal;
-    u8 AlarmIssued;        // a BSS was narrowed, and the beacons don't know yet
-    u32 MeasuredPeriod;    // ms, for which this holds:
+    u8 AlarmIssued;        // 1: a BSS was narrowed, and its beacon has not been rebuilt yet
+    u32 MeasuredPeriod;    // ms; BusyTimeThreshold applies to a period of this length
     u32 BusyTimeThreshold; // us
     u32 SecBusySeen;       // busy total at the last update
 };

@@ -1,4 +1,4 @@
-// Stations behind a client link that have an address of their own toward the root access point.
+// Repeater clients: each joins the root access point in the name of one host, under an address of its own.
 #pragma once
 
 #include "ql_wifi/records/apcli.h"
@@ -15,18 +15,19 @@ enum : u8 { // ConnectState
 struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 Block;
     u8 CliInUse; // allocated
-    u8 bEth;     // its station is no client of our BSSs
+    u8 bEth;     // 1: the host is on the wire, and no station of our BSSs
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
     u8 Leaving;           // its removal is queued. A new client begins with 0
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
-    u8 RealMac[ADDR_LEN]; // and that of the station itself
-    u8 DhcpId[ADDR_LEN];  // what FakeMac stands for in the station's DHCP name
-    WDEV *wdev;           // of its link
+    u8 RealMac[ADDR_LEN]; // the host's own address
+    // The address that the host gives as its DHCP client identifier. FakeMac replaces it on the way up.
+    u8 DhcpId[ADDR_LEN];
+    WDEV *wdev; // the link over which it joins
     VSMP_ADAPTER *pAd;
     REPT_CLI_ENTRY *pNext; // same bucket, by FakeMac
     u32 CliTriggerTime;    // ticks: when it was made
-    Completion Done;       // it is gone
+    Completion Done;       // signalled when the client is gone
 };
 
 struct REPT_MAP_ENTRY { // the chain by RealMac
@@ -34,7 +35,7 @@ struct REPT_MAP_ENTRY { // the chain by RealMac
     REPT_MAP_ENTRY *pNext;
 };
 
-struct REPT_IGNORE_ENTRY { // who never gets a client of his own
+struct REPT_IGNORE_ENTRY { // a host that never gets a repeater client
     u8 MacAddr[ADDR_LEN];
     u8 Idx, Valid;
     REPT_IGNORE_ENTRY *pNext;
@@ -44,7 +45,7 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-struct HEARD_NEXT_DOOR { // a host at the router, heard over a link while there are two
+struct HEARD_NEXT_DOOR { // a host behind the root access point that a link heard while two links were up
     u8 Addr[ADDR_LEN];
     u32 At; // ticks
 };
@@ -60,8 +61,8 @@ struct Repeater {
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
     u8 ReptExiting;                         // the function is being switched off: no new clients
-    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: when a lost link was looked for
+    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: the last scan for the network of a lost link
     HEARD_NEXT_DOOR HeardNextDoor[64];      // in the first card's record, for all cards
     u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
-    u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the client that sounds for its station
+    u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the repeater client that gets beamforming in its station's place
 };

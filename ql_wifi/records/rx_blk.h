@@ -66,8 +66,8 @@ struct RX_BLK {
     u8 wcid, key_idx, bss_idx, TID;
     MAC_TABLE_ENTRY *pEntry; // the station of that WCID, or null: set_sender() changes both
     s8 rx_signal[6];
-    u32 rate_words[2]; // of the vector: a data frame's rate is decoded when somebody asks
-    u16 rx_rate;       // of all others
+    u32 rate_words[2]; // of the receive vector. A data frame's rate is decoded from it when it is needed
+    u16 rx_rate;       // rate of all other frames
     u32 rxv_words[3];
     u16 token_id;
     u8 CipherMis, PayloadFormat, DeAmsduFail;

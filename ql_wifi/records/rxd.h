@@ -37,7 +37,7 @@ constexpr HwField CipherMis{2, 0x00040000};
 constexpr HwField CipherLenMis{2, 0x00080000};
 constexpr HwField IcvErr{2, 0x00100000};
 constexpr HwField TkipMicErr{2, 0x00200000};
-constexpr HwField CipherErr{2, 0x00300000}; // both of them
+constexpr HwField CipherErr{2, 0x00300000}; // IcvErr and TkipMicErr
 constexpr HwField LenMis{2, 0x00400000};
 constexpr HwField DeAmsduFail{2, 0x00800000};
 constexpr HwField ExceedLen{2, 0x01000000};

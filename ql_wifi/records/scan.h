@@ -33,7 +33,7 @@ struct PARTIAL_SCAN { // a few channels at a time, beside the traffic
 struct SCAN_CTRL {
     u8 ScanType, BssType;
     u8 Channel;     // 0: none is left
-    u8 IsCancelled; // the newest one, by a restart of its band
+    u8 IsCancelled; // 1: a restart of its band has cancelled the latest scan
     u8 SsidLen;
     char Ssid[SSID_LEN_MAX + 1];
     VSMP_TIMER ScanTimer;
@@ -43,7 +43,7 @@ struct SCAN_CTRL {
 struct Scanning {
     SCAN_CTRL ScanCtrl;
     BSS_TABLE ScanTab;
-    WDEV *ScanWdev;    // whom the running scan serves
+    WDEV *ScanWdev;    // the interface for which the running scan was asked
     u32 ApScanRunning; // 1 from the request to the return to the own channel
     u32 LastScanTime;  // ticks
 };

@@ -112,7 +112,7 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
-    u8 HasWaited; // its first message came before the association had ended, and was put off
+    u8 HasWaited; // 1: message 1 came before the link was up, and was queued again. That is done once
 };
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
@@ -127,7 +127,7 @@ struct PMF_CONFIG { // protected management frames: in use, and as configured
     u8 IPN[2][6];
     VSMP_TIMER SAQueryTimer, SAQueryConfirmTimer;
     u8 SAQueryState;                       // PMF_SA_QUERY_*
-    u16 TransactionID, FirstTransactionID; // of the last request, and of the first one with the same question
+    u16 TransactionID, FirstTransactionID; // of the last SA query request, and of the first one of the same query
 };
 
 struct RADIUS_SRV_INFO {
@@ -146,11 +146,12 @@ struct SEC_CONFIG {
     char PSK[65];
     u8 PMK[32];
     u8 PTK[64];          // KCK, KEK, TK, MIC keys of authenticator and supplicant
-    u8 CandidatePTK[64]; // of the nonces just received: becomes the PTK when a MIC has proved it
+    u8 CandidatePTK[64]; // made from the nonces of an unproved message. A valid MIC makes it the PTK
     u8 HasCandidatePTK;
-    u8 InstalledTK[32], HasInstalledTK; // what the hardware has: the same key once more would restart its numbers
-    u8 KeysSent, KeyInChip;             // number of the pairwise key that was sent there last, and of the one it took
-    u8 PortWaits;                       // for that key: nothing may leave in clear
+    // The key in the chip. It is not installed twice: that would reset its packet numbers.
+    u8 InstalledTK[32], HasInstalledTK;
+    u8 KeysSent, KeyInChip; // numbers of pairwise keys: the last one sent to the chip, and the one that it took
+    u8 PortWaits;           // 1: the port opens when the chip has the key. Before, data would leave unencrypted
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];
@@ -160,9 +161,9 @@ struct SEC_CONFIG {
     u8 IsRekeying;
     VSMP_TIMER GroupRekeyTimer; // every second, of a BSS
     u8 GtkInstalled;            // the hardware has GTK, or the WEP key; of a link's root access point too
-    u8 GtkInstallDelay;         // ticks of that timer until it gets it
-    u8 GroupKeysSent;           // number of the key that was sent there last
-    u8 HasGroupKey;             // the hardware has one, be it the last one
+    u8 GtkInstallDelay;         // ticks of GroupRekeyTimer until the chip gets the key
+    u8 GroupKeysSent;           // number of the group key that was sent to the chip last
+    u8 HasGroupKey;             // 1: the chip has a group key, GTK or the one before it
     VSMP_TIMER Start4WayTimer, Start2WayTimer;
     SEC_HANDSHAKE Handshake;
     u32 BssIdx;
@@ -178,7 +179,8 @@ struct SEC_CONFIG {
     RADIUS_SRV_INFO radius_srv_info[2];
     u32 PmkidIdx;
     u8 IEEE8021X;
-    // What a running BSS takes up when it starts anew, and a link's WEP keys when it joins anew. 0: nothing else.
+    // Settings that a running BSS uses after its next start, and WEP keys that a link uses after its next join. 0: no
+    // change.
     u32 NextAuthMode, NextCipher;
     SEC_WEP_KEY NextWepKey[4];
     u8 NextDefaultKey; // 1 to 4
@@ -217,5 +219,5 @@ struct SEC_KEY_REQUEST {
     u8 Igtk[32];
     u8 IgtkLen;
     u8 PeerAddr[ADDR_LEN];
-    u8 Number; // of the peer's keys; whoever queues the request counts
+    u8 Number; // counts the peer's keys, in the order in which they were queued
 };

@@ -1,4 +1,4 @@
-// Smart carrier sense: how loud a packet must be before the receiver turns to it.
+// Smart carrier sense: how strong a signal must be before the receiver takes it for a packet.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -14,7 +14,7 @@ struct SMART_CARRIER_SENSE_CTRL { // a band's
     s32 MinRssiTolerance;
     u32 ThTolerance;
     u8 OfdmSupport;
-    u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount; // as the last pass took them
+    u32 RtsCount, RtsRtyCount, CckFalseCcaCount, OfdmFalseCcaCount; // as read by the last pass
     u16 CckUpBoundary, CckLowBoundary, OfdmUpBoundary, OfdmLowBoundary;
     s32 FixedCckBoundary, FixedOfdmBoundary;
 };

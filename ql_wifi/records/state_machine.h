@@ -27,8 +27,8 @@ using STATE_MACHINE_FUNC = void (*)(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 struct STATE_MACHINE {
     u32 Base; // its first message
     u32 NrState, NrMsg;
-    u32 CurrState;                 // of a machine with one instance
-    STATE_MACHINE_FUNC *TransFunc; // NrState rows of NrMsg cells; null: nothing is taken yet
+    u32 CurrState;                 // client links have a state each, in CLIENT_CONN
+    STATE_MACHINE_FUNC *TransFunc; // NrState rows of NrMsg cells. Null: the machine takes no messages yet
 };
 
 constexpr u32 MLME_MSG_MAX_LEN = 1600;
@@ -39,9 +39,9 @@ struct MLME_QUEUE_ELEM {
     u64 TimeStamp;
     s8 RxSignal[6]; // RSSI of four chains, the smaller SNR of two, the channel (0: not known)
     u8 Signal, Channel;
-    u8 Wcid; // of the sender; WCID_NONE
+    u8 Wcid; // of the sender; WCID_NONE: not known
     u8 Occupied;
-    u8 IsReceived; // a frame: anybody may have sent it
+    u8 IsReceived; // 1: a frame from the air, which any device may have sent. 0: a message of the driver
     u8 OpMode;
     u32 Priv; // a link's index, or 64 + that of a repeater client
     u8 RxPhyMode;

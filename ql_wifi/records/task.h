@@ -14,7 +14,7 @@ struct Thread;
 struct VSMP_OS_TASK {
     char name[16];
     VSMP_ADAPTER *owner;
-    u8 killed;                  // a wait then reports stop
+    u8 killed;                  // 1: the thread has to end, and its next wait says so
     kern::Thread *kthread_task; // null when none runs
     WaitQueue kthread_q;
     u8 woken; // set by a wake-up, cleared when the thread's wait ends
@@ -77,12 +77,12 @@ struct VSMP_TIMER {
     u8 State;        // 1: cancelled
     u8 PeriodicType; // fixed at init
     u8 Repeat;       // re-arm after the handler
-    u8 Unlisted;     // there was no memory for its node: it is listed when it is armed
+    u8 Unlisted;     // 1: there was no memory for its TIMER_NODE. It gets one when it is armed
     u32 TimerValue;  // ms of the last arm
     void *cookie;
     VSMP_ADAPTER *pAd;
     SpinLock *timer_lock; // null: never initialised
-    const void *pCaller;  // who initialised it, for the listing
+    const void *pCaller;  // address of the code that initialised it, for the list of timers
 };
 
 struct TIMER_NODE {
@@ -129,5 +129,5 @@ struct OS_HANDLE {
     u16 ioctl_if_type;      // IOCTL_IF_TYPE_* of the request being served
     u8 ioctl_if;            // index of that interface
     SEC_CONFIG *pSecConfig; // of that interface, or null
-    u32 IappPid, ApdPid;    // the daemons' processes, as they said
+    u32 IappPid, ApdPid;    // process ids, as the daemons told them
 };

@@ -3,12 +3,12 @@
 
 #include "ql_wifi/records/hdev.h"
 
-// What the stations' traffic made the access point ask for, on one band. An interface is its slot + 1; 0: none.
+// What the access point has changed on one band because of its stations' traffic. Interfaces: slot + 1, or 0 for none.
 struct AP_TX_TUNING {
-    u8 HeavyBurst;             // for this interface: many stations are sent a lot
-    u8 AmpduWdev;              // fuller aggregates, for this one
-    u8 TxopWdev;               // and long bursts
-    u16 Txop;                  // of this length, units of 32 us
+    u8 HeavyBurst;             // the interface that got bursts because many stations receive a lot
+    u8 AmpduWdev;              // the interface that got fuller aggregates
+    u8 TxopWdev;               // the interface that got longer bursts because of one fast station
+    u16 Txop;                  // length of these bursts, units of 32 us
     u32 SeenSuccess, SeenFail; // frames of aggregates at the last look
     u8 RtsOff;                 // there were no errors
 };
@@ -17,6 +17,6 @@ struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
     u8 SingleBurst;                      // the interface whose only busy station gets bursts
     u8 AmsduLevel;                       // 0: not chosen yet
-    u16 InterferenceTxop[HDEV_BAND_NUM]; // filed while a band is disturbed; 0: not
-    u16 MuMimoTxop;                      // filed while stations can share a transmission; 0: not
+    u16 InterferenceTxop[HDEV_BAND_NUM]; // asked for while other transmitters disturb the band; 0: not asked for
+    u16 MuMimoTxop;                      // asked for while two or more stations can do MU-MIMO; 0: not asked for
 };

@@ -1,4 +1,4 @@
-// Who wants to know what became of a frame, and the packet ids by which the chip's reports are matched.
+// TX status: which code asked whether a frame was sent, and the packet ids that match the chip's reports to frames.
 #pragma once
 
 #include "ql_wifi/records/lists.h"

@@ -1,11 +1,11 @@
-// Airtime fairness: who may use how much of the air. Quanta and waits are in 256 us.
+// Airtime fairness: how much of the air each station and BSS may use. Quanta and waits are in 256 us.
 #pragma once
 
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/hdev.h"
 
 constexpr u32 VOW_GROUP_NUM = 16;                    // one for each BSS
-constexpr u8 VOW_GROUP_OF_LINKS = VOW_GROUP_NUM - 1; // no network has it, unless there are sixteen
+constexpr u8 VOW_GROUP_OF_LINKS = VOW_GROUP_NUM - 1; // a sixteenth BSS would share it
 constexpr u32 VOW_QUANTUM_NUM = 8;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
 constexpr u32 VOW_WATF_ENTRY_NUM = 128;
@@ -51,7 +51,7 @@ struct VOW_FEATURE_CFG {
     u8 bad_node_en;
     u16 bad_node_monitor_period, bad_node_fallback_th, bad_node_per_th;
 
-    u8 vow_dvt_en; // the display of each second, and how far it goes
+    u8 vow_dvt_en; // 1: a display each second. The next fields say for which stations and BSSs
     u8 vow_monitor_sta, vow_monitor_bss, vow_monitor_mbss;
     u16 vow_avg_num;
     u32 vow_show_sta, vow_show_mbss;

@@ -45,13 +45,14 @@ enum : u32 { // ForbidTx: packets are dropped while any bit is set
 
 constexpr u8 BCN_TX_IDLE = 1; // bcn_state; 0: there is no buffer
 
-struct TIM_BUF { // a frame of its own that says who has to fetch packets
+struct TIM_BUF { // a TIM frame apart from the beacon: it names the stations that have to fetch packets
     u8 bTimSntReq;
     NDIS_PACKET *TimPkt; // the descriptor's room, then the frame
     u8 TimIELocation;
 };
 
-enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 }; // who sends a beacon
+// BcnUpdateMethod: the sender of beacons.
+enum : u8 { BCN_UPDATE_LEGACY = 0, BCN_UPDATE_BY_HOST = 1, BCN_UPDATE_BY_FW = 2 };
 
 struct BCN_BUF {
     u8 bBcnSntReq; // the interface is to send beacons
@@ -62,11 +63,11 @@ struct BCN_BUF {
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
-    u8 CsaCount;        // that goes with the announcement; 0: the beacon has none
+    u8 CsaCount;        // count of the channel switch announcement; 0: the beacon has none
     u8 BcnUpdateMethod; // BCN_UPDATE_*
-    u8 TellAgain;       // in the next second: the firmware did not take it, or what goes with it
-    u8 StaysOnAir;      // its end was what the firmware did not take
-    // Hands a rebuilt frame over; installed with the buffer.
+    u8 TellAgain;       // 1: the firmware did not take the beacon or the BSS record. Repeated in the next second
+    u8 StaysOnAir;      // 1: the firmware refused to stop the beacon, which is still sent
+    // Gives a rebuilt beacon to the chip. Set when the buffer is made.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
 
@@ -85,7 +86,7 @@ struct DESIRED_HT_PHY {
     u16 reserved2 : 11;
 };
 
-struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface is to speak them
+struct DESIRED_HT_PHY_INFO { // HT and VHT as the interface may use them
     u8 HtEnable;
     u8 MCSSet[16]; // one bit for each MCS
     u8 VhtEnable;
@@ -107,11 +108,11 @@ struct NET_COUNTERS { // as the statistics callback reports them
     u32 RxCount, TxCount, ReceivedByteCount, TransmittedByteCount, RxErrorCount, TxErrorCount, mcPktsRx;
 };
 
-struct IF_HW_CTRL {                     // what one interface asks for; the chip gets what all together ask for
-    u32 ProtectModes;                   // PROTECT_*: for the stations that are here now,
-    u32 ManualProtect;                  // and what somebody set by hand
+struct IF_HW_CTRL {                     // what one interface asks for. The chip gets the sum for all interfaces
+    u32 ProtectModes;                   // PROTECT_*, because of its stations
+    u32 ManualProtect;                  // PROTECT_*, set by a command
     u32 TxBurstPrios;                   // a bit for each priority that asks for a burst
-    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // and its length, units of 32 us
+    u16 TxBurstTxop[TX_BURST_PRIO_NUM]; // length of these bursts, units of 32 us
 };
 
 struct RX_TRACKING { // the last station that a client interface heard
@@ -178,7 +179,7 @@ struct WDEV {
     u8 MaxDesiredRate, MaxTxRate, MinTxRate, TxRate; // rate indexes
     u8 TxRateSwitchPending;
     DESIRED_HT_PHY_INFO DesiredHtPhyInfo;
-    HT_CAPABILITY HtCapability; // that it announces
+    HT_CAPABILITY HtCapability; // as the interface announces it
     DESIRED_HT_PHY DesiredHtPhy;
     u16 non_erp_sta; // stations that speak 802.11b alone
     u8 protection[3];

@@ -72,13 +72,13 @@ struct WIFISYS_DEV_INFO {
     u8 BandIdx;
     u8 Active;
     u32 EnableFeature;
-    u8 Acked; // the firmware took it while it is active
+    u8 Acked; // 1: active, and confirmed by the firmware
     WDEV *pWdev;
     ListLink list;
 };
 
-struct BSS_RADIO { // as the firmware was told last
-    u8 Channel;    // 0: it may have anything
+struct BSS_RADIO { // what the firmware was told last
+    u8 Channel;    // 0: not known, since an answer was lost. The next update tells all of it
     u8 Centre;
     u8 Width; // BW_*
     bool operator==(const BSS_RADIO &) const = default;
@@ -97,7 +97,7 @@ struct BSS_INFO_ARGUMENT {
     u8 CipherSuit;
     u8 WmmIdx;
     u32 PrioBitmap;   // TX burst: priorities in force
-    u16 TxopArray[9]; // and the TXOP of each
+    u16 TxopArray[9]; // TXOP of each of these priorities
     u32 BssInfoFeature;
     TX_RATE_WORD BcTransmit;
     TX_RATE_WORD McTransmit;
@@ -126,14 +126,15 @@ struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not se
     u8 SkipTxBurst;
 };
 
-// A peer that has left its table. The chip keeps its record until it has returned all frames for it.
+// A peer that has left the station table while the chip still has frames for it. Its record in the chip stays until
+// these have been returned.
 struct LEAVING {
-    WIFISYS_REQ End; // ends the record. Without an interface nobody is leaving from this WCID
+    WIFISYS_REQ End; // the request that ends the record. pWdev is null: this slot is free
     u8 Addr[ADDR_LEN], ReptCliIdx;
-    u16 Frames; // that the chip had for it at the last tick
-    u16 Ticks;  // since it left, or got one of them, while its radio could send
-    u8 Awaited; // its network closes, and has waited for these frames: it waits once
-    u8 HasKey;  // that the frames leave under
+    u16 Frames; // frames that the chip had for it at the last tick
+    u16 Ticks;  // ticks without a returned frame while its radio could send. At 50 the record ends
+    u8 Awaited; // 1: its network has waited for these frames while it closed. It waits only once
+    u8 HasKey;  // 1: the chip has a key for it. Without this record its frames would leave unencrypted
 };
 
 struct WIFISYS_INFO { // the records in force
@@ -147,7 +148,7 @@ struct WIFISYS_INFO { // the records in force
     u32 LeavingNum;
     SpinLock lock; // bottom halves: guards all of these
 
-    // Towards a root access point one peer is sounded for beamforming.
+    // The first peer toward a root access point that got beamforming. Repeater clients that come after it get none.
     u8 BfPeerIsApCli; // the last beamforming peer was one of a client link
     u8 ApCliBfValid, ApCliBfWcid;
 };

@@ -17,7 +17,8 @@ struct PHY_CFG {
     u8 ack_policy[WMM_QUE_NUM];
 };
 struct HT_CFG {
-    u8 narrow_for_link; // a client link's access point runs 20 MHz here, and the owner's width has to wait
+    // 1: the band runs at 20 MHz, as the root access point of a client link does. ht_bw keeps the configured width
+    u8 narrow_for_link;
     u8 ext_cha, ht_bw, ht_stbc, ht_ldpc, ht_gi, ht_protect_en;
     u32 frag_thld;
     u8 rts_pkt_thld;

@@ -11,10 +11,10 @@ enum : u8 { WSC_CONF_STATUS_UNCONFIGURED = 1, WSC_CONF_STATUS_CONFIGURED = 2 };
 enum : u32 { // WscState: a message's name stands for the one that was sent last
     WSC_STATE_OFF = 0,
     WSC_STATE_M2D_ACKED = 1,
-    WSC_STATE_PBC_SCAN = 2, // a link looks for a pushed button
-    WSC_STATE_READY = 3,    // armed, and nobody is served
+    WSC_STATE_PBC_SCAN = 2, // a link searches for an access point whose button was pushed
+    WSC_STATE_READY = 3,    // armed, and no exchange runs
     WSC_STATE_CONFIGURED = 4,
-    WSC_STATE_LINK_UP = 5, // a link has its setup association
+    WSC_STATE_LINK_UP = 5, // a link is associated for the setup
     WSC_STATE_SENT_EAPOL_START = 9,
     WSC_STATE_WAIT_START = 11,
     WSC_STATE_WAIT_M1 = 12,
@@ -29,7 +29,7 @@ enum : u32 { // WscState: a message's name stands for the one that was sent last
     WSC_STATE_SENT_M7 = 23,
     WSC_STATE_SENT_M8 = 24,
     WSC_STATE_SENT_DONE = 25,
-    WSC_STATE_WAIT_EAPFAIL = 26, // a link has all it needs
+    WSC_STATE_WAIT_EAPFAIL = 26, // a link has received its settings
 };
 enum : u32 { // WscStatus, as the daemon reads it
     WSC_STATUS_NONE = 0,
@@ -78,7 +78,7 @@ enum : u8 { // UserSetDeviceInfo: texts that the profile gives
 
 constexpr u32 WSC_IE_MAX = 512;
 
-struct WSC_DEV_INFO { // one side of an exchange; 16- and 32-bit fields as they travel
+struct WSC_DEV_INFO { // one side of an exchange. Arrays are in network order
     u8 Version, Version2;
     u8 Uuid[16];
     u8 MacAddr[ADDR_LEN];
@@ -110,14 +110,15 @@ struct WSC_REG_DATA { // of one exchange
     u8 Pke[WSC_PUBLIC_KEY_LEN], Pkr[WSC_PUBLIC_KEY_LEN];
     u8 SecretKey[WSC_PUBLIC_KEY_LEN];
     u8 ApEncrSettings[1024];    // deciphered
-    WSC_MSG_BUF LastTx, LastRx; // each message vouches for the one before it
+    WSC_MSG_BUF LastTx, LastRx; // each message authenticates the one before it
     char PIN[8];
     u8 PinLen; // 4 or 8
     u8 AuthKey[32], KeyWrapKey[16], Emsk[32];
     u8 EnrolleeNonce[WSC_NONCE_LEN], RegistrarNonce[WSC_NONCE_LEN], SelfNonce[WSC_NONCE_LEN];
     u8 Psk1[16], Psk2[16];
     u8 EHash1[32], EHash2[32];
-    u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN]; // our own secret nonces. A registrar's give way to the enrollee's
+    // Our secret nonces. A registrar's are replaced by the enrollee's when these arrive.
+    u8 Es1[WSC_NONCE_LEN], Es2[WSC_NONCE_LEN];
     u8 RHash1[32], RHash2[32];
     u8 Rs1[WSC_NONCE_LEN], Rs2[WSC_NONCE_LEN];
 };
@@ -127,7 +128,7 @@ struct NDIS_802_11_SSID {
     char Ssid[SSID_LEN_MAX];
 };
 
-struct WSC_CREDENTIAL { // a query hands it out as it stands
+struct WSC_CREDENTIAL { // a query copies it to the caller: the layout is fixed
     u32 SsidLength;
     char Ssid[SSID_LEN_MAX];
     u16 AuthType, EncrType; // as protected setup numbers them
@@ -142,7 +143,7 @@ struct WSC_PROFILE {
 };
 static_assert(sizeof(WSC_CREDENTIAL) == 116 && sizeof(WSC_PROFILE) == 936);
 
-struct WSC_PEER_INFO { // texts of the peer that is being served
+struct WSC_PEER_INFO { // texts of the peer with which the exchange runs
     char DeviceName[32], Manufacturer[64], ModelName[32], ModelNumber[32], SerialNumber[32];
     u8 MacAddr[ADDR_LEN];
 };
@@ -155,24 +156,24 @@ struct WSC_ELEMENT {
 
 struct WSC_PEER_ENTRY {
     u8 MacAddr[ADDR_LEN];
-    u8 Uuid[16]; // of who pushed a button; zeros: it told none
+    u8 Uuid[16]; // of a station whose button was pushed; zeros: it sent none
     u32 Time;    // jiffies, when it was heard last
 };
-struct WSC_PEER_LIST { // who asked first stands first
+struct WSC_PEER_LIST { // in the order in which they asked
     u8 Num;
     WSC_PEER_ENTRY Entry[32];
 };
 
-struct WSC_SELECTED { // what elements say of the registrar that is ready
+struct WSC_SELECTED { // what beacons and probe responses say of the registrar that is ready
     u16 DevPwdId, ConfigMethods;
-    u8 AddrNum; // whom it waits for; 0: anybody
+    u8 AddrNum; // stations that it waits for; 0: any station
     u8 Addr[5][ADDR_LEN];
 };
 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
     u32 WscConfMode;     // WSC_ENROLLEE and so on; 0: off
-    u32 RestingConfMode; // the owner's, while the network can't be set up: it hides, or its cipher is weak
+    u32 RestingConfMode; // WscConfMode as configured, while setup is off: the network is hidden, or its cipher weak
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
@@ -181,28 +182,30 @@ struct WSC_CTRL {
     u8 Wsc4digitPinCode;
     u32 WscEnrolleePinCode; // the interface's own
     u8 WscEnrolleePinCodeLen;
-    u32 WscLastPinCode; // the one that WscPinFailed is about
+    u32 WscLastPinCode; // the PIN to which WscPinFailed refers
     WSC_REG_DATA RegData;
     WSC_PROFILE WscProfile; // received by a link, or made for a BSS
     WSC_PEER_INFO WscPeerInfo;
-    // The network that a link looks for during a run, in place of its own names. Empty: its own; BSSID zeros: any.
+    // The network that a link looks for during a run, instead of the configured one. No SSID: the configured one. BSSID
+    // zeros: any.
     NDIS_802_11_SSID WscSsid;
     u8 WscBssid[ADDR_LEN];
     u8 WscPBCBssCount; // networks with a pushed button that its search found
-    u8 WscPBCBandPref; // where one is on both bands. 0: 2.4 GHz, 1: 5 GHz, else the first one
-    u8 SurveyPause;    // attempts to join that a PIN run skips until it looks around again
-    u8 HoldsLink;      // a search holds its link once, and whoever ends it lets go
-    u8 HomeChannel,
-        SearchedChannel; // the band left one for the other, and returns if nothing comes of it. 0: it didn't
+    u8 WscPBCBandPref; // which one to take if both bands have one. 0: 2.4 GHz, 1: 5 GHz, else the first found
+    u8 SurveyPause;    // joins that a PIN run skips before its next scan, so that other links can join
+    u8 HoldsLink;      // 1: a search for a button has added 1 to the link's Holds, and its end takes that back
+    // A setup moved the band from HomeChannel to SearchedChannel. It returns when the setup ends without a network.
+    // HomeChannel 0: it did not move.
+    u8 HomeChannel, SearchedChannel;
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
     u32 WscActionMode; // the role taken for the current message: WSC_ENROLLEE and so on
-    u8 bWscTrigger;    // started and not finished
+    u8 bWscTrigger;    // 1: a run is on
     u8 bConfWithoutTrigger, WscPinFailed;
     u32 WscSelReg; // a registrar on the network is ready, as SelectedByDaemon says
     WSC_SELECTED SelectedByDaemon;
-    WSC_PEER_ENTRY Awaited; // the one station that it waits for, and since when; zeros: none
+    WSC_PEER_ENTRY Awaited; // the only station that may begin an exchange, and since when; zeros: any may
     u8 EntryIfIdx;          // the BSS, or 0x20 | the link
     u8 EntryAddr[ADDR_LEN]; // of the peer; zeros: none
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
@@ -213,7 +216,7 @@ struct WSC_CTRL {
     VSMP_TIMER EapolTimer;
     u8 Wsc2MinsTimerRunning;
     VSMP_TIMER Wsc2MinsTimer;
-    u8 WscPBCTimerRunning; // of a client link, as are those that search
+    u8 WscPBCTimerRunning; // of a client link, like the next two timers
     VSMP_TIMER WscPBCTimer;
     u8 WscScanTimerRunning, WscProfileRetryTimerRunning;
     VSMP_TIMER WscScanTimer, WscProfileRetryTimer;
@@ -223,7 +226,7 @@ struct WSC_CTRL {
     VSMP_TIMER M2DTimer;
     WSC_ELEMENT WscIEBeacon, WscIEProbeResp; // bodies, ready for the frames
 
-    char WpaPsk[64]; // the passphrase to hand on
+    char WpaPsk[64]; // the passphrase that stations get
     u32 WpaPskLen;
     u32 WscKeyASCII; // form of a generated one: 0 hexadecimal, 1 of any length, else the length
     NDIS_802_11_SSID WscDefaultSSID;
@@ -241,13 +244,13 @@ struct WSC_CTRL {
     u16 WscFragSize;
     u16 ExtraTag;
     u8 ExtraType;                // of WscExtraTlvData: 0 a text, else bytes
-    u8 ExtraData[247], ExtraLen; // as much as an element has room for
+    u8 ExtraData[247], ExtraLen; // as much as fits into an element
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
-    u8 OwesRestart; // new settings are in place, and the BSS has still to start with them
+    u8 OwesRestart; // 1: the BSS has new settings, and still has to restart with them
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
-    u32 WscRxBufLen, WscTxBufLen; // 0: nothing is under way in pieces
-    u32 WscTxPos;                 // where the next piece begins
+    u32 WscRxBufLen, WscTxBufLen; // 0: no message is being received or sent in fragments
+    u32 WscTxPos;                 // where the next fragment begins
     u8 WscTxOpCode;
     u8 WscRxBuf[1600], WscTxBuf[1600];
 };
@@ -259,9 +262,9 @@ struct MLME_QUEUE_ELEM;
 struct ProtectedSetup {
     u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
-    char WscOobPassphrase[64];    // that a network has when it comes out of its box; empty: none
-    u32 WriteWscCfgToDatFile;     // BSSs, and links, whose settings its task writes to the profile: a bit for each
-    WSC_PEER_LIST WscPBCStations; // who pushed a button, four at most
-    u8 WscPBCOverlap;             // more than one of them
-    MLME_QUEUE_ELEM *pWscElem;    // the message that its task works on next; null: there is no task
+    char WscOobPassphrase[64]; // the passphrase of a network with factory settings; empty: none
+    u32 WriteWscCfgToDatFile;  // a bit for each BSS and link whose settings the setup task has to write to the profile
+    WSC_PEER_LIST WscPBCStations; // stations whose button was pushed, four at most
+    u8 WscPBCOverlap;             // 1: there are two or more of these, and no setup by button begins
+    MLME_QUEUE_ELEM *pWscElem;    // the setup task's messages: the waiting one, the one in work. Null: there is no task
 };

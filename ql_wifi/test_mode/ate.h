@@ -15,11 +15,11 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 // --- a test --------------------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATEStart(VSMP_ADAPTER *); // the access point ends. A second start ends all that runs
-[[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);  // and begins again, whatever fails
+[[nodiscard]] int QL_ATEStop(VSMP_ADAPTER *);  // the access point begins again, whatever fails
 
 [[nodiscard]] int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
-// What a test opens besides, the stop closes. An own-MAC is one band's.
+// Notes what a test opens besides, for the stop, which closes it. An own-MAC belongs to one band.
 void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_note_bss(VSMP_ADAPTER *, u8 bss_idx);
 void ate_note_station(VSMP_ADAPTER *, u8 wcid);

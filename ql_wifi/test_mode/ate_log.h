@@ -1,5 +1,5 @@
-// Logs of a test: RX vectors, radar pulses and calibrations are kept, and printed on demand. Numbered three ways:
-// ATE_LOG_TYPE_* for who commands, ATE_LOG_* in en_log and in an entry, and buffers from 0 on.
+// Logs of a test: RX vectors, radar pulses and calibrations are kept, and printed on demand. They have three
+// numberings: ATE_LOG_TYPE_* in commands, ATE_LOG_* in en_log and in an entry, and buffers from 0 on.
 #pragma once
 
 #include "ql_wifi/records/ate.h"

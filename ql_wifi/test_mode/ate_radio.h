@@ -49,18 +49,19 @@ enum : u32 { ATE_MAC_TX = 1, ATE_MAC_RX = 2, ATE_MAC_TXRX = 4, ATE_MAC_RXV = 6 }
 [[nodiscard]] int QlATESetTxStream(VSMP_ADAPTER *, u32 streams, u8 band);
 struct ATE_RX_FILTER {
     u32 FrameMask;
-    u8 Promiscuous, Report, Band; // Report: frames come up whoever they are for
+    u8 Promiscuous, Report, Band; // Report: frames for any receiver come up
 };
 [[nodiscard]] int QlATESetRxFilter(VSMP_ADAPTER *, const ATE_RX_FILTER &);
 [[nodiscard]] int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *, u8 on, u8 band, u32 length);
 [[nodiscard]] int QL_ATESetSlotTime(VSMP_ADAPTER *, u32 slot, u32 sifs, u8 band);
 [[nodiscard]] int QL_ATESetAIFS(VSMP_ADAPTER *, u32 value);
 [[nodiscard]] int QL_ATESetAutoResp(VSMP_ADAPTER *, u8 band, const u8 *addr, u8 on);
-[[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr);     // the stop closes it
-[[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid); // and this
-[[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start);           // radar
+[[nodiscard]] int QL_ATEDevInfoUpdate(VSMP_ADAPTER *, u8 band, u8 omac_idx, const u8 *addr); // the stop closes it
+// The stop ends this record, too.
+[[nodiscard]] int QL_ATEBssInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, u8 bss_idx, const u8 *bssid);
+[[nodiscard]] int QL_OnOffRDD(VSMP_ADAPTER *, u32 detector, u32 selection, u32 start); // radar
 [[nodiscard]] int QL_ATEFWPacketCMDClockSwitchDisable(VSMP_ADAPTER *, u8 disable);
-[[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // that end the N9's image
+[[nodiscard]] int QL_ATEGetFWInfo(VSMP_ADAPTER *, u8 info[36]); // the last bytes of the N9's image
 
 // --- without a frame -------------------------------------------------------------------------------------------
 [[nodiscard]] int QL_ATEStartContinousTx(VSMP_ADAPTER *, u32 tx_mode, u8 band); // sets ATE_MODE_BIT_TXCONT

@@ -1,7 +1,7 @@
-// The halves of a test's end, for the card's close: nothing begins again behind them.
+// The two steps that end a factory test, for the card's close: unlike the stop command they start no access point.
 #pragma once
 
 struct VSMP_ADAPTER;
 
 [[nodiscard]] int end_test(VSMP_ADAPTER *); // 0, or what could not be ended
-void leave_test_mode(VSMP_ADAPTER *);       // the others see an access point from here on
+void leave_test_mode(VSMP_ADAPTER *);       // ate_running() is false from here on

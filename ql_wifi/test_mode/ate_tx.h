@@ -7,8 +7,8 @@
 
 struct VSMP_ADAPTER;
 
-// May it start there? Whoever starts something asks before it stores or sends anything: 0, or a refusal with its log
-// line. Each kind needs what the ones before it need, and something more.
+// Whether something may start on the band: 0, or a refusal, which is logged. Call it before anything is stored or sent.
+// Each kind needs all that the kinds before it need, and more.
 enum ATE_START : u8 {
     ATE_START_RX,      // a radio that is on
     ATE_START_CARRIER, // or a tone: no frames that are still to leave. It may replace another one
@@ -17,10 +17,10 @@ enum ATE_START : u8 {
 [[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
 
 [[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
-[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band);  // what is queued ahead leaves in one burst
-[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);      // frames, sequence, carrier and tone
-[[nodiscard]] int ate_stop_frames(VSMP_ADAPTER *, u8 band);   // and the sequence that runs: then all paths are on
-[[nodiscard]] int ate_stop_carriers(VSMP_ADAPTER *, u8 band); // and tones
+[[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
+[[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // frames, sequence, carrier and tone
+[[nodiscard]] int ate_stop_frames(VSMP_ADAPTER *, u8 band); // frames, and the sequence that runs. Then all paths are on
+[[nodiscard]] int ate_stop_carriers(VSMP_ADAPTER *, u8 band); // carriers and tones
 [[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);       // one frame, now
 
 // A frame that left (band 255), or a band that has work (no packet).

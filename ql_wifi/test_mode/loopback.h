@@ -12,7 +12,7 @@ void LoopBack_Status(VSMP_ADAPTER *, LOOPBACK_RESULT *);
 // The last data sent, or received: as many bytes as there are, at most "length".
 u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
 [[nodiscard]] int LoopBack_ExpectTx(VSMP_ADAPTER *, u32 length, const u8 *data); // to send. 1: no memory
-[[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data); // and to get back
+[[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data); // the data that has to come back
 void LoopBack_Exit(VSMP_ADAPTER *);                                              // with the card
 
-bool firmware_runs(const VSMP_ADAPTER *); // else it stands in its ROM code after a loop-back
+bool firmware_runs(const VSMP_ADAPTER *); // false: after a loop-back the processors run their ROM code

@@ -1,5 +1,5 @@
-// Beamforming by hand: commands for engineers. Those that stand here the test mode calls too, with texts of its own
-// that nobody may write into.
+// Beamforming by hand: commands for engineers. The test mode calls those declared here as well, with constant texts: a
+// handler must not write into its text.
 #pragma once
 
 struct VSMP_ADAPTER;

@@ -1,4 +1,5 @@
-// Beamforming on the QL5290: who can, and the record that the firmware sounds a station by.
+// Beamforming on the QL5290: which interfaces and stations can do it, and the record by which the firmware sounds a
+// station.
 #pragma once
 
 #include "ql_wifi/mcu/cmd_elements.h"

@@ -23,9 +23,9 @@ void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
 // Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
-void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *); // no protected setup with WEP or TKIP alone, nor for a hidden network
-// True: the interface can't start now, since its radio is off, or radar has closed every channel of its band. It starts
-// later, with the whole band.
+// Switches protected setup off with WEP or TKIP alone, and for a hidden network.
+void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);
+// True: its band is off or has no free channel, and the BSS starts later with the band.
 bool waits_for_band(VSMP_ADAPTER *, const WDEV &);
 
 u8 get_apidx_by_addr(const VSMP_ADAPTER *, const u8 *bssid); // BssidNum: none

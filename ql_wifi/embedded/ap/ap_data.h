@@ -10,7 +10,7 @@ struct TR_ENTRY;
 struct TX_BLK;
 struct WDEV;
 
-u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: send it to *wcid
+u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE: it may be sent. "wcid" is its receiver
 int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);                         // takes the packet
 int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 
@@ -22,10 +22,11 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describ
 int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);                  // the 802.11 header's length, or 0 to drop
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);                  // TRUE
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // TRUE: the frame goes up as well
-bool is_elsewhere(const MAC_TABLE_ENTRY *, const u8 *bssid); // the entry is a station's of another BSS than this one
-bool is_stranger(VSMP_ADAPTER *, const RX_BLK *);            // the sender has no entry in the BSS that it addresses
-int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);              // TRUE: its sender may not send data yet, and was told so
-void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);              // a frame that was not deciphered
-// The firmware handles power save: these do nothing.
-u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // 0
+// True: a station of another BSS than "bssid", to which it sends.
+bool is_elsewhere(const MAC_TABLE_ENTRY *, const u8 *bssid);
+bool is_stranger(VSMP_ADAPTER *, const RX_BLK *); // true: the sender is no station of the BSS to which it sends
+int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);   // TRUE: its sender may not send data yet, and was told so
+void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);   // a frame that was not deciphered
+// Power save is the firmware's: these tell it nothing new.
+u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

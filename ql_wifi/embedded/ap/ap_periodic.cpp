@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_monitor.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -21,10 +22,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
-#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/txbf/airtime/vow.h"
-
-#include <algorithm>
 
 static void run_chip_hooks(VSMP_ADAPTER *pAd)
 {
@@ -57,13 +55,6 @@ static void protect_stations(VSMP_ADAPTER *pAd)
 }
 
 // --- the check of a channel for radar, before the BSS may send on it ----------------------------------------------
-static bool is_closed(const VSMP_ADAPTER *pAd, u8 channel)
-{
-    return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [channel](const CHANNEL_ENTRY &entry) {
-        return entry.Channel == channel && entry.NonOccupancy;
-    });
-}
-
 static void end_channel_check(VSMP_ADAPTER *pAd)
 {
     constexpr u8 main_bssid = 0;
@@ -92,7 +83,7 @@ static void check_channel(VSMP_ADAPTER *pAd)
         return;
     const bool is_test = pAd->DfsParameter.DetRateMode; // reports of a detector test close no channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
-    if (!is_test && is_closed(pAd, channel) && RadarChannelCheck(pAd, channel)) {
+    if (!is_test && is_block_closed(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;
         return;
     }

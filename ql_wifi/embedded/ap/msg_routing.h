@@ -9,6 +9,6 @@
 struct VSMP_ADAPTER;
 
 int APMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a BSS
-// For beacons and probe responses that are for none of our BSSs.
+// Before the interface is known.
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type);
 int ApCliMsgTypeSubst(VSMP_ADAPTER *, std::span<const u8> frame, u32 *machine, u32 *msg_type); // for a client link

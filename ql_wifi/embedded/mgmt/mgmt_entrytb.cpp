@@ -15,7 +15,6 @@
 #include "ql_wifi/embedded/common/multicast/igmp_snoop.h"
 #include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/security/station_timers.h"
-#include "ql_wifi/embedded/security/wpa/rsn_ie.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
 #include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
@@ -27,7 +26,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/txbf/airtime/vow.h"
 
@@ -379,12 +377,6 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
     return true;
 }
 
-static void tell_authenticator(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
-{
-    if (entry->SecConfig.AuthMode & (AKM_WPA | AKM_WPA2) || entry->wdev->SecConfig.IEEE8021X == 1)
-        DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
-}
-
 static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
@@ -433,7 +425,8 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
     const bool detached = detach(pAd, entry, addr);
     if (detached) {
         if (bss) {
-            tell_authenticator(pAd, entry);
+            if (uses_dot1x(pAd, entry))
+                DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             forget_setup_peer(bss->WscControl, entry->Addr);
             if (was_in) // else a device may have used the address of a host on the wire

@@ -1,4 +1,5 @@
-// The table of stations and other peers and, by the same WCIDs, the table of what is sent to them.
+// The table of stations (MAC_TABLE_ENTRY) and, at the same WCIDs, the table of receivers (TR_ENTRY): packets that wait
+// for a station or group, and the state of its port.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
@@ -16,7 +17,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32
 // For every context. If the WCID has another address by now, that peer stays. FALSE: there is no such WCID.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
 void MacTableMoveEntry(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
-void MacTableReset(VSMP_ADAPTER *);                                        // disconnects all peers
+void MacTableReset(VSMP_ADAPTER *);                                        // sends all peers away
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
 void MacTableWeighEntry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets its share of the air, when it joins
@@ -24,7 +25,7 @@ void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);   // by its high
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
 void forget_4x4_peers(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
 
-// --- what is sent to the peers ---------------------------------------------------------------------------------------
+// --- the table of receivers ------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the frames that wait there
 void forget_received(TR_ENTRY *);                // the numbers of the peer's last frames, when it joins anew

@@ -3,8 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// The rate of the last frame to the station, as rate_bits(); if the firmware doesn't answer, the configured rate. It
-// sleeps: afterwards the entry may be another station's.
+// The rate of the last frame that was sent to the station, as rate_bits(). Asks the firmware, and sleeps: the entry may
+// belong to another station afterwards. Without an answer it is the configured rate.
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 u32 listed_entry_type(const char *arg); // what a table's argument selects: "sta" or nothing, "ap", 0 for all

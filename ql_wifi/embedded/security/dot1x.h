@@ -3,7 +3,8 @@
 
 #include "ql_wifi/records/netdev.h"
 
-void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // servers and names of this BSS and all behind it
-void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *);      // a frame for a station
-void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);       // a station's PMK, or a WEP key
-void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *);   // a station gets the BSS's WEP keys
+// Servers and names of this BSS and of those with a higher index.
+void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
+void Dot1xIoctlRadiusData(VSMP_ADAPTER *, IOCTL_REQ_DATA *);    // a frame for a station
+void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *, IOCTL_REQ_DATA *);     // a station's PMK, or a WEP key
+void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // a station gets the BSS's WEP keys

@@ -2,4 +2,4 @@
 
 struct SEC_CONFIG;
 
-void sec_defaults(SEC_CONFIG *); // no keys, no servers: as if nobody had ever configured it
+void sec_defaults(SEC_CONFIG *); // no keys, no servers: the values of an interface that was never configured

@@ -6,7 +6,7 @@
 struct VSMP_ADAPTER;
 struct SEC_CONFIG;
 
-void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text); // and all below
+void ReadSecurityParameterFromFile(VSMP_ADAPTER *, char *value, const char *text); // calls the three below
 void ReadWPAParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadRadiusParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);
 void ReadApcliSecParameterFromFile(VSMP_ADAPTER *, char *value, const char *text);

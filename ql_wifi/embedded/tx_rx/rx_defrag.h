@@ -1,5 +1,5 @@
-// Fragments put together again: one frame at a time of a station, and one for all who are not in. Anybody can begin a
-// frame, and would push out that of somebody else.
+// Puts fragments together again. A station that has logged in has one frame at a time. All others share one place,
+// since any device can begin a frame, and would push out that of a station.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -8,7 +8,7 @@ struct FRAG_FRAME;
 struct RX_BLK;
 struct VSMP_ADAPTER;
 
-// Whose numbers a frame continues: its TID's, or those of all without one.
+// Frames have one sequence of numbers for each TID, and one for all frames without a TID. This is the frame's sequence.
 constexpr u32 DUPLICATE_SLOT_NO_QOS = 16;
 constexpr u32 duplicate_slot(u8 frame_control, u8 tid)
 {

@@ -26,7 +26,7 @@ int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Rate and signal into the block.
 enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
-void take_signal(RX_BLK *, const RXD_VECTOR *);    // nobody asks for that of data
+void take_signal(RX_BLK *, const RXD_VECTOR *);    // not for data frames, of which no code needs the signal
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
 inline void take_rate(RX_BLK *pRxBlk, const le32 *vector)
 {

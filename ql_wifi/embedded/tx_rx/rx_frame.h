@@ -6,7 +6,7 @@
 #include "ql_wifi/records/rxd.h"
 
 bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false rejects
-inline bool is_flawless(const RX_BLK *pRxBlk)   // as most frames are: the chip had nothing to say
+inline bool is_flawless(const RX_BLK *pRxBlk)   // true for most frames: the chip reports no error
 {
     constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
                           rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;
@@ -17,20 +17,21 @@ inline bool is_flawless(const RX_BLK *pRxBlk)   // as most frames are: the chip 
 void dev_rx_mgmt_frm(VSMP_ADAPTER *, RX_BLK *);
 void dev_rx_ctrl_frm(VSMP_ADAPTER *, RX_BLK *);
 
-// WCID and entry of the station: looked up once, for all who ask.
+// Sets WCID and entry of the station together: later code reads pEntry instead of looking it up.
 inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
 {
     pRxBlk->wcid = wcid;
     pRxBlk->pEntry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// Who was on the air. Of a translated frame Addr2 is the Ethernet source, which may stand behind the transmitter.
+// The address of the transmitter. In a translated frame Addr2 is the Ethernet source, which may be a host behind the
+// transmitter.
 inline const u8 *transmitter_of(const RX_BLK *pRxBlk)
 {
     return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
 }
 
-// What each frame counts for, and each one that its sender may send.
+// Counters: of every frame, and of those that their sender was allowed to send.
 inline void count_frame(VSMP_ADAPTER *pAd)
 {
     pAd->RxFrameCnt++;

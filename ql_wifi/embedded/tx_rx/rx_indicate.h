@@ -10,7 +10,7 @@ u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx);  // how many p
 // Two frames in one: the length of the second, the first one's body, and the second as an Ethernet frame.
 void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wdev_idx);
 
-// Every part of an A-MSDU names a source of its own, which could be anybody. A station speaks for itself alone.
+// False: this part of an A-MSDU is dropped. Each part names its own source, and a station may only name itself.
 inline bool speaks_for_itself(const MAC_TABLE_ENTRY &sender, const u8 *source)
 {
     return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);

@@ -1,11 +1,11 @@
-// Almost all received frames are alike, and the chip has looked at them: they go up without a block that describes
-// them.
+// The short way up. Almost all received frames are alike, and the chip has checked them: they go up without an RX_BLK.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-// While no other layer has a say in frames: a halt, a factory test, a client link or the repeater.
+// False: each frame takes the long way. So it is during a halt, a factory test or an error recovery, and while a client
+// link or repeater client is connected.
 inline bool usual_frames_flow(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_TEST_MODE;
@@ -20,14 +20,14 @@ struct UsualBits {
 };
 constexpr u32 in_place(HwField field, u32 value) { return value << __builtin_ctz(field.mask); }
 
-// A frame that comes with its old header and the vector of its reception,
+// Word 0: a normal frame, with its 802.11 header and its receive vector.
 constexpr u32 USUAL_GROUPS = in_place(rxd::GroupValid, RXD_GROUP_3 | RXD_GROUP_4);
 constexpr UsualBits kUsualWord0{rxd::PktType.mask | USUAL_GROUPS,
                                 in_place(rxd::PktType, RMAC_RX_PKT_TYPE_RX_NORMAL) | USUAL_GROUPS};
-// for us alone, made an 802.3 one, no part of an A-MSDU,
+// Word 1: for us alone, translated to 802.3, no part of an A-MSDU, without an HT control field.
 constexpr UsualBits kUsualWord1{rxd::HTC.mask | rxd::AddrClass.mask | rxd::HdrTrans.mask | rxd::PayloadFormat.mask,
                                 in_place(rxd::AddrClass, RXD_ADDR_UC2ME) | rxd::HdrTrans.mask};
-// with data in it, whole and without a flaw.
+// Word 2: with data, no fragment, and without an error.
 constexpr UsualBits kUsualWord2{rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::CipherErr.mask |
                                     rxd::DeAmsduFail.mask | rxd::HdrTransFail.mask | rxd::Fragment.mask |
                                     rxd::Null.mask | rxd::NoData.mask,

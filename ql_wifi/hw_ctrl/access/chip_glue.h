@@ -1,4 +1,4 @@
-// Between the bring-up and the chip's file: what is asked without knowing the chip or where its image lies.
+// Calls of the bring-up that work with any chip and any store of the EEPROM image.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

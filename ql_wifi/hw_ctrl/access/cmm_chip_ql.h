@@ -4,12 +4,12 @@
 #include "ql_wifi/os/linux/dma.h"
 #include "ql_wifi/records/adapter.h"
 
-// 0: the driver owns the chip; 1: it could not be had. Sleeps.
+// 0: the driver owns the chip. 1: the chip did not give way. Sleeps.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
 void fire_mcu_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
 
-int vsmp_irq_init(VSMP_ADAPTER *); // what the driver listens to
+int vsmp_irq_init(VSMP_ADAPTER *); // chooses the interrupt sources that the driver needs
 void VS54XXDMAEnable(VSMP_ADAPTER *);
 void VS54XXDMADisable(VSMP_ADAPTER *);
 

@@ -7,9 +7,10 @@
 int QLRadioOn(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
 int QLRadioOff(VSMP_ADAPTER *, WDEV *);
 void QLMlmeLpEnter(VSMP_ADAPTER *, WDEV *);
-int QLMlmeLpExit(VSMP_ADAPTER *);                // the same. Without the BSSs that ran before
-[[nodiscard]] int end_low_power(VSMP_ADAPTER *); // with them. FALSE: it is still there, or they are not all back
-void QLTakeChipBack(VSMP_ADAPTER *);             // for the card's close in low power: the firmware hears nothing there
+int QLMlmeLpExit(VSMP_ADAPTER *); // takes the chip back and switches its radios on. Starts no BSS
+// The same, and starts the BSSs. FALSE: the chip is still in low power, or a BSS did not start.
+[[nodiscard]] int end_low_power(VSMP_ADAPTER *);
+void QLTakeChipBack(VSMP_ADAPTER *); // for the close of a card in low power, when the firmware takes no commands
 void close_in_low_power(VSMP_ADAPTER *, NetDevice *); // one device: the others go on with full power
 void QLHifPolling(VSMP_ADAPTER *, u8 band);           // until nothing is left on its way to the host
 

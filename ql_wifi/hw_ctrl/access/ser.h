@@ -11,10 +11,10 @@ void ser_exit(VSMP_ADAPTER *);
 
 void VSMP_MAC_RECOVERY(VSMP_ADAPTER *, u32 event); // from the tasklet: wakes the recovery's thread
 void HwRecoveryFromError(VSMP_ADAPTER *);          // one step
-void resume_recovery(VSMP_ADAPTER *);              // behind a test, during which it has to wait
+void resume_recovery(VSMP_ADAPTER *);              // after a factory test, during which a recovery waits
 
-// Sleeps until the chip is back: its firmware refuses every command meanwhile, and what is refused is lost. Neither a
-// chip that does not come back in time nor a close keeps anybody waiting.
+// Sleeps until a running recovery has ended: meanwhile the firmware refuses every command, and a refused command is
+// lost. It returns as well when the chip does not recover in time, and when the card closes.
 void outlast_recovery(VSMP_ADAPTER *);
 
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter

@@ -54,7 +54,7 @@ struct AsicOp<Where, R (*)(VSMP_ADAPTER *, P...)> {
 template <class Where>
 AsicOp(const char *, Where, int = 0) -> AsicOp<Where>;
 
-// One that only writes registers, or does nothing on this chip: nobody can refuse it, so it has no answer.
+// An operation that can't fail, since it only writes registers or does nothing on this chip. It returns nothing.
 template <class Where>
 struct AsicAct {
     AsicOp<Where> operation;

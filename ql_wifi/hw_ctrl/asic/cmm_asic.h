@@ -95,8 +95,8 @@ void AsicSetChannel(VSMP_ADAPTER *, u8 central_channel, u8 bw, u8 control_channe
 
 [[nodiscard]] int AsicDevInfoUpdate(VSMP_ADAPTER *, u8 omac_idx, const u8 *addr, u8 band, u8 active, u32 features);
 [[nodiscard]] int AsicBssInfoUpdate(VSMP_ADAPTER *, BSS_INFO_ARGUMENT);
-// 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
 u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that the peer is served by
+// 0, the firmware's status, or -1 for an entry without interface. Settles what the chip holds of the WCID.
 [[nodiscard]] int AsicStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid, u32 connection_type,
                                    u8 connection_state, u32 features, u8 is_new);
 [[nodiscard]] int AsicRaParamStaRecUpdate(VSMP_ADAPTER *, u8 wcid, const RA_PARAM *, u32 features);
@@ -107,7 +107,7 @@ u8 muar_idx_of(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the own address that
 void AsicSetEdcaParm(VSMP_ADAPTER *, const EDCA_SET *, WDEV *);
 void AsicSetSlotTime(VSMP_ADAPTER *, u8 use_short, u8 channel);
 bool has_short_slots(VSMP_ADAPTER *, u8 channel);              // the band
-[[nodiscard]] int AsicRepeatSlotTime(VSMP_ADAPTER *, u8 band); // behind a test, which has a timing of its own
+[[nodiscard]] int AsicRepeatSlotTime(VSMP_ADAPTER *, u8 band); // after a factory test, which sets its own timing
 void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the thread that programs the chip
 [[nodiscard]] int AsicUpdateRtsThld(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 [[nodiscard]] int AsicRtsOnOff(WDEV *, u8 enable);
@@ -115,7 +115,8 @@ void AsicUpdateProtect(VSMP_ADAPTER *);                        // redone by the 
 void AsicSetRDG(VSMP_ADAPTER *, u8 wcid, u8 band, u8 init, u8 responder);
 [[nodiscard]] int AsicSetReptFuncEnable(VSMP_ADAPTER *, u8 enable);
 
-// What the chip sent to a station. Reading clears its counts, so whoever reads them adds them up for all.
+// Reads what the chip has sent to a station. That clears the chip's counts, so this function adds them to every
+// statistic.
 void AsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);
 void add_sent(MAC_TABLE_ENTRY *, u32 sent, u32 failed);
 void RssiUpdate(VSMP_ADAPTER *);

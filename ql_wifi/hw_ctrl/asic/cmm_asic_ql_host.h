@@ -34,7 +34,7 @@ u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // types 1 to 24; reading clears 
 int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0, 1 or 2 for both
 int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
-// The line of an operation that other chips have; gives the answer back.
+// Logs that only other chips have this operation, and returns "answer".
 int not_for_hif_ql(const char *caller, int line, u32 level, int answer = 0);
 
 // --- nothing to do on this chip ----------------------------------------------------------------------------------

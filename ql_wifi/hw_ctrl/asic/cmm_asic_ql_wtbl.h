@@ -21,7 +21,7 @@ int wtbl_dw3_clear_bit30(VSMP_ADAPTER *, u32 dw3_addr);
 
 void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *, u8 wcid, const TX_CAP_INFO *, const u32 rates[RATE_TABLE_SIZE],
                                    u8 spatial_extension);
-int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]); // and clears them. 0: no such entry
+int WtblTxRateCounterGet(VSMP_ADAPTER *, u8 wcid, u32 words[4]); // reads the counters and clears them. 0: no such entry
 void QlAsicTxCntUpdate(VSMP_ADAPTER *, u8 wcid, TX_CNT_INFO *);  // an unknown WCID leaves the result untouched
 void QlRssiGet(VSMP_ADAPTER *, u8 wcid, s8 rssi[4]);             // dBm, -127: nothing heard
 void QlAsicRcpiReset(VSMP_ADAPTER *, u8 wcid);

@@ -24,4 +24,6 @@ void see_off(VSMP_ADAPTER *, u32 interfaces);
 // more, and the old one would encrypt the new frames, too.
 bool resume_stay(VSMP_ADAPTER *, const u8 *addr, const WDEV *, u8 cli_idx, u8 *wcid);
 
-bool end_longest_leaving(VSMP_ADAPTER *); // for its WCID, which is free a little later. False: nobody can be hurried
+// Ends the record that has waited longest, among those without a key, so that its WCID becomes free. False: there is
+// none.
+bool end_longest_leaving(VSMP_ADAPTER *);

@@ -22,7 +22,8 @@ void WifiSysInfoReset(VSMP_ADAPTER *, WIFISYS_INFO *); // nothing is open or lin
 void WifiSysApLinkUp(VSMP_ADAPTER *, WDEV *);
 [[nodiscard]] int WifiSysApLinkDown(VSMP_ADAPTER *, WDEV *);
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *);
-void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // its WCID comes back behind the last frame
+// Its WCID is free when the chip has returned its last frame.
+void WifiSysPeerLinkDown(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // --- a client link, or one of the repeater's stations on it ------------------------------------------------------
@@ -32,7 +33,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 
 // --- rate adaptation of a station --------------------------------------------------------------------------------
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void WifiSysRenewBeam(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // it hears another width
+void WifiSysRenewBeam(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // the station receives on another width now
 // 0: the firmware took it; without "waits" that it will be told. 3: no memory, nothing is sent
 [[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 

@@ -16,10 +16,11 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 [[nodiscard]] int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
-[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *,
-                                        const WIFISYS_REQ *); // doesn't: the chip's own thread may say it
+// Does not wait: the thread that programs the chip calls it, too.
+[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
 
-// A station that the firmware does not know may not believe that it is in. Only from the thread that programs the chip,
-// which gives places back, or the management task, which gives them out: then the place is still that station's.
+// Sends away a station that the firmware did not take: else it would believe that it is connected. Only for the thread
+// that programs the chip, which releases WCIDs, and for the management task, which assigns them. Called from elsewhere
+// it could meet another station at this WCID.
 void refuse_station(VSMP_ADAPTER *, u8 wcid);

@@ -22,8 +22,9 @@ void wlan_config_set_ack_policy(WDEV *, const u8 *policy); // one for each acces
 void wlan_config_set_ack_policy_all(WPF_CTRL *, const u8 *policy);
 
 // These three change the operating values too.
-u8 wlan_config_get_ht_bw(const WDEV *);        // HT_BW_*: what it may run now
-u8 wlan_config_get_wanted_ht_bw(const WDEV *); // the owner's: it waits while the mode has no HT, or a link needs 20 MHz
+u8 wlan_config_get_ht_bw(const WDEV *); // HT_BW_*: the width that it may use now
+// As configured. Not in use while the mode has no HT, or a client link needs 20 MHz.
+u8 wlan_config_get_wanted_ht_bw(const WDEV *);
 void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
 u8 wlan_config_is_narrow_for_link(const WDEV *);
 void wlan_config_narrow_for_link(WDEV *, u8 narrow);

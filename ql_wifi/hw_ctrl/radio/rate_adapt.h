@@ -9,10 +9,11 @@ void RAInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // at association
 // Nothing before RAInit. With "waits" it is not 0 when the firmware refused; the management task may not wait.
 int RAParamUpdate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 
-// Sends the peer what it hears at this moment: after a word of its own, and after each change of its interface's width.
+// Tells the firmware the width and streams that the peer receives now. Called after a notice of the peer, and after
+// each change of its interface's width.
 void follow_peer(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void follow_stations(VSMP_ADAPTER *, const WDEV *bss); // all of a BSS
-// HTPhyMode is no first choice, but the rate that the interface's owner wants. Before RAInit.
+// Makes HTPhyMode the station's fixed rate: the firmware adapts nothing. Called before RAInit.
 void fix_rate(MAC_TABLE_ENTRY *);
 
 // What the station and the interface both support. Lengths are 0 where the peer has no such element.

@@ -15,9 +15,9 @@ int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serve
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
 WDEV *first_open_bss(VSMP_ADAPTER *, u8 band);     // null: there is none
-bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // its radio does, BSSs or client links
+bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // true: its radio also serves other interfaces, BSSs or client links
 
-// Band 0's, whatever it serves.
+// Of band 0, on 2.4 or 5 GHz.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);
 u8 HcGetRadioPhyMode(VSMP_ADAPTER *);
 u8 HcGetRadioRfIC(VSMP_ADAPTER *); // RF_CAP_*
@@ -48,8 +48,9 @@ u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetTunedSide(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
-// Only noted here: the chip is switched by who asks for it.
-int HcIsBandOff(VSMP_ADAPTER *, const WDEV *); // that serves the interface, also while it is closed
+// These only note the state. The caller switches the chip's radio.
+// TRUE: the band that serves the interface is off. Also for a closed interface.
+int HcIsBandOff(VSMP_ADAPTER *, const WDEV *);
 void HcSetRadioCurStatByChannel(VSMP_ADAPTER *, u8 channel, u8 state); // RADIO_STAT_*
 void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *);
 void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *);
@@ -60,7 +61,7 @@ void HcSetGreenAPActiveByBand(VSMP_ADAPTER *, u8 band, u8 active);
 u8 IsHcGreenAPActiveByBand(VSMP_ADAPTER *, u8 band);
 u8 IsHcGreenAPActiveByWdev(const WDEV *);
 
-// What a band takes over, and its interfaces with it. 0, or -1 when no band serves the mode or channel.
+// Settings of a band, which all its interfaces take over. 0, or -1 when no band serves the mode or channel.
 int HcUpdatePhyMode(VSMP_ADAPTER *, u8 phy_mode);
 int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
 int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
@@ -69,7 +70,7 @@ int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel); // to what its interfaces need, not to "bw"
 int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
-int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only who is on that channel may send
+int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only interfaces on that channel may send
 // May the interface change its band to this width and extension channel, and is there need to? 0: yes.
 int hc_radio_acquire(const WDEV *, u8 bw, u8 ext_cha);
 

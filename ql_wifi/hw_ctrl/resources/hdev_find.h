@@ -1,4 +1,4 @@
-// Finding a band, for the files that keep them.
+// Look-ups of a band, for the files hdev*.cpp.
 #pragma once
 
 #include "ql_wifi/records/adapter.h"

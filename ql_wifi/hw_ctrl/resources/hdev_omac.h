@@ -1,4 +1,4 @@
-// The chip's own MAC addresses: the interfaces', and those of the repeater's stations.
+// The chip's own MAC addresses: those of interfaces, and those of repeater clients.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -12,7 +12,7 @@ constexpr u8 OMAC_IDX_NONE = 255;
 int GetOmacIdx(HDEV_CFG *, u32 wdev_type, u8 slot); // -1: none is free
 void ReleaseOmacIdx(HDEV_CFG *, u32 wdev_type, u8 omac_idx);
 
-// A repeater's station keeps its interface on the band until it is gone. 0, or 1 without band or memory.
+// A repeater client keeps its link bound to the band until it is deleted. 0, or 1 without band or memory.
 int HcAddRepeaterEntry(WDEV *, u8 cli_idx);
 int HcDelRepeaterEntry(WDEV *, u8 cli_idx);
 u8 HcGetRepeaterOmac(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // OMAC_IDX_NONE: not one of them

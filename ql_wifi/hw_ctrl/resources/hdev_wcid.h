@@ -1,5 +1,5 @@
-// Entries of the chip's station table (WCIDs): stations from the bottom, the interfaces' group keys from the top. What
-// the chip still holds is not given out again, whoever has let go of it.
+// Entries of the chip's station table (WCIDs): stations get the lowest free one, group keys of interfaces the highest.
+// An entry that the driver has released is free when the chip has released it, too.
 #pragma once
 
 #include "ql_wifi/records/hdev.h"
@@ -18,7 +18,7 @@ u8 HcReleaseUcastWcid(VSMP_ADAPTER *, WDEV *, u8 wcid);
 u8 HcReleaseGroupKeyWcid(VSMP_ADAPTER *, WDEV *, u8 wcid);
 
 void HcHwAcquireWcid(VSMP_ADAPTER *, u8 wcid); // the chip holds the entry
-void HcHwReleaseWcid(VSMP_ADAPTER *, u8 wcid); // it does no more
+void HcHwReleaseWcid(VSMP_ADAPTER *, u8 wcid); // the chip has released it
 
 u8 HcGetWcidLinkType(VSMP_ADAPTER *, u8 wcid); // the low byte of a WDEV_TYPE_*
 void HcWtblRecDump(VSMP_ADAPTER *);

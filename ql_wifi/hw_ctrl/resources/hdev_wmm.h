@@ -14,7 +14,7 @@ EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *); // null: the interface has no
 
 int WcInit(HDEV_CFG *); // 0, or 1 without memory
 void WcExit(HDEV_CFG *);
-void WcReset(HDEV_CFG *); // nobody uses any
+void WcReset(HDEV_CFG *); // no set is in use
 u8 WcGetWmmNum(const HDEV_CFG *);
 EDCA_SET *WcGetWmmByIdx(HDEV_CFG *, u8 idx); // null: there is no such set
 void WcAcquiredEdca(HDEV_OBJ *, EDCA_SET *configured);

@@ -1,5 +1,5 @@
-// The receiver keeps one transmitter for each own-MAC and TID of a client interface. When another one takes over, it
-// is told the new address.
+// The chip's receiver keeps one transmitter address for each own-MAC and TID of a client link. When another transmitter
+// sends, the chip is told its address.
 #pragma once
 
 #include "ql_wifi/records/rx_blk.h"

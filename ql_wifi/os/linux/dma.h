@@ -49,7 +49,7 @@ constexpr u32 rx_frag_size(u32 length)
     const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
     return size < 1984 ? 1984 : size;
 }
-void no_rx_buffer(u32 length);                                   // says so
+void no_rx_buffer(u32 length);                                   // logs it
 inline u32 map_received(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't be
 {
     const u32 pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);

@@ -1,4 +1,5 @@
-// Collects the lines of a text file: tens of thousands of short writes take longer than what they tell of.
+// Collects the lines of a text file and writes them in pieces of half a kilobyte: a write for each of tens of thousands
+// of lines would be slow.
 #pragma once
 
 #include "ql_wifi/os/linux/file.h"
@@ -27,7 +28,7 @@ class LineWriter {
 
   private:
     kern::File *file;
-    u8 *failed; // set when a write was
+    u8 *failed; // set to 1 when a write fails
     u32 used = 0;
     char text[512];
 };

@@ -5,7 +5,7 @@
 
 #include "platform/kernel/sched.h"
 
-// Against softirqs: timers, tasklets, the transmit path. Nests.
+// Keeps softirqs out: timers, tasklets, the transmit path. Nests.
 class BhLock {
   public:
     explicit BhLock(SpinLock &lock) : lock(lock) { kern::spin_lock_bh(lock); }
@@ -16,7 +16,7 @@ class BhLock {
     SpinLock &lock;
 };
 
-// Against interrupts as well. Restores what was before.
+// Keeps interrupts out as well. Its end restores the state from before.
 class IrqLock {
   public:
     explicit IrqLock(SpinLock &lock) : lock(lock), state(kern::spin_lock_irqsave(lock)) {}
@@ -74,7 +74,7 @@ inline void write_barrier() { __atomic_thread_fence(__ATOMIC_RELEASE); }
 using kern::complete;
 using kern::completion_init;
 using kern::down;
-using kern::down_trylock; // false: somebody has it
+using kern::down_trylock; // false: another thread has it
 using kern::in_interrupt;
 inline bool may_sleep() { return !in_interrupt() && !kern::irqs_disabled(); } // no lock is held, either
 using kern::tasklet_init;

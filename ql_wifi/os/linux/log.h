@@ -45,8 +45,8 @@ inline bool log_wanted(u32 category, u32 level, u32 sub_category = 0)
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 void log_piece(u32 category, u32 level, const char *text, std::span<const kern::Arg> = {});
 
-// While one stands, its thread works on a received frame, and anybody can send on and on: no text comes more than ten
-// times a second. With a raised DebugLevel somebody wants to see them all.
+// While one exists, its thread handles a received frame. Any device can send without end, so each text is printed at
+// most ten times a second. With DebugLevel above LOG_ERROR there is no limit.
 class SparingLog {
   public:
     explicit SparingLog(bool wanted = true);

@@ -20,7 +20,7 @@ struct PacketMarks {
     u8 ether_type[2]; // low byte first
     u8 tx_class;      // 1 group frame, 2 ARP, DHCP or EAPOL
     u8 txs_pid;
-    u8 translated; // has the address already that it leaves under over a client link
+    u8 translated; // 1: already has the source address that it needs on a client link
     u8 spare[10];
 };
 constexpr u32 PACKET_MARKS_AT = 10;
@@ -72,11 +72,12 @@ inline void VsmpOsPktInit(NDIS_PACKET *pkt, NetDevice *dev, u8 *data, u32 len)
 NetDevice *VsmpOsPktNetDevGet(NDIS_PACKET *);
 NDIS_PACKET *ClonePacket(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len);
 NDIS_PACKET *DuplicatePacket(NetDevice *, NDIS_PACKET *);
-// What they take they return, or free when they return another or none.
+// Both take the packet. They return it, or free it and return another one, or null.
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *);
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailroom);
 
-// The packet itself while nobody else uses its bytes and there is room behind them, else a copy of the caller's own.
+// The packet itself if its bytes are not shared and there is room behind them. Else a copy, which the caller owns as
+// well; null without memory.
 NDIS_PACKET *packet_own_bytes(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);

@@ -1,4 +1,4 @@
-// Random bytes that nobody can guess.
+// Random bytes for keys and nonces: they can't be predicted.
 #pragma once
 
 #include "platform/kernel/log.h"

@@ -5,7 +5,8 @@
 
 #include "platform/kernel/memory.h"
 
-// Around the fragment that was allocated for a buffer of this length. Takes it, unless the result is null.
+// A packet around a fragment that was allocated for buffer_len bytes. The packet owns the fragment. Null: it is still
+// the caller's.
 inline NDIS_PACKET *rx_fragment_wrap(u8 *fragment, u32 buffer_len)
 {
     return kern::packet_wrap(fragment, rx_frag_size(buffer_len));

@@ -12,7 +12,7 @@ u32 VSMPMsecsToJiffies(u32 ms); // rounded up
 void VsmpusecDelay(u32 us);     // busy
 void VsmpOsMsDelay(u32 ms);     // busy
 using kern::msleep;             // others run meanwhile
-using kern::yield;              // and before a long work goes on
+using kern::yield;              // for long work: lets other threads run first
 inline void os_usec_delay(u32 us) { VsmpusecDelay(us); }
 inline void os_msec_delay(u32 ms) { VsmpOsMsDelay(ms); }
 u32 QlRandom32();

@@ -32,7 +32,7 @@ using NDIS_PACKET = kern::Packet;
 using kern::Completion;
 using kern::NetDevice;
 using kern::Semaphore;
-using kern::SpinLock;
+using kern::SpinLock; // in records a comment names what the lock keeps out: interrupts, or bottom halves
 using kern::Tasklet;
 using kern::WaitQueue;
 
@@ -51,7 +51,7 @@ using le16 = LittleEndian<u16>;
 using le32 = LittleEndian<u32>;
 using le64 = LittleEndian<u64>;
 
-// The same for what travels in network order.
+// The same for integers in network order.
 template <class T>
 struct BigEndian {
     u8 byte[sizeof(T)];

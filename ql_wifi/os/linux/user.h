@@ -1,11 +1,11 @@
-// The memory of the process that is being served.
+// The memory of the process whose request is being served.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
 
 #include "platform/kernel/netdev.h"
 
-using kern::capable_net_admin; // the process
+using kern::capable_net_admin; // true: that process may configure the network
 
 inline bool user_ok(const void *user, u32 len) { return kern::user_ok(user, len); } // readable and writable
 // TRUE when all of it was copied. What could not be read is zeroed.

@@ -27,7 +27,7 @@ WIRE_SIZE(PQT_FRAME, 2060);
 enum : int { // status; any other is that of the operation
     PQT_STATUS_OK = 0,
     PQT_STATUS_FAIL = 1,
-    PQT_STATUS_BAD_PARAM = 2, // and nothing was done
+    PQT_STATUS_BAD_PARAM = 2, // nothing was done
     PQT_STATUS_REFUSED = -1,
     PQT_NO_REPLY = -0x7FFFFFFF, // the tool's buffer stays as it is
 };
@@ -67,7 +67,7 @@ class QaCall {
 inline bool is_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_num(pAd); }
 
 enum : u8 {
-    QA_IN_TEST = 1,      // else it would fall upon the access point: refused with PQT_STATUS_FAIL
+    QA_IN_TEST = 1,      // only during a test, since it would disturb an access point. Else PQT_STATUS_FAIL
     QA_OF_INTERFACE = 2, // for the band of the interface that the ioctl came through. None: PQT_STATUS_REFUSED
     QA_KEEPS_VALUES = 4, // also when it fails
 };

@@ -1,5 +1,5 @@
-// Airtime fairness: who may use how much of the air. A sender builds one command from the records and returns the
-// firmware's status; ranges are checked by whoever changes the records.
+// Airtime fairness: how much of the air each station and BSS may use. A sender builds one command from the records and
+// returns the firmware's status. The code that changes the records checks the ranges.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -75,7 +75,7 @@ enum : u8 { // of vow_set_backoff_time; 0 to 3: a WMM set
 [[nodiscard]] int vow_set_at_estimator_group(VSMP_ADAPTER *, u16 subcmd, u8 group);
 [[nodiscard]] int vow_set_bad_node(VSMP_ADAPTER *, u16 subcmd);
 
-// Time on the air that was not ours. False: nobody answered, or there is no such counter.
+// Time in which others used the air. False: no answer, or there is no such counter.
 enum : u8 { VOW_RX_TIME_NON_WIFI = 1, VOW_RX_TIME_OBSS = 2 };
 bool vow_get_rx_time_counter(VSMP_ADAPTER *, u8 target, u8 band, u32 *time);
 

@@ -1,5 +1,5 @@
-// Weighted stations: those of a level's list get the level's share of the air, all others that of level 0. Who lists
-// them is the profile, or a command: "2-11:22:33:44:55:66" is a level, and a station for its list.
+// Weighted stations: those of a level's list get the level's share of the air, all others that of level 0. The profile
+// and commands fill the lists: "2-11:22:33:44:55:66" is a level, and a station for its list.
 #pragma once
 
 struct VSMP_ADAPTER;

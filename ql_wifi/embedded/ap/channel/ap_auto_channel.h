@@ -26,4 +26,4 @@ void AutoChSelInit(VSMP_ADAPTER *);
 void AutoChSelRelease(VSMP_ADAPTER *);
 int AutoChSelScanStart(VSMP_ADAPTER *, WDEV *); // FALSE: it can't begin
 int AutoChSelScanRunning(VSMP_ADAPTER *);
-void AutoChannelSelCheck(VSMP_ADAPTER *); // once a second: is it time for another choice?
+void AutoChannelSelCheck(VSMP_ADAPTER *); // once a second: begins another choice when its time has come

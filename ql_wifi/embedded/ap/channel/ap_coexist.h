@@ -1,4 +1,4 @@
-// 40 MHz on 2.4 GHz only where no other network would suffer.
+// On 2.4 GHz the BSSs use 40 MHz only where this disturbs no other network.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

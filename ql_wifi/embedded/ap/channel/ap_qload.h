@@ -14,5 +14,5 @@ u32 QBSS_LoadElementAppend(VSMP_ADAPTER *, u8 *out, const QLOAD_CTRL *); // 7 by
 // --- the alarm: the first band's alone ------------------------------------------------------------------------------
 void QBSS_LoadAlarmReset(VSMP_ADAPTER *); // also after another beacon period
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *);
-u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *); // and clears it
+u8 QBSS_LoadIsAlarmIssued(VSMP_ADAPTER *); // clears the flag, too
 int QBSS_LoadIsBusyTimeAccepted(VSMP_ADAPTER *, u32 busy_time);

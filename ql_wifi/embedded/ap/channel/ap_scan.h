@@ -18,7 +18,8 @@ bool surveys_band_of(VSMP_ADAPTER *, const WDEV *);
 // Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
 // A survey of another radio than the interface's goes on.
 void ApEndSurvey(VSMP_ADAPTER *, const WDEV *);
-bool ApCancelSurvey(VSMP_ADAPTER *, const WDEV *); // the same, without waiting. False: there was no survey
+// The same, but queued, and for any context. false: no survey of this radio runs.
+bool ApCancelSurvey(VSMP_ADAPTER *, const WDEV *);
 
 // Actions of the sync machine.
 void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -7,7 +7,7 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct MLME_QUEUE_ELEM;
 
-void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // asks the management task to begin. "start" FALSE does nothing
+void DfsZeroWaitStart(VSMP_ADAPTER *, u8 start); // queued for the management task; FALSE: does nothing
 
 // Called when the 5 GHz band starts, before its radio is tuned: if the channel has to be checked for radar, the band
 // takes another one to serve on meanwhile.
@@ -17,8 +17,8 @@ u8 serve_meanwhile(VSMP_ADAPTER *, u8 wanted);
 void stop_listening_aside(VSMP_ADAPTER *);   // ends a check or a scan, and gives the band all antennas. May sleep
 void forget_checked_channel(VSMP_ADAPTER *); // another one was chosen
 
-// Before and after the start of a BSS whose band already serves others: the check pauses meanwhile.
-u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: the check was stopped for it
+// Before and after the start of a further BSS on a running band: the check pauses meanwhile.
+u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *, u8 channel, u8 apidx); // 1: a check was running, and has been stopped
 void ZeroWaitUpdateForMbss(VSMP_ADAPTER *, u8 stopped, u8 channel);
 
 // --- for the background scan, which shares the path -----------------------------------------------------------------

@@ -6,7 +6,7 @@
 
 struct VSMP_ADAPTER;
 
-// Held while a thread moves the path: the management task, or one that needs the path back.
+// Held while a thread uses the path: the management task, which sends it away, or a thread that takes it back.
 class PathGuard {
   public:
     explicit PathGuard(BGND_SCAN_CTRL &its_scan) : scan(its_scan) { down(scan.PathLock); }
@@ -24,11 +24,12 @@ struct PATH_RECORD {
 };
 int send_path(VSMP_ADAPTER *, const PATH_RECORD &);
 
-// From path_leave to path_return, beamforming and MU-MIMO are off.
+// Each path_leave needs a path_return. In between there is no beamforming and no MU-MIMO.
 struct PATH_LINES { // for the log: one for the notice, one for each record
     const char *who, *notice, *record;
 };
 bool path_may_leave(VSMP_ADAPTER *); // not in a factory test, nor from a radio that is off
-int path_leave(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &); // 0; refused: it is back already
+// 0. Else it was refused, and the path is back already.
+int path_leave(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &);
 int path_next(VSMP_ADAPTER *, u8 channel, u8 centre, const PATH_LINES &);
 void path_return(VSMP_ADAPTER *, const char *who); // also when it is not away

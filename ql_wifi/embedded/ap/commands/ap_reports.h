@@ -1,10 +1,10 @@
-// Tables and texts that tools read, and what the 802.1X daemon asks of stations. Who answers writes into the request's
+// Tables and texts that tools read, and answers to the 802.1X daemon about stations. Answers go into the request's
 // buffer; a request that is refused leaves it as it was.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"
 
-void VSMPAPGetAssoMacTable(VSMP_ADAPTER *, IOCTL_REQ_DATA *);   // who is associated, as text
+void VSMPAPGetAssoMacTable(VSMP_ADAPTER *, IOCTL_REQ_DATA *);   // the associated stations, as text
 void VSMPIoctlQueryStaAid(VSMP_ADAPTER *, IOCTL_REQ_DATA *);    // of the address in the buffer
 void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *, IOCTL_REQ_DATA *); // of the station in the buffer
 void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *, IOCTL_REQ_DATA *);  // a station that logged in by another access point

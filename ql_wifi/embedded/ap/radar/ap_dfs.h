@@ -17,14 +17,14 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX cali
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
-bool heed_radar(VSMP_ADAPTER *, u8 channel); // a station has heard radar. False: we don't send on that channel
+bool heed_radar(VSMP_ADAPTER *, u8 channel); // radar that a station reported. False: we don't send on that channel
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
-void DfsRepeatLostWork(VSMP_ADAPTER *); // repeats what the firmware refused, or what found a full queue
+void DfsRepeatLostWork(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
@@ -35,28 +35,29 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
 // not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool covers_widths(VSMP_ADAPTER *, u8 channel);
-// True: other interfaces use this one's channel, or check it for radar, with all the width that this one needs. Then it
-// needs no check of its own.
+// True: the detectors already listen on its channel for other interfaces, and with the width that the band will have
+// with this one. It needs no check of its own.
 bool listens_already(VSMP_ADAPTER *, const WDEV *);
 // Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
 // alone.
 void restart_detectors(VSMP_ADAPTER *);
 void DfsBFSoundingRecovery(VSMP_ADAPTER *);
-int DfsIsClass2DeauthDisable(VSMP_ADAPTER *); // TRUE: after radar, until the BSSs are back
+// TRUE: radar has stopped the BSSs. Until they are back, unknown senders get no deauthentication.
+int DfsIsClass2DeauthDisable(VSMP_ADAPTER *);
 
 // The stop and start that follow radar; only for the thread of internal commands.
 void DfsRestartAction(VSMP_ADAPTER *);
 void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no channel is left
 
 // --- for the other files of this room -------------------------------------------------------------------------------
-DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // with the channel and width that the band is set to
-// With the channel and width that the detectors listen on. They may differ: an interface that closes, or a link that
-// opens, doesn't tune the radio.
+DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
+// As the detectors listen. They follow the radio, which an interface that closes and a link that opens leave as it is.
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
-// "control" is one of RDD_CTRL_*. 0, or an error.
-[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector, u8 input);
-void DfsLetSend(VSMP_ADAPTER *, u8 band);  // after radar. Repeated each second until the firmware takes it
-u8 detector_of_band(const VSMP_ADAPTER *); // that of the 5 GHz band
+[[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
+                               u8 input); // RDD_CTRL_*. 0, or the status of the failure
+// Lets the band send data again after radar. Repeated each second until the firmware takes it.
+void DfsLetSend(VSMP_ADAPTER *, u8 band);
+u8 detector_of_band(const VSMP_ADAPTER *);                   // the detector of the 5 GHz band
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
 u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
 // TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.

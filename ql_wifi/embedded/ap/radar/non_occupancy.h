@@ -7,8 +7,7 @@ struct VSMP_ADAPTER;
 struct DFS_PARAMETERS;
 
 int CheckNonOccupancyChannel(VSMP_ADAPTER *, u8 channel); // FALSE: it is closed
-// True: a radio on "primary" with this width (BW_*) also sends on "channel". Of 80+80 MHz, only the segment of
-// "primary" counts.
+// True: a radio on "primary" with this width (BW_*) also sends on "channel". For 80+80 MHz this looks at one segment.
 bool reaches(u8 primary, u8 bw, u8 channel);
 bool is_block_closed(const VSMP_ADAPTER *, u8 channel, u8 bw); // any part of what it would use with this width (BW_*)
 u16 CheckLargestNOP(const VSMP_ADAPTER *);                     // seconds of the one that was closed last

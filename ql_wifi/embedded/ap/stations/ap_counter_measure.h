@@ -1,5 +1,5 @@
-// What the access point does about forged TKIP frames (MIC failures): after two within a minute it disconnects all
-// stations, and none may join for a minute.
+// Counter-measures against forged TKIP frames: after two within a minute, all stations are sent away, and none may join
+// for a minute.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

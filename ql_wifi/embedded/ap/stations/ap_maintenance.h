@@ -6,11 +6,11 @@
 struct VSMP_ADAPTER;
 
 void MacTableMaintenance(VSMP_ADAPTER *);   // once a second, from a timer: nothing in it may wait
-void make_room(VSMP_ADAPTER *);             // the table is full: disconnects one silent station, if there is one
+void make_room(VSMP_ADAPTER *);             // deletes an entry of a full table, for the next station that joins
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *); // of all BSSs
 
 struct PEER_STATE {
-    u32 Sst; // SST_*; 0 also for an address without an entry
+    u32 Sst; // SST_*; 0 also for an unknown address
     u16 Aid;
     u8 PsMode;         // 0: awake
     TX_RATE_WORD Rate; // for frames to it

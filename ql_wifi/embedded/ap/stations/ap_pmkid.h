@@ -1,4 +1,4 @@
-// Keys of stations that have logged in by 802.1X: a station that comes back with one need not log in again.
+// Keys of stations that logged in by 802.1X before: a station that comes back with its key need not log in again.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -1,4 +1,4 @@
-// Answers to stations that look for networks.
+// Answers to probe requests.
 #pragma once
 
 #include "ql_wifi/records/mlme.h"

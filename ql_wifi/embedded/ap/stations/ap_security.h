@@ -14,11 +14,10 @@ void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // makes the BSS's group keys, and installs them in the chip
 void install_wep_key(VSMP_ADAPTER *, WDEV *);
-// The chip has taken or refused a group key. After a refusal a BSS installs it again a second later, and a client link
-// ends.
+// Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
 void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
-// Decides whether a BSS's group frames are sent: while at least one of its stations is secured, and, if they are to be
-// encrypted, only once the chip has a group key. "secured": whether the given station is.
+// Opens or closes the port for group frames of the station's BSS. It is open while a station of the BSS has logged in,
+// and in a network with encryption only once the chip has a group key. "secured": this station has logged in.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
 // Passes a frame of a BSS's 802.1X daemon on to one of its stations. "frame" begins with the Ethernet header. An EAP

@@ -6,9 +6,9 @@
 struct BAND_TRAFFIC {
     u32 stations;
     WDEV *wdev; // of one of them
-    u32 heavy;  // stations that are sent many frames; counts up to 16
+    u32 heavy;  // stations that receive a lot, up to 16
     WDEV *heavy_wdev;
-    u32 best_tx; // Mbit/s to the station that is sent most
+    u32 best_tx; // Mbit/s to the station that receives most
     WDEV *best_wdev;
 };
 
@@ -19,7 +19,7 @@ struct LINK_TRAFFIC { // of a client link and its repeater clients
 
 struct TRAFFIC { // of one second
     BAND_TRAFFIC band[HDEV_BAND_NUM];
-    u32 burst_stations; // on 2.4 GHz, fast enough for bursts. Bursts are used if there is exactly one
+    u32 burst_stations; // stations that would profit from bursts if there is only one of them
     WDEV *burst_wdev;
     u32 frame_len; // running mean; 0: not measured
     u32 weak;      // stations that one of our chains hears 10 dB weaker than it hears others on average

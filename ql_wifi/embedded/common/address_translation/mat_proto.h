@@ -12,7 +12,7 @@ struct MAT_PROTO_HANDLE {
     // Learns and rewrites a frame toward the root access point, which will come from "own". Null: it goes as it stands
     // now. Else a copy to send instead; the caller frees what it passed in.
     NDIS_PACKET *(*tx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at, const u8 *own);
-    // For whom a frame is that came to the link. Null: left as it is.
+    // The address of the host that gets a frame which came to the link. Null: the frame stays as it is.
     const u8 *(*rx)(MAT_CFG *, NDIS_PACKET *, u32 l3_at);
     int (*exit)(MAT_CFG *);
 };
@@ -20,7 +20,8 @@ struct MAT_PROTO_HANDLE {
 extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoEDisHandle, MATProtoPPPoESesHandle,
     MATProtoIPv6Handle;
 
-// The proxy client that a frame came to: it is for that one's host, whatever the tables say. Null: it came to the link.
+// The repeater client to whose address a frame came. The frame is then for its host, whatever the tables say. Null: it
+// came to the link's own address.
 const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *, NDIS_PACKET *);
 
 inline std::span<u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len - pkt->data_len}; }

@@ -31,7 +31,7 @@ void mat_forget(MAT_TABLE<Entry> *table, Entry **link)
     MATDBEntryFree(entry);
 }
 
-// The first entry that is the one, which lives on.
+// The first entry of the bucket for which "is" holds; null: none. Its age begins again at 0.
 template <class Entry, class Is>
 Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
 {
@@ -43,7 +43,8 @@ Entry *mat_find(MAT_TABLE<Entry> *table, u32 bucket, Is is)
     return entry;
 }
 
-// The same, or a new one, which the caller fills. Whoever was learned last is found first. Null without memory.
+// The same, or a new entry, which the caller fills. The entry that was learned last is tried first. Null without
+// memory.
 template <class Entry, class Is>
 Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u32 age_limit, Is is)
 {
@@ -84,7 +85,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     return entry;
 }
 
-// False, with the line, when there is no memory. One that exists is left as it is.
+// False: there is no memory, and "failure" is logged. A table that exists stays as it is.
 template <class Entry>
 bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
 {
@@ -98,7 +99,7 @@ bool mat_create(MAT_CFG *pMatCfg, MAT_TABLE<Entry> **table, const char *failure)
     return true;
 }
 
-// The entry for whom nobody knows. The table is good from then on.
+// Adds the entry for unknown addresses, which makes the table valid.
 template <class Entry>
 int mat_add_default(MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table)
 {

@@ -19,10 +19,12 @@ enum : u32 { // why a beacon is rebuilt
 };
 void UpdateBeaconHandler(VSMP_ADAPTER *, WDEV *, u32 reason);
 void MakeBeacon(VSMP_ADAPTER *, WDEV *, u8 is_periodic);
-void repeat_beacons(VSMP_ADAPTER *, u8 band);      // once a second: those that the firmware did not take
-void widen_on_2g(VSMP_ADAPTER *);                  // by the command thread, unless somebody suffers again
-bool has_intolerant_station(const VSMP_ADAPTER *); // of 40 MHz, where it is heeded
+void repeat_beacons(VSMP_ADAPTER *, u8 band); // once a second: those that the firmware did not take
+// In the command thread: gives 2.4 GHz its 40 MHz back, unless these disturb another network again.
+void widen_on_2g(VSMP_ADAPTER *);
+// True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable says that this counts.
+bool has_intolerant_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
 
-void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: do beacons leave?
+void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: checks that beacons are sent
 void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);

@@ -1,4 +1,4 @@
-// Who has to fetch packets: the traffic indication map, in beacons and in frames of its own.
+// The traffic indication map: which stations have packets to fetch. It stands in beacons, and in frames of its own.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

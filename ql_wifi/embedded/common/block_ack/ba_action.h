@@ -16,9 +16,10 @@ void ORIBATimerTimeout(VSMP_ADAPTER *); // once a second
 void VSMP_BASetup(VSMP_ADAPTER *, TR_ENTRY *, u8 user_priority); // if the station may have one
 // Proposes it after the delay, and again every two seconds until the peer answers or seven proposals are lost.
 void BAOriSessionSetUp(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 tid, u16 timeout, u32 delay_ms, u8 forced);
-void SendRefreshBAR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the peer's windows go where we are
+// Moves the peer's receive windows to the number that we send next.
+void SendRefreshBAR(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-// --- ends, from every context. passive: the peer ended it; force_send: he is told even if there is none -------------
+// --- ends, from every context. passive: the peer ended it; force_send: tells it even without agreement --------------
 void BAOriSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive, u8 force_send);
 void BARecSessionTearDown(VSMP_ADAPTER *, u8 wcid, u8 tid, u8 passive); // what waits for its turn goes up
 void BASessionTearDownALL(VSMP_ADAPTER *, u8 wcid);                     // of a station that goes

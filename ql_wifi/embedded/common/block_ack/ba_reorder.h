@@ -23,7 +23,7 @@ inline BARecEntry *agreement_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, 
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
-// Most whole frames: the next one, and nobody waits. Time counts only while somebody does.
+// True for most frames: a whole one, the next in line, and no other frame waits. LastIndTime then needs no update.
 inline bool comes_in_line(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < PART_MIDDLE && !ba.list.qlen &&
@@ -47,5 +47,5 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame); // a 
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *);                        // all that waits goes up
 void ba_end(VSMP_ADAPTER *, BARecEntry *);                                 // the same, before it ends or begins anew
 
-void ba_timeout_monitor(VSMP_ADAPTER *); // every 100 ms: who waits too long?
-void ba_timeout_flush(VSMP_ADAPTER *);   // releases them, in the receive tasklet; clears ba_flush_pending
+void ba_timeout_monitor(VSMP_ADAPTER *); // every 100 ms: looks for frames that have waited too long
+void ba_timeout_flush(VSMP_ADAPTER *);   // passes these up, in the receive tasklet; clears ba_flush_pending

@@ -1,4 +1,4 @@
-// Spectrum management: what the access point and its peers ask and tell each other of channels and power.
+// Spectrum management: requests and reports about channels and power, between the access point and its peers.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -7,7 +7,8 @@ struct VSMP_ADAPTER;
 struct WDEV;
 struct WSC_CTRL;
 
-int switch_radio_of(VSMP_ADAPTER *, WDEV *, u8 on); // its band's, with all BSSs there. FALSE: it is not as wanted
+// Switches the interface's band, with all BSSs on it. FALSE: the radio did not switch.
+int switch_radio_of(VSMP_ADAPTER *, WDEV *, u8 on);
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
 u8 cfgmode_2_wmode(u8 number);

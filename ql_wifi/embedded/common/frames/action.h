@@ -6,18 +6,19 @@
 
 void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 
-// Somebody's entry, and he is not about to leave.
+// True: the entry belongs to a peer that is not about to leave.
 inline bool is_peer(const MAC_TABLE_ENTRY *entry)
 {
     return entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST && !entry->Leaving;
 }
-// Who sent the frame. Null: he has gone since, and his entry is free or another's.
+// The entry of the frame's sender. Null: the sender has left since, and the entry is free or another peer's.
 MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
-void run_fallback_timer(VSMP_ADAPTER *); // somebody suffers from 40 MHz: until its end the networks there are narrow
+// 40 MHz disturbs another network: until the timer ends the 2.4 GHz networks use 20 MHz.
+void run_fallback_timer(VSMP_ADAPTER *);
 
-// --- senders. WCID 0 is everybody -----------------------------------------------------------------------------------
+// --- senders. WCID 0: all stations ----------------------------------------------------------------------------------
 void SendNotifyBWActionFrame(VSMP_ADAPTER *, u8 wcid, u8 bss_idx); // the width of our channel
-void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);             // how many of our receivers are awake: MmpsMode
+void SendSMPSAction(VSMP_ADAPTER *, u8 wcid, u8 mode);             // MmpsMode: how many of our receivers are awake
 void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *, u8 wcid, u8 bss_idx, u8 info_request);
 void SendBeaconRequest(VSMP_ADAPTER *, u8 wcid); // which access points does the station hear?

@@ -28,7 +28,7 @@ struct FrameContext {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
     FrameKind kind;
-    u8 channel;                    // that the frame goes out on: a probe request's is not the interface's
+    u8 channel;                    // on which the frame is sent: for a probe request it may differ from the interface's
     const ASSOC_REQ_INFO *request; // of the station that is answered, or null
     u16 status = 0;                // of the answer to it
 };
@@ -52,14 +52,15 @@ struct ElementRow {
     bool (*wanted)(const FrameContext &); // null: always
     ElementWriter write;
 };
-// One behind the other, and how long they are together. What does not fit is left out whole, and logged.
+// Writes the elements one behind the other and returns their length together. An element that does not fit is left out
+// whole, and logged.
 u32 write_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
 
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool speaks_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
 bool manages_spectrum(const FrameContext &); // 802.11h on 5 GHz
-bool announces_move(const FrameContext &);   // to the channel that the interface has already
+bool announces_move(const FrameContext &);   // wdev->channel is then the new channel already
 bool names_country(const FrameContext &);
 
 // --- writers, by element id. HT and VHT have their own beside their settings ----------------------------------------

@@ -22,7 +22,8 @@ enum : u16 {
     ETHER_EAPOL = 0x888E,
 };
 
-// Every frame asks this several times: in line, and in two steps, since of six bytes the compiler makes a call.
+// The data path compares several addresses for each frame. So this is in line and in two steps: for six bytes at once
+// the compiler would make a call.
 inline bool same_address(const u8 *a, const u8 *b)
 {
     return __builtin_memcmp(a, b, 4) == 0 && __builtin_memcmp(a + 4, b + 4, 2) == 0;
@@ -40,7 +41,7 @@ inline bool begins_with(std::span<const u8> body, const u8 (&snap)[6])
     return body.size() >= sizeof snap && std::equal(snap, snap + sizeof snap, body.begin());
 }
 
-// A header to put in front, and what of the body stays behind it.
+// An Ethernet header, and the part of the body that follows it.
 struct EthernetFrame {
     u8 header[ETH_HEADER_LEN];
     std::span<u8> body;

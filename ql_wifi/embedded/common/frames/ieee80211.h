@@ -48,13 +48,13 @@ enum : u8 { // elements
 constexpr u8 OUI_RSN[3] = {0x00, 0x0F, 0xAC}, OUI_WPA[4] = {0x00, 0x50, 0xF2, 1}, OUI_WPS[4] = {0x00, 0x50, 0xF2, 4};
 constexpr u8 OUI_WMM_INFO[6] = {0x00, 0x50, 0xF2, 2, 0, 1}, OUI_WMM_PARM[6] = {0x00, 0x50, 0xF2, 2, 1, 1};
 
-enum : u16 { // reasons of a farewell, and of the end of an agreement
+enum : u16 { // reasons of a deauthentication or disassociation, and of the end of a block-ack agreement
     REASON_UNSPECIFIED = 1,
     REASON_NO_LONGER_VALID = 2,
     REASON_LEAVING = 3,
     REASON_INACTIVITY = 4,
-    REASON_CLASS_2 = 6, // a frame of somebody who is not authenticated,
-    REASON_CLASS_3 = 7, // or not associated
+    REASON_CLASS_2 = 6, // a frame from a sender that is not authenticated
+    REASON_CLASS_3 = 7, // a frame from a sender that is not associated
     REASON_SENDER_LEFT = 8,
     REASON_MIC_FAILURE = 14,
     REASON_HANDSHAKE_TIMEOUT = 15,
@@ -97,6 +97,6 @@ enum : u8 { // categories of action frames
     CATEGORY_UNPROTECTED_WNM = 11,
 };
 
-// Where a management frame has what.
+// Offsets of the parts of a management frame.
 constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10, ADDR3_AT = 16, BODY_AT = 24;
 constexpr u32 CATEGORY_AT = BODY_AT, ACTION_AT = 25, ACTION_BODY_AT = 26; // of an action frame

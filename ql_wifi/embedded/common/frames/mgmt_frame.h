@@ -1,4 +1,4 @@
-// Management frames, put together from pieces, and those that everybody sends.
+// Management frames: how they are put together, and the senders of those that many files need.
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/frame_header.h"
@@ -21,7 +21,7 @@ void MgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const 
 void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, const u8 *addr1, const u8 *addr2,
                          const u8 *addr3);
 
-// Who the peer knows us as, and its BSS: an interface of ours, a link to another access point, or a repeater client.
+// The address under which the peer knows us, and the BSSID: of an interface, a client link or a repeater client.
 struct FrameSender {
     const u8 *addr, *bssid; // null: there is no such sender any more
 };

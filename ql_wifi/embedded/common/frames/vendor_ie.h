@@ -5,7 +5,7 @@
 
 #include <span>
 
-// Addresses of our own making: the local bit is set, so that they collide with nobody's.
+// Locally administered prefixes: no maker's addresses begin like this.
 constexpr u8 VENDOR_OUI_FORMER[3] = {0x02, 0x56, 0x4E};
 constexpr u8 VENDOR_OUI[3] = {0x02, 0x51, 0x4C};
 

@@ -16,8 +16,8 @@ struct MCS_USE {
     u8 mcs, streams;
 };
 MCS_USE usable_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
-// Last, when HTPhyMode holds the best that both can do: what the interface's owner fixed of it. Else the firmware
-// chooses.
+// Called last, when HTPhyMode holds the best that both can do. Applies the rate that is fixed by the interface's
+// configuration. Without one the firmware chooses the rates.
 void take_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Then VHT, in this order, for stations that have it.

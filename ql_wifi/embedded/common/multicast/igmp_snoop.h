@@ -1,5 +1,5 @@
-// Who listens to which multicast group: the chip keeps the table and turns group traffic into copies for the members.
-// The driver tells it what stations and commands say.
+// Which stations listen to which multicast group: the chip keeps the table and turns group traffic into copies for the
+// members. The driver tells it of joins and leaves, by stations and by commands.
 #pragma once
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -20,7 +20,7 @@ int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *, char *value); // GROUP-MEMBER-MEMBE
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *, char *value);
 int Set_IgmpSn_TabDisplay_Proc(VSMP_ADAPTER *, char *value);
 
-// The chip's own work: groups come and go there by themselves.
+// Nothing to do: the chip keeps the table by itself.
 inline void IgmpGroupDelMembers(VSMP_ADAPTER *, const u8 *, WDEV *, u8) {}
 inline void MulticastFilterTableInit(VSMP_ADAPTER *) {}
 inline void MultiCastFilterTableReset(VSMP_ADAPTER *) {}

@@ -14,5 +14,6 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *, TX_RATE_WORD, u8 channel); // dBm, of frames at
 u8 power_reduction(u32 percentage);                         // dB that a band's TxPowerPercentage takes off
 // A new percentage reaches the radio of the interface. False: it was refused.
 [[nodiscard]] bool tell_power(VSMP_ADAPTER *, const WDEV *);
-// As a client link's root access point wants it, in dBm; TX_POWER_UNLIMITED: as the owner does.
+// Follows the power limit of a client link's root access point, in dBm. TX_POWER_UNLIMITED: back to the configured
+// power.
 void ChangeToCellPowerLimit(VSMP_ADAPTER *, u8 band, u8 most);

@@ -9,5 +9,5 @@ int VSMPReadParametersHook(VSMP_ADAPTER *);                     // 0, or the sta
 int VSMPSetProfileParameters(VSMP_ADAPTER *, const char *text); // 0, or 1 without memory, and nothing is applied
 void VSMPSetCountryCode(VSMP_ADAPTER *, const char *text);      // of two letters
 
-// What a profile asks of the chip can't be told while no firmware runs: once it does, this tells it.
+// Sends the profile's settings to the chip. A profile is read before the firmware runs, so this comes later.
 int VSMPApplyProfileToChip(VSMP_ADAPTER *);

@@ -1,4 +1,4 @@
-// A card with a profile for each band: both files merged into one text, and what of that the driver remembers.
+// A card with a profile for each band: merges both files into one text, and tells which BSSs came from which file.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 
 enum : int { PROFILE_MERGED = 0, PROFILE_NOT_MERGED = 1, PROFILE_FAILED = 2 };
 
-// Merged: "text" (PROFILE_TEXT_SIZE bytes) holds both. Not merged: a file is missing, or both switch it off, and
-// the card's single profile counts. Failed: what the owner meant can't be had.
+// Merged: "text" (PROFILE_TEXT_SIZE bytes) holds both. Not merged: a file is missing, or both switch it off, and the
+// card's single profile counts. Failed: a file can't be read, or the two don't merge.
 int multi_profile_check(VSMP_ADAPTER *, char *text);
 void multi_profile_exit(VSMP_ADAPTER *);
 

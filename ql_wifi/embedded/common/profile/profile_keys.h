@@ -113,7 +113,8 @@ s32 bss_wlan(VSMP_ADAPTER *pAd, u32 idx, char *text)
 void obss_scan_defaults(COMMON_CONFIG *);
 void take_obss_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven); // all defaults, and this line
 
-// Handlers of private commands act on the interface that the request came from. Here it is this one, for a while.
+// Handlers of private commands act on the interface that the request came from. While this object exists, that is the
+// given interface.
 class RequestFor {
   public:
     RequestFor(VSMP_ADAPTER *pAd, u16 if_type, u32 idx)
@@ -141,5 +142,5 @@ void read_access_point_keys(const PROFILE &); // BGProtection to RDRegion
 void read_access_lists(const PROFILE &);
 void read_ht_keys(const PROFILE &); // MACRepeaterEn to G_BAND_256QAM
 void read_wsc_keys(const PROFILE &);
-void read_mcast_keys(const PROFILE &); // in the middle of them
+void read_mcast_keys(const PROFILE &); // called by read_wsc_keys
 void read_queue_length(const PROFILE &);

@@ -1,5 +1,5 @@
-// Profile text: lines of key=value behind a "Default" marker. And what their values, and those of the private
-// commands, are cut up with.
+// Profile text: lines of key=value behind a "Default" marker. Also the functions that cut up their values, and those of
+// private commands.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -37,8 +37,8 @@ char *rstrtok(char *text, const char *set); // null goes on with the last text
 extern char *__rstrtok;
 int delimitcnt(const char *text, const char *set);
 
-// All tokens of a text at once, so that whoever takes one may cut it up further. Answers how many there are;
-// those that don't fit are only counted.
+// All tokens of a text at once, so that each may be cut up further. Answers how many there are; those that don't fit
+// are only counted.
 u32 split_tokens(char *text, const char *set, std::span<char *> tokens);
 void trim_end(char *text); // of blanks, tabs and carriage returns
 template <class Char>

@@ -1,5 +1,5 @@
-// Tokens: the chip knows a frame by its token while the packet waits here. And what stops the network's queues when
-// tokens or ring slots run short.
+// Tokens: the chip knows a frame by its token while the packet waits here. Also the flow control that stops the queues
+// of network devices when tokens or ring slots run short.
 #pragma once
 
 #include "ql_wifi/os/linux/dma.h"
@@ -11,7 +11,7 @@
 
 // Makes the control block with its tokens, the fast path's queues and its tasklet. TRUE, or FALSE with nothing made.
 int cut_through_init(CT_CTRL_BLOCK **, VSMP_ADAPTER *);
-void cut_through_deinit(CT_CTRL_BLOCK **); // and frees every packet that one of them holds
+void cut_through_deinit(CT_CTRL_BLOCK **); // also frees every packet that a token holds
 
 void cut_through_set_mode(u32 *CtMode, u32 mode); // CT_MODE_*
 u32 cut_through_get_mode(const u32 *CtMode);
@@ -23,7 +23,8 @@ NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
 WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *); // frames that the chip has for each
-void cut_through_tx_disown(const CT_CTRL_BLOCK *, u8 wcid); // what it still has is not for whoever gets the WCID next
+// Its frames in the chip no longer count for this WCID, which gets a new owner.
+void cut_through_tx_disown(const CT_CTRL_BLOCK *, u8 wcid);
 
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
@@ -37,7 +38,8 @@ NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 int cut_through_tx_state(const CT_CTRL_BLOCK *, u8 bits, u8 ring); // TRUE: all are set; CT_BOTH_RINGS: on either one
 int cut_through_tx_flow_block(CT_CTRL_BLOCK *, NetDevice *, u8 bits, u8 block, u8 ring); // -1: a block was not recorded
 void cut_through_tx_resume(CT_CTRL_BLOCK *);                                             // after tokens came back
-void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *); // which goes: nobody must wake it
+// The device is deleted, and must not be woken any more.
+void cut_through_forget_device(CT_CTRL_BLOCK *, const NetDevice *);
 
 void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
@@ -89,7 +91,7 @@ inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pk
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
-    if (token.pkt) // of somebody who lost it
+    if (token.pkt) // of a frame whose return was lost
         free_packet_of(pAd, token);
     token.pkt = pkt;
     token.type = type;

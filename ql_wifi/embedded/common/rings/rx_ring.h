@@ -26,9 +26,9 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
 // other, and count in "left"; the first other one comes back, its block filled. Null as above, or when they flow no
 // more or none is left.
 NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
-void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // and takes it out of its token
+void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // frees the packet, and its token if it has one
 
-// After a run that found no more: something is left all the same, because memory was short.
+// After a run that returned null. True: frames are left, because there was no memory for new buffers.
 inline bool rx_ring_holds_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;

@@ -49,8 +49,8 @@ struct BOTTOM_HALF {
     u32 source; // 0: none of its own
     enum : u8 { UNMASKS, LEAVES_MASK } end;
     REFUSAL refusal;
-    int (*work)(VSMP_ADAPTER *);                        // TRUE: its share of one run is used up, and there is more
-    bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &); // before anything else; TRUE: that was all
-    LOG_PLACE again;                                    // where it tells of another run; category 0: nowhere
+    int (*work)(VSMP_ADAPTER *);                        // TRUE: it has done its share of one run, and there is more
+    bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &); // runs before all else. TRUE: there is nothing left to do
+    LOG_PLACE again;                                    // the log line for another run; category 0: none
 };
 void run_bottom_half(VSMP_ADAPTER *, const BOTTOM_HALF &);

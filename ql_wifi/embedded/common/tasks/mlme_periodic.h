@@ -33,5 +33,5 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 // All may sleep.
 int MlmeRadioOff(VSMP_ADAPTER *, WDEV *); // of the interface's band. 0: the firmware did it
 int MlmeRadioOn(VSMP_ADAPTER *, WDEV *);
-void MlmeLpEnter(VSMP_ADAPTER *); // low power: the card is the firmware's
-int MlmeLpExit(VSMP_ADAPTER *);   // FALSE: it is still there
+void MlmeLpEnter(VSMP_ADAPTER *); // low power: the firmware owns the chip
+int MlmeLpExit(VSMP_ADAPTER *);   // FALSE: the card is still in low power, or a BSS did not start

@@ -28,7 +28,7 @@ void open_queue(TASK_QUEUE<Element> &queue)
     queue.state = CMDQ_INITIALIZED;
 }
 
-// Takes nothing any more. What waits stays until somebody takes it.
+// From now on append() refuses. Elements that wait stay until take().
 template <class Element>
 void close_queue(TASK_QUEUE<Element> &queue, u32 state)
 {
@@ -42,7 +42,7 @@ bool is_open(const TASK_QUEUE<Element> &queue)
     return queue.state & (CMDQ_INITIALIZED | CMDQ_RUNNING);
 }
 
-// By the thread's first turn. One that was stopped before leaves the queue closed.
+// Called by the thread when it starts to run. A queue that was closed before that stays closed.
 template <class Element>
 void mark_running(TASK_QUEUE<Element> &queue)
 {

@@ -3,8 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// Sends what the hardware has room for: voice first, then video, background and best effort. Whoever calls wants all
-// queues (4) of all stations (WCID_NONE) served; "max" holds for each queue.
+// Sends what the hardware has room for: voice first, then video, background and best effort. All callers ask for all
+// queues (4) of all stations (WCID_NONE). "max" holds for each queue.
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
 
 struct DEQ_INFO { // of one call

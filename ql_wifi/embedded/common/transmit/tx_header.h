@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// What the block says of its packet. The packet becomes cur_pkt; 0: it can't be sent, and was freed.
+// Fills the block from its packet, which becomes cur_pkt. 0: the packet can't be sent, and was freed.
 int VSMP_FillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *);
 
 void choose_tx_key(TX_BLK *);
@@ -11,7 +11,7 @@ void choose_tx_key(TX_BLK *);
 // is pSrcBufData then.
 void build_tx_header(VSMP_ADAPTER *, TX_BLK *);
 
-// With the BSS: as sent when the card has it, else as dropped. The packet may be gone; "dest" is a copy.
+// Count for the BSS: a frame that the card took, and one that was dropped. The packet may be gone; "dest" is a copy.
 void count_tx(VSMP_ADAPTER *, const TX_BLK *, const u8 *dest);
 void count_tx_drop(const TX_BLK *);
 

@@ -59,7 +59,6 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
         return false;
     }
     if (wdev->tx_pkt_handle) {
-        pAd->TxSoftwareQueued++;
         wdev->tx_pkt_handle(pAd, pkt);
     } else {
         LOG(LOG_OS, LOG_ERROR, "%s():tx_pkt_handle not assigned!", "wdev_tx_pkts");

@@ -3,7 +3,8 @@
 
 #include "ql_wifi/records/adapter.h"
 
-// After radar data stops at once, whatever road it takes, until the new channel is checked.
+// True from the moment when radar is heard until the new channel has been checked: the interface sends no data, neither
+// by the fast path nor from the software queues.
 inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 mode = pAd->Dot11_H.RDMode;
@@ -15,8 +16,9 @@ int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too lo
 bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // marked with its receiver
 void dequeue_all(VSMP_ADAPTER *);                                // what the software queues hold
 
-// One door down, for whoever sends: the fast path, or the software queues. It takes the packet, which is marked with
-// its receiver and interface. True: somebody has to dequeue_all. What comes from a station is not classified once more.
+// Sends a packet by the fast path or the software queues, and takes it in every case. The packet is marked with its
+// receiver and interface. True: the caller has to call dequeue_all. A packet from a station is not classified once
+// more.
 enum class PacketFrom : u8 { Host, Station };
 bool send_marked(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, PacketFrom);
 

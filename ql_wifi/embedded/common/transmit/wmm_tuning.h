@@ -6,7 +6,7 @@
 struct VSMP_ADAPTER;
 struct WDEV;
 
-// Who asks, and who no longer does. Without an interface nothing happens.
+// Add a request and withdraw it. Without an interface nothing happens.
 void enable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 void disable_tx_burst(VSMP_ADAPTER *, WDEV *, u8 ac, u8 priority, u16 txop);
 u8 query_tx_burst_prio(VSMP_ADAPTER *, const WDEV *); // the highest that the interface asks with, 0 also for none

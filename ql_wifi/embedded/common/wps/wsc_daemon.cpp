@@ -220,13 +220,9 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
-    u8 *room = nullptr;
-    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
-        const u32 len = BuildMessageNACK(pAd, wsc, {room, WSC_MSG_ROOM});
-        WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress},
-                           {room, len});
-        os_free_mem(room);
-    }
+    send_built(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+        WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress}, message);
+    });
     end_with_daemon(wsc);
     wsc->WscState = WSC_STATE_OFF;
     wsc->WscStatus = waits_for_guest(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;

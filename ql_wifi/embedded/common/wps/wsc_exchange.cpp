@@ -269,12 +269,9 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
         WscAnnounce(pAd, &wsc);
     }
-    u8 *room = nullptr;
-    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
-        const u32 len = BuildMessageNACK(pAd, &wsc, {room, WSC_MSG_ROOM});
-        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), {room, len});
-        os_free_mem(room);
-    }
+    send_built(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), message);
+    });
     end_with_daemon(&wsc);
 }
 

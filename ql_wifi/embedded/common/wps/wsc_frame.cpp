@@ -206,13 +206,9 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
 
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    u8 *room = nullptr;
-    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) == STATUS_OK) {
-        WscSendMessage(pAd, wsc, WSC_OPCODE_NACK, {room, BuildMessageNACK(pAd, wsc, {room, WSC_MSG_ROOM})});
-        os_free_mem(room);
-    } else {
+    const auto send = [&](std::span<const u8> message) { WscSendMessage(pAd, wsc, WSC_OPCODE_NACK, message); };
+    if (!send_built(pAd, wsc, BuildMessageNACK, send))
         LOG(LOG_CFG, LOG_ERROR, "WscSendNACK:: WscData Allocate failed!\n");
-    }
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     wsc->EapolTimerRunning = FALSE;
     wsc->RegData.ReComputePke = TRUE;

@@ -2,6 +2,7 @@
 // it.
 #pragma once
 
+#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/wsc.h"
 
 #include <span>
@@ -46,6 +47,19 @@ constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247; // of a builder; the owner's attrib
 
 // Each returns the length; 0: it could not be built.
 using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
+
+// Builds a message and passes it to "send", which gets a length of 0 too. False: there was no memory for it.
+template <class Send>
+bool send_built(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
+{
+    u8 *room = nullptr;
+    if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) != STATUS_OK)
+        return false;
+    send(std::span<const u8>(room, build(pAd, wsc, {room, WSC_MSG_ROOM})));
+    os_free_mem(room);
+    return true;
+}
+
 u32 BuildMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 u32 BuildMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);

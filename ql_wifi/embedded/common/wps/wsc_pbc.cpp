@@ -2,7 +2,6 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -10,6 +9,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -110,15 +110,10 @@ struct PBC_BSS_LIST {
     PBC_BSS bss[8];
 };
 
-bool has_uuid(const PBC_BSS &bss)
-{
-    return std::any_of(std::begin(bss.uuid), std::end(bss.uuid), [](u8 byte) { return byte != 0; });
-}
-
 // On both bands it is one device, that says so by its UUID, or else by its addresses.
 bool is_same(const PBC_BSS &a, const PBC_BSS &b)
 {
-    if (has_uuid(a) && has_uuid(b))
+    if (has_uuid(a.uuid) && has_uuid(b.uuid))
         return os_equal_mem(a.uuid, b.uuid, sizeof a.uuid);
     return a.is_5g != b.is_5g && os_equal_mem(a.bssid, b.bssid, ADDR_LEN - 1);
 }

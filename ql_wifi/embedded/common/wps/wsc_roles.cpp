@@ -61,18 +61,19 @@ const STEP *find(std::span<const STEP> steps, u8 msg_type)
 // 0, or why there is no answer.
 u32 answer(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
 {
-    u8 *room = nullptr;
-    if (os_alloc_mem(x.pAd, &room, WSC_MSG_ROOM) != STATUS_OK) {
+    bool is_built = false;
+    const auto send = [&](std::span<const u8> message) {
+        is_built = !message.empty();
+        if (is_built && x.entry)
+            WscSendMessage(x.pAd, x.wsc, op_code, message);
+        else if (is_built)
+            WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, answer_to_daemon(x.pAd, x.elem), message);
+    };
+    if (!send_built(x.pAd, x.wsc, build, send)) {
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
-    const u32 len = build(x.pAd, x.wsc, {room, WSC_MSG_ROOM});
-    if (len && x.entry)
-        WscSendMessage(x.pAd, x.wsc, op_code, {room, len});
-    else if (len)
-        WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, answer_to_daemon(x.pAd, x.elem), {room, len});
-    os_free_mem(room);
-    return len ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is none
+    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is none
 }
 
 void enter(WSC_CTRL *wsc, u32 status, u32 state)
@@ -146,14 +147,20 @@ u32 take_step(const EXCHANGE &x, const STEP &step)
     return 0;
 }
 
-void registrar_fails(const EXCHANGE &x, u32 error)
+// What the next NACK tells the peer, which knows the errors of the standard only.
+void set_config_error(WSC_CTRL &wsc, u32 error)
 {
     constexpr u32 last_of_standard = 18;
-    WSC_CTRL &wsc = *x.wsc;
     if (error <= last_of_standard)
         wsc.RegData.SelfInfo.ConfigError = u16(error);
     else if (error == WSC_ERR_EHASH || error == WSC_ERR_AUTHENTICATOR)
         wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
+}
+
+void registrar_fails(const EXCHANGE &x, u32 error)
+{
+    WSC_CTRL &wsc = *x.wsc;
+    set_config_error(wsc, error);
     wsc.WscStatus = error == WSC_ERR_EHASH           ? WSC_STATUS_ERR_EHASH
                     : error == WSC_ERR_AUTHENTICATOR ? WSC_STATUS_ERR_AUTHENTICATOR
                     : error == WSC_ERR_TWO_BUTTONS   ? WSC_STATUS_PBC_SESSION_OVERLAP
@@ -313,14 +320,10 @@ void daemon_is_done(WSC_CTRL *wsc)
 
 void enrollee_fails(const EXCHANGE &x, u32 error)
 {
-    constexpr u32 last_of_standard = 18;
     WSC_CTRL &wsc = *x.wsc;
     if (wsc.bSetupLock)
         error = WSC_ERR_NO_CREDENTIAL;
-    if (error <= last_of_standard)
-        wsc.RegData.SelfInfo.ConfigError = u16(error);
-    else if (error == WSC_ERR_EHASH || error == WSC_ERR_AUTHENTICATOR)
-        wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
+    set_config_error(wsc, error);
     if (x.entry)
         WscSendNACK(x.pAd, &wsc);
     else

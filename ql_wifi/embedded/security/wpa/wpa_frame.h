@@ -11,6 +11,6 @@ struct RX_BLK;
 // data starts with an Ethernet header, not with the body of an 802.11 frame.
 int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *data, u32 len, u8 wdev_idx, u8 header_802_3);
 
-int vsmp_chk_tkip_mic(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *); // FALSE: wrong, and the packet is freed
+int vsmp_chk_tkip_mic(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *); // FALSE: wrong, and the packet is gone
 // Sends a deauthentication, and deletes the peer's entry.
 void MlmeDeAuthAction(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u16 reason, u8 data_frame_first);

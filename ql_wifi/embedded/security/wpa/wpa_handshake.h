@@ -21,7 +21,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 
-// Before a peer joins anew: ends a running handshake, and forgets the peer's keys.
+// Before a peer joins again: ends a handshake that still runs, since its keys are gone.
 void end_handshake(SEC_CONFIG *);
 
 // Handle an EAPOL-Key frame of the peer, at byte 32 of the queue element's message. Bottom halves are off here, too.
