@@ -132,7 +132,7 @@ static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
-    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) // it may have been silent until now
+    if (pAd->Dot11_H.RDMode == RD_NORMAL_MODE) // the firmware may still keep the band silent
         DfsCacNormalStart(pAd);
     if (dfs.DfsZeroWaitSupport == 1 && zero_wait_channel && dfs.ZeroWaitState == CAC) {
         DfsZeroWaitStart(pAd, TRUE);
@@ -159,11 +159,11 @@ static void save_power(VSMP_ADAPTER *pAd)
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool is_5g = is_5g_channel(wdev->channel);
-    if (is_5g && is_announcing(pAd)) // radar was heard meanwhile. The end of the move judges the new channel first
+    if (is_5g && is_announcing(pAd)) // radar was heard meanwhile: the end of the move starts the radio
         return;
     if (is_5g) {
         leave_closed_channel(pAd);
-        settle_widths_on_5g(pAd); // before the radar check: it is for all that the networks will use
+        settle_widths_on_5g(pAd); // before the radar check, which has to cover the whole width
     }
     if (!is_5g || !listens_already(pAd, wdev))
         RadarStateCheck(pAd, wdev);
@@ -191,12 +191,12 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     settle_wps(pAd, mbss);
     settle_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    look_for_neighbours(pAd, wdev); // from here on the radio is on another channel
+    look_for_neighbours(pAd, wdev); // leaves the radio on another channel
     settle_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
-    start_radio(pAd, wdev); // and back
+    start_radio(pAd, wdev); // tunes it back
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
@@ -204,7 +204,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : 0;
 }
 
-// --- what comes with the first ones, and goes with the last ----------------------------------------------------------
+// --- what all BSSs share ---------------------------------------------------------------------------------------------
 static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
 {
     AsicSetVesnorBurstMode(pAd, pAd->CommonCfg.RaBurstMode);
@@ -214,7 +214,7 @@ static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
     AsicUpdateProtect(pAd);
 }
 
-static void tell_that_it_is_up(VSMP_ADAPTER *pAd)
+static void announce_start(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
@@ -241,7 +241,7 @@ static void log_start(const VSMP_ADAPTER *pAd, const char *caller)
 static void ap_hw_tb_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset WCID Table\n", __func__);
-    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset when somebody gets it
+    may_fail(HW_SET_DEL_ASIC_WCID(pAd, WCID_NONE)); // each entry is reset again when a station gets it
     LOG(LOG_SEC, LOG_TRACE, "%s():Reset Sec Table\n", __func__);
 }
 
@@ -257,8 +257,8 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     set_burst_and_preamble(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
-    tell_that_it_is_up(pAd);
-    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // a band that restarts leaves the other one its second
+    announce_start(pAd);
+    pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // not at a band's restart: the other band uses them
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
@@ -270,8 +270,6 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
 // --- a band ---------------------------------------------------------------------------------------------------------
 static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
-// Radar closed every channel: whatever is asked for meanwhile, the band comes back when one is free again. Or its radio
-// is off: then it comes back with that.
 bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool silenced =
@@ -279,21 +277,21 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsBandOff(pAd, &wdev);
 }
 
-// The end of its move starts it, on the new channel.
+// True: the interface's band announces a move. The end of the move starts the interface, on the new channel.
 static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return is_5g_channel(wdev.channel) && is_announcing(pAd);
 }
 
-// Radar had left no channel, and now there is one. Whoever still believed the first would end the next restart in
-// silence.
+// Clears DfsStopWifi when a 5 GHz interface starts: radar had closed every channel, and now one is open. Else the next
+// restart would leave the band closed.
 static void note_return(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
         pAd->DfsParameter.DfsStopWifi = FALSE;
 }
 
-// Client links may have a radio for themselves: no BSS has started it.
+// Starts the radio of a band on which only client links are open: no BSS has started it.
 static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     u32 started = 0; // a bit for each band
@@ -312,10 +310,10 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
 
 void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
-    if (ate_running(pAd)) // its end starts them all
+    if (ate_running(pAd)) // the end of the factory test starts all bands
         return;
     if (pAd->CommonCfg.dbdc_mode && rf == (RF_CAP_2G | RF_CAP_5G)) {
-        // While 2.4 GHz looks for neighbours, the links of 5 GHz would search where nobody listens for radar.
+        // 5 GHz comes first: else its links would search while 2.4 GHz scans for neighbours, with no radar detector on.
         APStartUpByRf(pAd, RF_CAP_5G);
         return APStartUpByRf(pAd, RF_CAP_2G);
     }
@@ -325,20 +323,20 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        // One with modes of both bands may have come up with the other.
+        // A BSS with modes of both bands may have started with the other band.
         if (!is_on(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
             is_leaving(pAd, mbss.wdev))
             continue;
         note_return(pAd, mbss.wdev);
-        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open, or whoever watches the beacons starts it anew
+        may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
     start_radios_of_links(pAd, rf);
-    tell_that_it_is_up(pAd);
+    announce_start(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
@@ -365,8 +363,8 @@ static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-// From here on nobody joins, and beacons stay as they are.
-static void close_doors(VSMP_ADAPTER *pAd, u8 rf)
+// From here on no station can join the band's BSSs, and their beacons don't change.
+static void stop_admission(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!is_on(mbss.wdev, rf))
@@ -376,7 +374,7 @@ static void close_doors(VSMP_ADAPTER *pAd, u8 rf)
     }
 }
 
-static void part_from_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void disconnect_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     MacTableResetWdev(pAd, wdev);
     if (pAd->GreenAp.greenap_cap && pAd->GreenAp.greenap_allow)
@@ -405,13 +403,13 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
-    close_doors(pAd, rf);
+    stop_admission(pAd, rf);
     take_down_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (is_on(mbss.wdev, rf))
-            part_from_stations(pAd, &mbss.wdev);
-    see_off(pAd, interfaces_on(pAd, rf)); // once for all: beacons go on, and wake those who sleep
-    if (!is_current(pAd->CmdQ.task))      // a command that stops a band is not the last of its queue
+            disconnect_stations(pAd, &mbss.wdev);
+    see_off(pAd, interfaces_on(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
+    if (!is_current(pAd->CmdQ.task))      // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);
@@ -423,7 +421,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         if (!is_on(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
-        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // closed is closed
+        may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // refused: it counts as closed, too
         may_fail(WifiSysClose(pAd, &mbss.wdev));
         APReleaseRekeyTimer(pAd, &mbss.wdev);
     }
@@ -447,7 +445,8 @@ void APStartUp(VSMP_ADAPTER *pAd)
     log_start(pAd, __func__);
 }
 
-// A restart that a command began ends first, or it would bring up what is taken down. It sets the flag at its end.
+// Waits until a restart that a command began has ended, 10 s at most: it would start again what is stopped here, and it
+// sets the flag at its end.
 static void forbid_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000, step_ms = 10;

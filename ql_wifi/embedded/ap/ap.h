@@ -7,11 +7,12 @@ struct VSMP_ADAPTER;
 struct MBSS_ENTRY;
 struct WDEV;
 
-int vsmp_ap_init(VSMP_ADAPTER *); // at a first open: what all BSSs share, and the main one's start
+int vsmp_ap_init(VSMP_ADAPTER *); // at the card's first open: sets up what all BSSs share, and starts the main one
 void vsmp_ap_exit(VSMP_ADAPTER *);
 void APShutdown(VSMP_ADAPTER *);
 
-// All BSSs, or those of one band. For threads other than the management task: links are taken down by it.
+// Start and stop all BSSs, or those of one band. Never called from the management task: a stop waits for client links,
+// which that task takes down.
 void APStartUp(VSMP_ADAPTER *);
 void APStop(VSMP_ADAPTER *);
 void APStartUpByRf(VSMP_ADAPTER *, u8 rf); // RF_CAP_* of the bands
@@ -20,7 +21,7 @@ int APConfirmByRf(VSMP_ADAPTER *, u8 rf); // FALSE: the firmware did not take al
 
 void APStartUpForMain(VSMP_ADAPTER *);
 int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory for its beacon
-// The channel of an interface that starts: silence where there may be radar, its power, its width, the detectors.
+// Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
 // Switches protected setup off with WEP or TKIP alone, and for a hidden network.
 void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr u32 IP_HEADER_LEN = 20;
-constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second leaves as it is, at a safe rate
+constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second: ARP, DHCP and EAPOL
 
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
@@ -104,7 +104,7 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 // Marks a station whose group frame comes from the bridge: it has left without a word, and is now at another card or
 // access point of the house.
-static void notice_who_left(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
+static void mark_if_next_door(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
@@ -124,7 +124,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        notice_who_left(pAd, wdev, pkt->data + ADDR_LEN);
+        mark_if_next_door(pAd, wdev, pkt->data + ADDR_LEN);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }
@@ -160,7 +160,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    if (ap_edca_of(pAd, wdev)->Acm[queue]) // nobody was admitted
+    if (ap_edca_of(pAd, wdev)->Acm[queue]) // only for admitted streams, and there are none
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;
@@ -187,7 +187,7 @@ int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *pTxBlk)
 
 namespace {
 
-enum : u8 { // why a packet is dropped: a line of the log tells the number
+enum : u8 { // why a packet is dropped: the log shows this number
     DROP_INCOMPLETE_DATAGRAM = 0,
     DROP_TOO_SHORT = 1,
     DROP_NO_RECEIVER = 2,
@@ -289,8 +289,8 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || leaves_channel(pAd, wdev) || exceeds_share(pAd, pTxBlk->cur_pkt))
         return drop_all(pAd, pTxBlk);
-    // The tag travels with the frame where that is wanted, over a link, and with short ones, which the fast path leaves
-    // alone as well.
+    // Without this mark the frame keeps its VLAN tag: over a client link, for a BSS with tags, and if it isn't
+    // fragmented, as in the fast path.
     PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (marks.fragments < 2 || !bss || bss->VLAN_Tag)

@@ -14,7 +14,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid); // TRUE
 int APSendPacket(VSMP_ADAPTER *, NDIS_PACKET *);                         // takes the packet
 int APHardTransmit(VSMP_ADAPTER *, TX_BLK *);
 
-// What a packet carries: its protocol into its marks, its priority and queue into the last two. FALSE: don't send it.
+// Reads a packet's protocol into its marks, and its priority and queue into the last two arguments. FALSE: drop it.
 int VSMPCheckEtherType(VSMP_ADAPTER *, NDIS_PACKET *, TR_ENTRY *, WDEV *, u8 *user_priority, u8 *que_idx);
 int VSMP_OffloadFillTxBlkInfo(VSMP_ADAPTER *, TX_BLK *); // 1: the block describes cur_pkt
 

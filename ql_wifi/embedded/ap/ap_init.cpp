@@ -23,7 +23,7 @@
 #include "ql_wifi/txbf/mura.h"
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
-static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such a one
+static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such modes
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if ((!with || mbss.wdev.PhyMode & with) && !(mbss.wdev.PhyMode & without))
@@ -52,14 +52,14 @@ static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
     HcUpdateChannel(pAd, channel);
 }
 
-// One channel for each band that has a BSS without one.
+// Chooses one channel for each band that has a BSS with an automatic channel.
 static void choose_channels(VSMP_ADAPTER *pAd)
 {
     bool done[2]{};
     for (const MBSS_ENTRY &mbss : bss_list(pAd)) {
         if (!(pAd->ApCfg.AutoChannelMask >> (&mbss - pAd->ApCfg.MBSSID) & 1))
             continue;
-        for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) { // a BSS speaks for one band only
+        for (u8 is_5g = FALSE; is_5g <= TRUE; is_5g++) { // a BSS counts for one band only
             if (done[is_5g] || !(mbss.wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G)))
                 continue;
             choose_channel(pAd, is_5g);
@@ -107,7 +107,7 @@ static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
     scan.SelectsForZeroWait = FALSE;
     if (!meanwhile || RadarChannelCheck(pAd, meanwhile))
         meanwhile = WrapDfsRandomSelectChannel(pAd, TRUE);
-    if (!meanwhile) { // each has radar: the BSSs wait like anybody else
+    if (!meanwhile) { // every channel may have radar: the BSSs wait for the usual check
         scan.ZeroWaitCh = pAd->DfsParameter.DfsZeroWaitSupport = 0;
         return;
     }
@@ -138,7 +138,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->ApCfg.CMTimer, vsmp_timer<CMTimerExec>, pAd, FALSE);
     MulticastFilterTableInit(pAd);
     BuildChannelList(pAd);
-    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens the card looks at what came up
+    may_fail(WifiSysOpen(pAd, wdev)); // the card's open asks WifiSysConfirm
     ApAutoChannelAtBootUp(pAd);
     leave_closed_channel(pAd);
     settle_zero_wait(pAd);

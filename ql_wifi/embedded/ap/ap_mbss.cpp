@@ -35,7 +35,7 @@ static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
     }
     char name[32];
     os_format(name, "%s", prefix);
-    multi_profile_devname_req(pAd, name, &idx); // another band may have names and numbers of its own
+    multi_profile_devname_req(pAd, name, &idx); // the other band's profile may have its own
     return VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, idx, sizeof(NET_DEV_PRIV), name);
 }
 
@@ -75,7 +75,7 @@ static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
     return false;
 }
 
-// A later profile may ask for more BSSs than there are devices.
+// Lowers the number of BSSs to that of their devices: a later profile may name more.
 static void limit_to_devices(AP_CFG &ap)
 {
     u8 idx = 1;
@@ -126,7 +126,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
 {
     if (!pAd)
         return;
-    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // the last profile may have named fewer than have devices
+    for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // also those that the last profile didn't name
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
         if (!wdev->if_dev)
@@ -141,8 +141,8 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
 }
 
 // --- one BSS --------------------------------------------------------------------------------------------------------
-// Devices keep their place, and what they are bridged with. Where the 5 GHz file has another number of networks now,
-// all behind them have moved: a device would carry somebody else's guests into the house.
+// True: the device would serve another network than before, since the profile of 5 GHz has more or fewer networks now,
+// and all behind them have moved. A device keeps its bridge: it could bring guests into the home network.
 static bool has_moved(const VSMP_ADAPTER *pAd, s32 idx)
 {
     const u8 before = pAd->ApCfg.MbssIfOf5G, now = multi_profile_get_pf1_num(pAd);
@@ -163,27 +163,27 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    may_fail(end_low_power(pAd));  // whoever opens it looks at what came up
-    end_announced_move(pAd, wdev); // its start tunes the radio to where the band goes
+    may_fail(end_low_power(pAd));  // the caller asks WifiSysConfirm
+    end_announced_move(pAd, wdev); // before the start, which tunes the radio to the band's new channel
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
-    if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // the test's end starts them all
+    if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // it starts with the whole band, later
         return;
-    if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) { // radar had stopped all: nobody comes alone
+    if (pAd->DfsParameter.DfsStopWifi && is_5g_channel(wdev->channel)) { // after radar the band starts as a whole
         APStartUpByRf(pAd, RF_CAP_5G);
         return;
     }
     const bool joins = HcServesOthers(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
-    may_fail(WifiSysOpen(pAd, wdev)); // whoever opens it looks at what came up
+    may_fail(WifiSysOpen(pAd, wdev)); // the caller asks WifiSysConfirm
     if (!joins)
         judge_start(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
-    if (wdev->channel != channel) // a new region had no room there, and the whole band went
+    if (wdev->channel != channel) // a new region lacks the old channel, and the whole band has moved
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
-    end_announced_move(pAd, wdev); // radar was heard meanwhile
+    end_announced_move(pAd, wdev); // if radar was heard meanwhile
 }
 
 void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
@@ -222,7 +222,7 @@ int MBSS_Close(NetDevice *net_dev)
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     bring_radio_back(pAd, wdev);
-    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
     may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
@@ -252,7 +252,7 @@ int open_further_device(NetDevice *net_dev, u32 open, u32 close, const char *cal
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module\n", caller);
         opened = false;
     }
-    if (!opened) { // no stop follows
+    if (!opened) { // the kernel doesn't close a device whose open has failed
         take_down(pAd, net_dev, close);
         return -1;
     }

@@ -1,4 +1,4 @@
-// The additional BSSs as network devices. They are made at the card's first open, and stay until it goes.
+// The additional BSSs as network devices. They are made at the card's first open, and stay until the card is removed.
 #pragma once
 
 #include "ql_wifi/records/netdev.h"

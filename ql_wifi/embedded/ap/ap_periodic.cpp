@@ -71,7 +71,8 @@ static bool has_passed_aside(const DFS_PARAMETERS &dfs)
     return dfs.DfsZeroWaitSupport == 1 && (state == DFS_OFF_CHNL_CAC_TIMEOUT || state == DFS_ZW_RDD_RESTART);
 }
 
-// Only seconds in which the radio listened on the channel count, and a channel that radar has closed never opens.
+// Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
+// channel that radar has closed, the count begins anew.
 static void check_channel(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
@@ -80,7 +81,7 @@ static void check_channel(VSMP_ADAPTER *pAd)
     dot11h.SecondsCount++;
     if (dot11h.RDMode != RD_SILENCE_MODE || pAd->ApScanRunning)
         return;
-    const bool is_test = pAd->DfsParameter.DetRateMode; // what a tested detector reports closes nothing
+    const bool is_test = pAd->DfsParameter.DetRateMode; // reports of a detector test close no channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     if (!is_test && is_block_closed(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;
@@ -115,9 +116,9 @@ void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
         LOG(LOG_MGMT, LOG_TRACE, "%s(): bBssCoexEnable is FALSE, return directly!\n", __func__);
         return;
     }
-    constexpr u8 everybody = 0;
+    constexpr u8 all_stations = 0;
     for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
-        SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
+        SendBSS2040CoexistMgmtAction(pAd, all_stations, bss, FALSE);
 }
 
 // --- receive antennas ---------------------------------------------------------------------------------------------

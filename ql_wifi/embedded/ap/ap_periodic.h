@@ -8,6 +8,6 @@ struct VSMP_ADAPTER;
 void APMlmePeriodicExec(VSMP_ADAPTER *);                                // once a second
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *timer); // back to the configured width
 
-// All receive paths for a moment, to see whether they help.
+// Switches all receive paths on for a moment, to see whether they help.
 void APAsicEvaluateRxAnt(VSMP_ADAPTER *);
 void APAsicRxAntEvalTimeout(VSMP_ADAPTER *);

@@ -15,7 +15,7 @@
 
 static bool seen_lately(u32 tick, u32 now) // 0: never
 {
-    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be of a moment before
+    constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be a little older than "tick"
     return tick != 0 && now - tick + ahead < lately + ahead;
 }
 
@@ -63,7 +63,7 @@ static void set_protection(VSMP_ADAPTER *pAd, u8 erp)
     (wanted ? flags_set : flags_clear)(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
 }
 
-// The firmware sends the beacon that it was given last.
+// Gives the firmware new beacons for the BSSs on 2.4 GHz: it repeats the last one that it got.
 static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
 {
     for (WDEV *wdev : pAd->wdev_list)
@@ -93,7 +93,7 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         set_protection(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
-        short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once lost, the setting has to be made again
+        short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once off, only a new setting brings them back
     }
 
     const u16 old = mbss->CapabilityInfo;

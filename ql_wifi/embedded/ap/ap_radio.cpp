@@ -29,7 +29,7 @@ static u8 widest_allowed(const CHANNEL_ENTRY &entry)
     return entry.Flags & CHANNEL_40M_CAP ? BW_40 : BW_20;
 }
 
-// Radar may have closed a part of it while the band was narrower.
+// The widest block with this channel that the region allows, and in which radar has closed no channel.
 static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 {
     u8 bw = widest_allowed(entry);
@@ -38,8 +38,8 @@ static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
     return bw;
 }
 
-// The second 80 MHz lie where their owner, or a root access point, put them: maybe where this region has no channels,
-// or where the first are.
+// True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen it: it may be the
+// first segment, closed by radar, or outside this region's channels.
 static bool may_split(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
@@ -95,7 +95,8 @@ static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
     cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
 }
 
-// Where one interface needs twice 80 MHz, the others' 160 are not there: they keep the half that all share.
+// True: one of the interfaces uses 80+80 MHz. Then the others can't have 160 MHz, but the first 80 MHz, which all
+// share.
 static bool is_split(const VSMP_ADAPTER *pAd, u8 limit)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
@@ -122,14 +123,14 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
         LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
             old_bw, bw);
         operate_at(wdev, bw, old_bw);
-        SetCommonHtVht(pAd, wdev); // frames promise what comes with the width
+        SetCommonHtVht(pAd, wdev); // the elements in our frames depend on the width
         changed = true;
     }
     if (changed)
         settle_centres(pAd, channel);
 }
 
-// A BSS may run fewer modes than its band.
+// Finds the side of the second 20 MHz for the modes of each interface: a BSS may use fewer modes than its band.
 static void settle_sides(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     for (const WDEV *wdev : pAd->wdev_list)
@@ -143,7 +144,8 @@ void settle_widths_on_5g(VSMP_ADAPTER *pAd)
     channel_adjust_bw_by_region(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
-// Whoever served already has a beacon and a record of the old width. A move that is announced ends with new ones.
+// Tells the firmware the new width of networks that already serve. An announced move needs no update: it ends with a
+// new start.
 static void tell_new_widths(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
@@ -188,11 +190,12 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
 void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
-    if (HcIsRfSupport(pAd, rf) && find_channel(pAd, channel)) // one that is not there is about to be left
+    if (HcIsRfSupport(pAd, rf) && find_channel(pAd, channel)) // the band soon leaves one that the region lacks
         settle_sides(pAd, rf, channel);
 }
 
-// They are on since the firmware started: to clear what waits would lose the notice of an answer.
+// Switches the chip's interrupts on. If they are on already, as after the firmware's start, those that wait must not be
+// cleared: one may announce a firmware answer.
 void let_interrupts_in(VSMP_ADAPTER *pAd)
 {
     IrqOff off;

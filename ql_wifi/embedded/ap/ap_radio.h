@@ -5,7 +5,8 @@
 
 struct VSMP_ADAPTER;
 
-int ap_phy_rrm_init_byRf(VSMP_ADAPTER *, u8 rf); // widths that the channel allows, then the channel; 0: there is none
-void settle_widths_on_5g(VSMP_ADAPTER *);        // those widths alone
+// Sets the widths that the band's channel allows, and tunes the radio. 0: the band has no channel.
+int ap_phy_rrm_init_byRf(VSMP_ADAPTER *, u8 rf);
+void settle_widths_on_5g(VSMP_ADAPTER *);        // sets the widths alone
 void ap_rf_channel_check(VSMP_ADAPTER *, u8 rf); // 40 MHz where it has a second half
 void let_interrupts_in(VSMP_ADAPTER *);

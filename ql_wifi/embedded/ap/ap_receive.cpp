@@ -36,13 +36,13 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // wait too long behind them.
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
-    constexpr u32 most_waiting = 1000;
-    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > most_waiting)
+    constexpr u32 max_waiting = 1000;
+    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > max_waiting)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
-    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // not its own ones
+    packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
     if (send_marked(pAd, wdev, copy, PacketFrom::Station))
         dequeue_all(pAd);
 }
@@ -74,8 +74,9 @@ bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
 }
 
-// Null: nobody of ours. Anybody can associate, under any address: before he has logged in he is nobody to the others.
-const MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr)
+// Null: no station that has logged in has this address. Any device can associate under any address: before the log-in
+// it gets no frames of other stations.
+const MAC_TABLE_ENTRY *find_logged_in_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
     const bool is_in = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
@@ -96,13 +97,14 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
         return TRUE;
     if (dest[0] & 1)
         return forward_to_group(pAd, wdev, pkt);
-    const MAC_TABLE_ENTRY *to = find_station(pAd, dest);
+    const MAC_TABLE_ENTRY *to = find_logged_in_station(pAd, dest);
     return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
 }
 
 // --- who may send data ----------------------------------------------------------------------------------------------
 
-// It has moved on. Or somebody has joined the other one in its name, and it would never hear a word again.
+// True: the station has moved to the other BSS, or another device has joined there in its name. The sender is told to
+// join again: else it would get no data any more.
 bool is_elsewhere(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);
@@ -141,7 +143,7 @@ int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_SEC, LOG_ERROR, "%s(): pEntry is NULL!\n", __func__);
         return 0;
     }
-    const bool is_in = entry->Sst == SST_ASSOC; // as almost all are
+    const bool is_in = entry->Sst == SST_ASSOC; // true for almost all frames
     if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || (!is_in && APChkCls2Cls3Err(pAd, pRxBlk)))
         return 0;
     if (pAd->ApCfg.CmAssocBlocked) {

@@ -20,7 +20,7 @@ void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
         Dot11HCntDownTimeoutAction(pAd);
 }
 
-// While it is closed, silent, or on its way to another channel: the start that ends this takes everything up.
+// True: the band is off, or moves to another channel. The start that ends this also takes up all new settings.
 static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool moves =
@@ -28,12 +28,12 @@ static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return moves || IsHcRadioCurStatOffByWdev(wdev);
 }
 
-// A survey ends first. If its way back was lost, what waits in the chip would leave when the band starts anew or
-// somebody else brings the radio back: by then its stations are forgotten, and their keys.
+// Ends a survey. If the radio has not come back from it, tunes it back, and gives the chip 10 ms to send the frames
+// that wait for the band's channel: after the stop their stations' keys are gone.
 void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
-    outlast_recovery(pAd); // a chip that mends an error sends no farewells
+    outlast_recovery(pAd); // a chip that recovers from an error sends no frames
     ApEndSurvey(pAd, wdev);
     if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
         return;
@@ -41,15 +41,16 @@ void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     msleep(time_to_send_ms);
 }
 
-// Commands that are asked for come one by one, and so do those of the queue's thread.
-enum : u8 { NOBODYS_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
+// Whose restart is going on. Typed commands come one by one, and so do those of the queue's thread: only one of each
+// can meet.
+enum : u8 { NO_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
 
 RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
     : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? TURN_OF_QUEUE : TURN_OF_COMMAND)
 {
     constexpr u32 step_ms = 10;
     const u32 longest_ms = mine == TURN_OF_QUEUE ? 3000 : 10'000; // radar does not wait any longer
-    for (u32 ms = 0; whose != NOBODYS_TURN && whose != mine && ms < longest_ms; ms += step_ms)
+    for (u32 ms = 0; whose != NO_TURN && whose != mine && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
     outermost = whose != mine;
     whose = mine;
@@ -58,7 +59,7 @@ RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
 RestartTurn::~RestartTurn()
 {
     if (outermost && whose == mine)
-        whose = NOBODYS_TURN;
+        whose = NO_TURN;
 }
 
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -67,10 +68,10 @@ int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (will_start(pAd, wdev))
         return TRUE;
-    bring_radio_back(pAd, wdev); // not in the stop itself: a band that moves has its new channel there, maybe unchecked
+    bring_radio_back(pAd, wdev); // not in APStopByRf: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
-    end_announced_move(pAd, wdev); // radar was heard meanwhile
+    end_announced_move(pAd, wdev); // if radar was heard meanwhile
     return APConfirmByRf(pAd, rf);
 }
 
@@ -81,7 +82,7 @@ int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
     if (will_start(pAd, wdev))
         return TRUE;
     bring_radio_back(pAd, wdev);
-    may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
+    may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
     may_fail(WifiSysClose(pAd, wdev));
     start_on_running_card(pAd, idx);
     return WifiSysConfirm(pAd, wdev) == STATUS_OK;

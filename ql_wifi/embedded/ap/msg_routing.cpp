@@ -37,7 +37,7 @@ constexpr KIND_ROW kForLink[] = {
     {FrameKind::Disassoc, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_PEER_DISASSOC_REQ},
     {FrameKind::Deauth, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_PEER_DEAUTH},
 };
-constexpr KIND_ROW kForNobodyYet[] = {
+constexpr KIND_ROW kForNoBss[] = {
     {FrameKind::ProbeRsp, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_PEER_PROBE_RSP},
     {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
 };
@@ -95,7 +95,7 @@ bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_
            WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
 }
 
-// Of a root access point, while its link is set up.
+// True: the frame is a root access point's, and its link runs a protected setup.
 bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
 {
     const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
@@ -159,5 +159,5 @@ int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
 {
     const FrameView frame{bytes};
-    return type_of(frame) == TYPE_MGMT && by_kind(kForNobodyYet, kind_of(frame), machine, msg_type);
+    return type_of(frame) == TYPE_MGMT && by_kind(kForNoBss, kind_of(frame), machine, msg_type);
 }

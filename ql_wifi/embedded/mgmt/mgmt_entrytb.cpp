@@ -121,10 +121,11 @@ static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no B
 
 static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const u8 most = HcGetMaxStaNum(pAd);
+    const u8 max_stations = HcGetMaxStaNum(pAd);
     const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
-    if (pAd->StaCount >= most) {
-        LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry", most);
+    if (pAd->StaCount >= max_stations) {
+        LOG(LOG_MGMT, LOG_WARN, "%s: The station number is over MaxUcastEntryNum = %d\n", "MacTableInsertEntry",
+            max_stations);
         return false;
     }
     if (!bss) {
@@ -167,7 +168,8 @@ static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
     sec->GroupCipher = from.GroupCipher;
 }
 
-// What both sides speak, and what the access point says of itself: its handshake has to say the same.
+// Takes the ciphers that the link has agreed on with its root access point, and the root's security element, which the
+// handshake has to repeat.
 static void take_choice(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
 {
     SEC_CONFIG &sec = entry->SecConfig;
@@ -235,13 +237,13 @@ void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         return;
     if (vow_watf_is_enabled(pAd))
         set_vow_watf_sta_dwrr(pAd, entry->Addr, entry->wcid);
-    may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // it shares with all others
+    may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // refused: it gets no share of its own
 }
 
 static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
-    release_timers(entry); // of who had the WCID before
+    release_timers(entry); // of the peer that had the WCID before
     os_zero_mem(entry, sizeof *entry);
     entry->InUse = TRUE;
     entry->wdev = wdev;
@@ -252,7 +254,7 @@ static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, cons
     os_move_mem(entry->Addr, addr, ADDR_LEN);
     entry->AssocTimeout = seconds_to_associate;
     entry->PMKIDCacheIdx = no_pmkid;
-    pAd->BgndScanCtrl.BfState[wcid] = 0; // the beam that rests there was another one's
+    pAd->BgndScanCtrl.BfState[wcid] = 0; // a mark of the peer that had the WCID before
     for (const EntryTimer &row : timers_of(entry))
         VSMPInitTimer(pAd, row.timer, row.run, entry, FALSE);
 }
@@ -312,7 +314,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 {
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
-    if (!entry) { // the newcomer finds room when it asks again
+    if (!entry) { // makes room, which the peer finds when it asks again
         if (no_wcid && !end_longest_leaving(pAd))
             make_room(pAd);
         return nullptr;
@@ -322,7 +324,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         return nullptr;
     }
     MacTableWeighEntry(pAd, entry);
-    const bool keeps_key = entry->SecConfig.KeysSent; // of its last stay, until all frames of that have left
+    const bool keeps_key = entry->SecConfig.KeysSent; // the last stay's, while the chip still has frames of that
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
     if ((!keeps_key && HW_ADDREMOVE_KEYTABLE(pAd, &no_key) != STATUS_OK) ||
@@ -350,7 +352,7 @@ void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr
 }
 
 // --- leaving ---------------------------------------------------------------------------------------------------------
-// Off its chain and out of the counts, once. False: it is not this peer's entry, or it is leaving already.
+// Takes the entry off its hash chain and out of the counts. False: it is not this peer's, or it is leaving already.
 static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
@@ -394,7 +396,7 @@ static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     if (entry->wdev)
         nonerp_sta_num(entry, TRUE);
     os_zero_mem(entry->Addr, ADDR_LEN);
-    SEC_CONFIG &sec = entry->SecConfig; // its keys are of no more use to anybody
+    SEC_CONFIG &sec = entry->SecConfig; // no key stays in memory
     os_zero_mem(sec.PMK, sizeof sec.PMK);
     os_zero_mem(sec.PTK, sizeof sec.PTK);
     os_zero_mem(sec.CandidatePTK, sizeof sec.CandidatePTK);
@@ -403,7 +405,7 @@ static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->Leaving = FALSE;
 }
 
-static void after_the_last(VSMP_ADAPTER *pAd)
+static void reset_after_last(VSMP_ADAPTER *pAd)
 {
     forget_4x4_peers(pAd);
     if (pAd->MacTab.Size)
@@ -427,7 +429,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             forget_setup_peer(bss->WscControl, entry->Addr);
-            if (was_in) // else the address may be a host's on the wire
+            if (was_in) // else a device may have used the address of a host on the wire
                 end_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
@@ -444,11 +446,11 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
-    after_the_last(pAd);
+    reset_after_last(pAd);
     return TRUE;
 }
 
-// --- everybody -------------------------------------------------------------------------------------------------------
+// --- all peers -------------------------------------------------------------------------------------------------------
 static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const u8 *to = entry->Addr;
@@ -488,7 +490,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
         forget_stations(bss);
 
     BhLock guard{pAd->MacTabLock};
-    // Scripts look for these lines. The firmware holds what waits for sleepers.
+    // Scripts look for these lines. The numbers are always 0: the firmware holds the frames for sleeping stations.
     LOG(LOG_MGMT, LOG_TRACE, "McastPsQueue.Number %d...\n", 0);
     LOG(LOG_MGMT, LOG_TRACE, "2McastPsQueue.Number %d...\n", 0);
     os_zero_mem(static_cast<MAC_TABLE_COUNTS *>(&table), sizeof(MAC_TABLE_COUNTS));

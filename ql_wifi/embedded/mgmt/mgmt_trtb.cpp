@@ -7,7 +7,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-// What a station sends in a new life counts anew, and is no repetition of the last one.
+// A station that joins anew also numbers its frames anew: they must not look like repetitions of the last ones.
 void forget_received(TR_ENTRY *entry)
 {
     BhOff guard;
@@ -19,7 +19,7 @@ void forget_received(TR_ENTRY *entry)
 static void start_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
 {
     if (entry->QueuedPktNum)
-        vsmp_tx_swq_exit(pAd, wcid); // they were for who had the WCID before
+        vsmp_tx_swq_exit(pAd, wcid); // frames for the peer that had the WCID before
     for (PacketList &queue : entry->tx_queue)
         packet_list_init(&queue);
     os_zero_mem(entry->TokenCount, sizeof entry->TokenCount);

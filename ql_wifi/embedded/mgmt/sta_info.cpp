@@ -32,7 +32,8 @@ constexpr u32 REG_PAUSED_STATIONS = 0x8360; // four words
 constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 
 // --- rates ----------------------------------------------------------------------------------------------------------
-// A deaf firmware lets each question wait for seconds: after the first of these there are no more.
+// Asks the firmware for the last rate of each station. After one question without an answer, which takes seconds, it
+// asks no more.
 struct LastRates {
     VSMP_ADAPTER *pAd;
     bool deaf = false;
@@ -41,7 +42,7 @@ struct LastRates {
     {
         TX_STATISTIC reply;
         os_zero_mem(&reply, sizeof reply);
-        if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID stands for the account of all stations, which others read
+        if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
             return entry.HTPhyMode;
         deaf = deaf || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
         return deaf ? TX_RATE_WORD(entry.HTPhyMode) : reported_rate(reply.last_rate);
@@ -67,7 +68,8 @@ bool is_listed(const MAC_TABLE_ENTRY &entry, u32 filter)
     return entry.EntryType == filter && (filter != ENTRY_TYPE_STA_CLIENT || entry.Sst == SST_ASSOC);
 }
 
-// Calls "show" with each entry and the rate that it was sent last. What changed hands during the question is left out.
+// Calls "show" with each entry and the rate of the last frame to it. If another station gets the entry while the
+// firmware is asked, it is left out.
 template <class Wanted, class Show>
 void each_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 {
@@ -131,7 +133,7 @@ void fill_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
     report->Num = num;
 }
 
-// All of it, whatever length the caller declared: tools declare that of their own text.
+// Copies the whole report, whatever length the caller declares: existing tools declare the length of their own text.
 int send_report(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
 {
     auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);
@@ -334,7 +336,7 @@ void print_queues(const TR_ENTRY &peer)
         const void *head, *tail;
     } queue[4];
     {
-        BhOff together; // and printed afterwards
+        BhOff together; // reads all queues at one moment, and prints them afterwards
         for (u32 i = 0; i < std::size(queue); i++)
             queue[i] = {peer.tx_queue[i].Number, peer.tx_queue[i].head, peer.tx_queue[i].tail};
     }
@@ -346,7 +348,7 @@ void print_queues(const TR_ENTRY &peer)
     PRINT("\n");
 }
 
-// Says what it reads, piece by piece.
+// Prints each piece of the address that it reads.
 bool read_peer(char *text, u8 (&address)[ADDR_LEN], const char *caller)
 {
     char *pieces[ADDR_LEN + 1];
@@ -371,7 +373,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("\nAddr %pM\n", a);
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (entry) {
-        LastRates{pAd}.of(*entry); // brings its counts
+        LastRates{pAd}.of(*entry); // updates its counters
         entry = MacTableLookup(pAd, a);
     }
     if (!entry)
@@ -395,7 +397,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 }
 
 // --- the links ------------------------------------------------------------------------------------------------------
-bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // of a repeater client whose station is the one to look at
+bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater client's, whose station is highlighted
 {
     const REPT_CLI_ENTRY *client = client_with_entry(pAd, wcid);
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);

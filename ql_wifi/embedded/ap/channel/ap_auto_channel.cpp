@@ -135,7 +135,7 @@ void tell_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 }
 
 // --- measuring ------------------------------------------------------------------------------------------------------
-// The registers have other readers, too: a measurement is what their total grows by.
+// Notes the total of the channel's busy time: a measurement is its growth. The registers have other readers, too.
 void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -185,7 +185,7 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
     cfg.ControlChannel = info.PrimChannel;
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
-    cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // it returns to where it was
+    cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // the second segment stays
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
     cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
     cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
@@ -367,12 +367,13 @@ static void move_to_choice(VSMP_ADAPTER *pAd)
 static void give_up(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    pAd->ApCfg.AutoChannelAtBootup = 0; // the way back is no choice of its own
+    pAd->ApCfg.AutoChannelAtBootup = 0; // else scan_ch_restore would choose a channel
     pAd->AutoChCtrl.MeasuredCh = 0;
     scan_ch_restore(pAd, OPMODE_AP, asking_wdev(pAd));
 }
 
-// Brings the radio back first: a choice may change the second 80 MHz, where it has not listened.
+// Moves the band if another channel is better. The radio comes back first: the choice may change the second segment of
+// 80+80 MHz, which has not been checked for radar.
 static void finish(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -484,7 +485,7 @@ int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev) ||
         !MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_REQ, 0, nullptr, 0))
         return FALSE;
-    PartialScanInit(pAd); // one of them at a time
+    PartialScanInit(pAd); // ends a partial scan: one scan at a time
     pAd->AutoChCtrl.ScanWdevIdx = wdev->wdev_idx;
     pAd->ScanWdev = wdev;
     pAd->ApScanRunning = TRUE;
@@ -532,7 +533,7 @@ static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
         ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
 }
 
-// Its band starts anew where it goes: until then nobody measures.
+// True: the interface's band announces a move. Channels are measured later, when it has started on the new one.
 static bool is_about_to_move(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && is_announcing(pAd);

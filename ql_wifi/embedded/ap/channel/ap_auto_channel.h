@@ -12,12 +12,12 @@ u8 APAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g);   // listens to
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *, u32 algorithm, u8 is_5g); // this chip's way
 void AutoChSelUpdateChannel(VSMP_ADAPTER *, u8 channel, u8 is_5g); // all BSSs of the band take it
 
-// To its channel, as wide as it says; as a visit, or to stay.
+// Tunes the radio to this channel and its width: for a visit ("scan"), or to stay.
 void AutoChSelSwitchChannel(VSMP_ADAPTER *, const CHANNELINFO &, u8 scan);
 
 // --- a survey that measures the channels on its way -----------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *, WDEV *);                            // nothing is measured yet
-void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *); // the channel was listened to long enough
+void UpdateChannelInfo(VSMP_ADAPTER *, u8 channel, u32 algorithm, WDEV *); // notes what was measured on this channel
 void AutoChBssHeard(VSMP_ADAPTER *, const BCN_IE_LIST *, s8 rssi);         // counts each BSS of the channel once
 u8 SelectBestChannel(VSMP_ADAPTER *, u32 algorithm, WDEV *);
 

@@ -165,7 +165,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     LOG(LOG_SEC, LOG_TRACE, "%s channel index=%d====ScanTyep=%d ==========>\n", __func__, scan.ChannelIdx,
         scan.ScanType);
     const PathGuard guard(scan);
-    if (!scan.PathAway) // it was taken back meanwhile
+    if (!scan.PathAway) // another thread took the path back meanwhile
         return;
     if (pAd->ApScanRunning) {
         VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
@@ -203,7 +203,7 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// The move stops the BSSs, which the management task can't wait for.
+// Leaves the move to the command thread: it stops the BSSs, for which the management task can't wait.
 static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     state_of(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
@@ -212,7 +212,7 @@ static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
 }
 
-// --- who wants it ---------------------------------------------------------------------------------------------------
+// --- requests -------------------------------------------------------------------------------------------------------
 void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -251,7 +251,8 @@ static void BackgroundScanTimeout(void *, void *context, void *, void *)
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
-// The idle-power histogram: its last two counters hold what is loud without being a frame.
+// The share of loud noise in the idle time, in percent. The last two counters of the histogram hold what is loud
+// without being a frame.
 static void measure_noise(VSMP_ADAPTER *pAd)
 {
     constexpr u32 first = 0x12250, count = 11, control = 0x12230, restart = 0x20000000;
@@ -316,7 +317,7 @@ static constexpr StateRow kRows[] = {
     {BGND_SCAN_STATE_RUNNING, BGND_SCAN_MSG_WAIT_RUNNING, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_START, BackgroundScanPartialAction},
     {BGND_SCAN_STATE_PARTIAL, BGND_SCAN_MSG_CANCEL, BackgroundScanCancelAction},
-    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction}, // anew: its detector rested
+    {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_START, DfsZeroWaitStartAction}, // after the detector's pause
     {BGND_SCAN_STATE_ZERO_WAIT, BGND_SCAN_MSG_ZERO_WAIT_STOP, DfsZeroWaitStopAction},
 };
 

@@ -7,11 +7,11 @@ struct VSMP_ADAPTER;
 
 void BackgroundScanInit(VSMP_ADAPTER *);
 void BackgroundScanDeInit(VSMP_ADAPTER *);
-void BackgroundScanStart(VSMP_ADAPTER *, u32 type); // BGND_SCAN_*; none ends the one that runs
+void BackgroundScanStart(VSMP_ADAPTER *, u32 type); // BGND_SCAN_*; BGND_SCAN_NONE ends a running scan
 int BackgroundScanTest(VSMP_ADAPTER *, u32 channel_word, u32 path_word);
-void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming rests during a scan
+void BfSwitch(VSMP_ADAPTER *, u8 on);         // beamforming, which is off during a scan
 void ChannelQualityDetection(VSMP_ADAPTER *); // once a second
 
 void BuildBgndScanChList(VSMP_ADAPTER *);
-u8 BgndSelectBestChannel(VSMP_ADAPTER *); // of the groups; 0: all are skipped
+u8 BgndSelectBestChannel(VSMP_ADAPTER *); // the quietest one. 0: all are skipped
 void GenerateGroupChannelList(VSMP_ADAPTER *);

@@ -93,7 +93,7 @@ void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
     HcBbpSetBwByChannel(pAd, BW_20, wdev->channel);
 }
 
-// Reports of beacons come through the rings, which are closed until the start is through.
+// Opens the rings, which else stay closed until the start is complete: beacons of other networks come through them.
 void let_frames_in(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
@@ -109,8 +109,8 @@ void look_around(VSMP_ADAPTER *pAd, const Range &range)
     for (s32 i = 0; i < pAd->ChannelListNum2G; i++)
         pAd->ChannelList[i].bEffectedChannel = 0;
     pAd->BssCoexApCnt = 0;
-    const bool somebody_may_ask = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
-    if (!somebody_may_ask) // what is left of an earlier time would hold for good
+    const bool may_have_requests = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
+    if (!may_have_requests) // else an old request for 20 MHz would never end
         pAd->BSSCoexist2040 = 0;
     let_frames_in(pAd);
     listen(pAd, range);

@@ -33,7 +33,7 @@ void decide_everywhere(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
         greenap_check_peer_connection_status(pAd, band, IsHcGreenAPActiveByBand(pAd, band), ctrl->greenap_allow);
 }
 
-// --- whom fewer receive chains don't hurt ---------------------------------------------------------------------------
+// --- stations that do well with fewer receive chains ----------------------------------------------------------------
 struct BEAMFORMING {
     bool by_explicit, by_implicit; // as configured
 };
@@ -70,7 +70,7 @@ bool greenap_rule_3(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     return enter;
 }
 
-bool is_content(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool needs_one_chain(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const BEAMFORMING bf{pAd->CommonCfg.ETxBfEnCond != 0, pAd->CommonCfg.ITxBfEn != 0};
     const u8 mode = entry.MaxHTPhyMode.MODE;
@@ -104,7 +104,7 @@ void greenap_check_peer_connection_status(VSMP_ADAPTER *pAd, u8 band, u8 was_act
     const bool enter = std::ranges::all_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         const bool counts = entry.InUse == 1 && entry.EntryType == ENTRY_TYPE_STA_CLIENT &&
                             entry.ConnectionType == CONN_TYPE_INFRA_STA && HcGetBandByWdev(entry.wdev) == band;
-        return !counts || is_content(pAd, entry);
+        return !counts || needs_one_chain(pAd, entry);
     });
     LOG(LOG_SEC, LOG_TRACE, "%s::band_idx(%d), previous_greenap_active(%d),  greenap_allow(%d), greenap_enter(%d)\n",
         __func__, band, was_active, allowed, enter);
@@ -135,7 +135,7 @@ void greenap_exit(VSMP_ADAPTER *pAd, WDEV *wdev, GREENAP_CTRL *ctrl)
     greenap_on_off_by_band(pAd, HcGetBandByWdev(wdev), IsHcGreenAPActiveByWdev(wdev), false);
 }
 
-// Whoever switches it while it rests gets what he asked for afterwards.
+// While power saving is suspended, the new setting is only noted: greenap_resume applies it.
 void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
 {
     BhLock guard{ctrl->lock};
@@ -148,7 +148,7 @@ void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
         leave_everywhere(pAd);
 }
 
-// --- while somebody needs all chains --------------------------------------------------------------------------------
+// --- suspended while all chains are needed --------------------------------------------------------------------------
 void greenap_suspend(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s, reason(0x%x)\n", __func__, reason);

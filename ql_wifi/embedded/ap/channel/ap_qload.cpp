@@ -39,7 +39,7 @@ void set_threshold(QLOAD_CTRL *load, u32 period_ms)
 }
 
 // --- when it is too busy --------------------------------------------------------------------------------------------
-// They may serve as 40 MHz stations elsewhere.
+// Disconnects the first band's stations that support 20/40 MHz coexistence: another network may serve them with 40 MHz.
 void send_coexistent_away(VSMP_ADAPTER *pAd)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -68,7 +68,8 @@ void narrow(VSMP_ADAPTER *pAd, WDEV *wdev)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-// The record rests until a BSS was narrowed, or the command thread has found another channel.
+// Narrows the first band's BSSs to 20 MHz. If one was narrow already, the command thread looks for another channel. The
+// load is not measured until a BSS was narrowed, or that thread is done.
 void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;

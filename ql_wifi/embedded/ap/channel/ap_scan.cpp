@@ -36,7 +36,7 @@ u8 next_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
     return channel;
 }
 
-// A partial scan takes one channel a request. One on the other band doesn't count.
+// A partial scan visits one channel for each request. Channels of the other band are left out.
 u8 first_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
@@ -69,7 +69,7 @@ int ApSiteSurvey(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 ch
 
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_type, u8 choose_channel, WDEV *wdev)
 {
-    // One at a time, and with a radio of its own: behind a test it would take the network off the air.
+    // One survey at a time, not during a factory test, and only with a radio that is on.
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
     if (!choose_channel && others_scan_by_parts(pAd, wdev))
@@ -82,14 +82,14 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
         request.SsidLen = u8(ssid->Length);
         os_move_mem(request.Ssid, ssid->Ssid, request.SsidLen);
     }
-    if (choose_channel) // it looks at all of them
+    if (choose_channel) // which needs all channels, not a part of them
         PartialScanInit(pAd);
-    // Queued first: without it nobody would bring the beacons back.
+    // The beacons stop only after the request is queued: the end of the survey brings them back.
     if (!MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_MLME_SCAN_REQ, sizeof request, &request,
                      u32(wdev->wdev_idx)))
         return FALSE;
     pAd->ScanWdev = wdev;
-    pAd->ApScanRunning = TRUE; // from here on somebody has to end it
+    pAd->ApScanRunning = TRUE; // from here on the sync machine has to end it
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
     may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
@@ -111,7 +111,7 @@ int ApScanRunning(VSMP_ADAPTER *pAd)
     return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
 }
 
-// A request may still wait in the queue: the machine that has nothing to end drops the message.
+// Both machines get the message, since a request may still wait in the queue. One without a survey drops it.
 bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;

@@ -45,7 +45,7 @@ void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
     if (!start)
         return;
-    post(pAd, BGND_SCAN_MSG_CANCEL); // a scan would have the path
+    post(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
     post(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
@@ -82,7 +82,7 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const PathGuard guard(scan);
     const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
-    if (!is_wanted || !path_may_leave(pAd)) // it was asked for before something else came
+    if (!is_wanted || !path_may_leave(pAd)) // another event has made the request obsolete
         return;
     if (scan.PathAway)
         end_listening(pAd, __func__);
@@ -188,7 +188,7 @@ void judge_start(VSMP_ADAPTER *pAd)
         return;
     }
     if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && widest_on_5g(pAd) <= scan.ScanBW)
-        return; // it has passed for this start
+        return; // the channel has passed its check, and the band starts on it
     const u8 other = serve_meanwhile(pAd, channel);
     if (!other)
         return;
@@ -197,7 +197,7 @@ void judge_start(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
 }
 
-// The channel may be checked again whenever the band starts: what was heard until now no longer counts.
+// What was heard until now doesn't count any more: the next start of the band may check the channel again.
 void stop_listening_aside(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -211,7 +211,7 @@ void stop_listening_aside(VSMP_ADAPTER *pAd)
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
 
-// --- a BSS joins others --------------------------------------------------------------------------------------------------
+// --- a BSS joins others ---------------------------------------------------------------------------------------------
 u8 MbssZeroWaitStopValidate(VSMP_ADAPTER *pAd, u8 channel, u8 apidx)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;

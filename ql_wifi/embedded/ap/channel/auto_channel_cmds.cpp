@@ -21,7 +21,7 @@
 
 static int choose_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    end_announced_move(pAd, wdev); // or stations would hear of it until all channels are measured
+    end_announced_move(pAd, wdev); // else it would be announced until all channels are measured
     return AutoChSelScanStart(pAd, wdev);
 }
 
@@ -49,7 +49,7 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
     if (start_choice(pAd, algorithm))
         return TRUE;
-    pAd->ApCfg.AutoChannelAlg = before; // of the one that runs
+    pAd->ApCfg.AutoChannelAlg = before; // a running choice keeps its algorithm
     return FALSE;
 }
 
@@ -72,14 +72,14 @@ static int Set_AutoChannelSelCheckTime_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     WDEV *wdev = wdev_of_request(pAd);
-    if (!wdev || ate_running(pAd)) // it would begin behind the test
+    if (!wdev || ate_running(pAd)) // not during a factory test
         return FALSE;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
     const bool others_scan = !partial.bScanning && (pAd->ApScanRunning || ApScanRunning(pAd));
-    if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // or nobody would end it
+    if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // a closed interface's scan would never end
         return FALSE;
-    if (others_scan_by_parts(pAd, wdev)) // theirs goes on
+    if (others_scan_by_parts(pAd, wdev)) // another interface's partial scan goes on
         return !wanted;
     partial.bScanning = wanted;
     if (wanted)
@@ -99,7 +99,7 @@ static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
-    if (!bss || ate_running(pAd)) // whose channel the test has set
+    if (!bss || ate_running(pAd)) // a factory test has set the channel
         return FALSE;
     WDEV *wdev = &bss->wdev;
     end_announced_move(pAd, wdev);
@@ -107,12 +107,12 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->CoexHeardChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
-    if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz would widen unchecked
+    if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz could widen without a radar check
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_AP2040ReScan_Proc() Trigger AP ReScan !!!\n");
     if (IsHcRadioCurStatOffByWdev(wdev) || HcIsTuned(pAd, wdev))
         return TRUE;
-    wlan_operate_set_ht_bw(wdev, ht_bw); // the radio is as wide as it was
+    wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width
     wlan_operate_set_ext_cha(wdev, ext_cha);
     SetCommonHtVht(pAd, wdev);
     return FALSE;

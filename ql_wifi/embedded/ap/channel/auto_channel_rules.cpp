@@ -16,7 +16,7 @@ bool has_pair(u8 channel) // of 5 GHz
     return (channel >= 36 && channel <= 64) || (channel >= 100 && channel <= 136) || (channel >= 149 && channel <= 161);
 }
 
-// A channel that nobody listened to looks clean: it doesn't count.
+// True: the channel may be chosen. One that was not measured would look clean: it may not.
 bool is_free(const CHANNEL_CHOICE &choice, u32 at)
 {
     return choice.channels[at].Measured && !choice.channels[at].SkipList && !(choice.too_busy >> at & 1);
@@ -87,7 +87,7 @@ u8 with_fewest(const CHANNEL_CHOICE &choice, u32 dirt)
     return channel;
 }
 
-// --- by whom one hears, and how often the receiver was fooled -------------------------------------------------------
+// --- by the access points that were heard, and by false alarms of the receiver (false CCA) --------------------------
 void soil_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
 {
     constexpr u32 by_distance[] = {32, 28, 24, 20, 16, 12, 8, 4}, itself = 40;
@@ -130,7 +130,7 @@ SECONDARY secondary_of(const CHANNEL_CHOICE &choice, u32 at)
 
 u8 least_dirty(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 few = 100;
+    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0, other[2]{};
     for (u32 i = 0; i < choice.channels.size(); i++) {
@@ -138,7 +138,7 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
         if (!choice.is_5g && choice.wants_40 && info.PrimChannel == 14)
             break;
         const SECONDARY second = secondary_of(choice, i);
-        if (!is_free(choice, i) || info.FalseCCA > few || !second.is_possible)
+        if (!is_free(choice, i) || info.FalseCCA > FALSE_CCA_LIMIT || !second.is_possible)
             continue;
         u32 dirt = info.Dirty;
         for (const CHANNELINFO *half : second.at)
@@ -162,13 +162,13 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
 
 u8 least_fooled(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 few = 100;
+    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0;
     for (u32 i = 0; i < choice.channels.size(); i++) {
         const CHANNELINFO &info = choice.channels[i];
         const CHANNELINFO *partner = choice.is_5g ? partner_of(choice, info.PrimChannel) : nullptr;
-        if (!is_free(choice, i) || info.FalseCCA <= few || (choice.is_5g && choice.wants_40 && !partner))
+        if (!is_free(choice, i) || info.FalseCCA <= FALSE_CCA_LIMIT || (choice.is_5g && choice.wants_40 && !partner))
             continue;
         const u32 sum = info.FalseCCA + info.Dirty + (partner ? partner->FalseCCA + partner->Dirty : 0);
         if (sum >= least)
@@ -207,7 +207,7 @@ u32 group(const CHANNEL_CHOICE &choice, GROUPS *groups)
     return num;
 }
 
-u8 any_candidate(const CHANNEL_CHOICE &choice) // nobody listened
+u8 any_candidate(const CHANNEL_CHOICE &choice) // if no channel was measured
 {
     const u32 num = u32(choice.channels.size());
     for (u32 i = 0; i < num; i++) {

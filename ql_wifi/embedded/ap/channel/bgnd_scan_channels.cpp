@@ -16,8 +16,8 @@ static bool is_skipped(const BGND_SCAN_CTRL &scan, u8 channel)
     return std::find(scan.SkipChannel, end, channel) != end;
 }
 
-// Made anew for each scan: region, radar and whoever types another mode or width change it. The path listens as wide as
-// the BSSs will send, or as wide as it can.
+// Made anew for each scan, since region, radar and settings change the list. The path listens with the greatest width
+// of our interfaces, at most 80 MHz.
 void BuildBgndScanChList(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -90,7 +90,7 @@ void GenerateGroupChannelList(VSMP_ADAPTER *pAd)
 }
 
 // --- the quietest one -----------------------------------------------------------------------------------------------
-// Of the time in which we were not sending ourselves.
+// The busy part of the time in which we were not sending ourselves.
 static u32 percent_busy(const BGND_SCAN_CTRL &scan, const BGND_SCAN_GROUP &group)
 {
     constexpr u64 all = 100;

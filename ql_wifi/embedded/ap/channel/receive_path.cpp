@@ -29,7 +29,7 @@ static int log_and_send(VSMP_ADAPTER *pAd, const PATH_LINES &lines, const PATH_R
     return send_path(pAd, path);
 }
 
-static void let_serve_together(VSMP_ADAPTER *pAd, bool on)
+static void enable_mu_mimo(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 configured = pAd->CommonCfg.MUTxRxEnable;
     char value[] = {on ? '1' : '0', 0};
@@ -67,7 +67,7 @@ int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines
     scan.PathAway = TRUE;
     may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
-    let_serve_together(pAd, false);
+    enable_mu_mimo(pAd, false);
     int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
     if (status == 0)
         status = log_and_send(pAd, lines, where_we_serve(pAd->Operating[0], 2, FIRST_PATHS, GO_AWAY));
@@ -83,10 +83,10 @@ int path_next(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
 
 static u8 all_paths(const CHANNEL_SWITCH_CFG &operating)
 {
-    constexpr u8 most = 4;
-    if (operating.RxStream > most)
+    constexpr u8 max_streams = 4;
+    if (operating.RxStream > max_streams)
         LOG(LOG_SEC, LOG_ERROR, "%s():illegal RxStreamNums(%d) \n", "BackgroundScanNextChannel", operating.RxStream);
-    return u8((1u << std::min(operating.RxStream, most)) - 1);
+    return u8((1u << std::min(operating.RxStream, max_streams)) - 1);
 }
 
 void path_return(VSMP_ADAPTER *pAd, const char *who)
@@ -102,12 +102,12 @@ void path_return(VSMP_ADAPTER *pAd, const char *who)
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
     const PATH_RECORD back = where_we_serve(radio, radio.TxStream, all_paths(radio), COME_BACK);
-    if (log_and_send(pAd, lines, back) != 0) // nobody else calls it: the band would go on with half of its antennas
+    if (log_and_send(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
         may_fail(send_path(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);
-    let_serve_together(pAd, true);
+    enable_mu_mimo(pAd, true);
 }
 
 // --- beamforming ----------------------------------------------------------------------------------------------------
@@ -123,7 +123,8 @@ static u8 beamforming_of(VSMP_ADAPTER *pAd, u8 wcid)
     return word & explicit_ ? BF_EXPLICIT : word & implicit ? BF_IMPLICIT : BF_NONE;
 }
 
-// Off is also said for each station that joins meanwhile: who was marked before stays so.
+// Off: marks the stations that are beamformed, and ends that. It is called again when a station joins meanwhile, and
+// keeps the older marks. On: marked stations get their beamforming back.
 void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
 {
     for (u8 wcid = 1; wcid < MAX_LEN_OF_MAC_TABLE; wcid++) {
@@ -139,7 +140,7 @@ void BfSwitch(VSMP_ADAPTER *pAd, u8 on)
         } else if (const u8 now = on ? u8(BF_NONE) : beamforming_of(pAd, wcid)) {
             mark = now;
             LOG(LOG_SEC, LOG_TRACE, "%s():Disable wcid %d BF!\n", __func__, wcid);
-            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // its beam misses one path
+            may_fail(CmdTxBfTxApplyCtrl(pAd, wcid, FALSE, FALSE, FALSE, FALSE)); // refused: its beam lacks one path
         }
     }
 }

@@ -16,7 +16,7 @@
 // --- channels -------------------------------------------------------------------------------------------------------
 int RadarChannelCheck(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need it
+    const bool shares_160m = channel >= 36 && channel <= 48; // with channels that need a radar check
     if (shares_160m && decide_phy_bw_by_channel(pAd, channel) == BW_160)
         return TRUE;
     return radar_possible(channel);
@@ -55,16 +55,16 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
     state.RDCount = 0;
     state.SecondsCount = 0;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        link.PeerExist = FALSE; // whoever was heard before may have left because of radar
+        link.PeerExist = FALSE; // root access points that were heard before may have left because of radar
 }
 
 // --- a move is announced --------------------------------------------------------------------------------------------
-template <class Deed>
-static void each_on_5g(VSMP_ADAPTER *pAd, Deed deed)
+template <class Action>
+static void each_on_5g(VSMP_ADAPTER *pAd, Action action)
 {
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel))
-            deed(wdev);
+            action(wdev);
 }
 
 void take_back_move(VSMP_ADAPTER *pAd)
@@ -91,7 +91,7 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
         VSEnqueueInternalCmd(pAd, CMDTHREAD_DOT11H_COUNT_DOWN, nullptr, 0);
 }
 
-// --- and ends -------------------------------------------------------------------------------------------------------
+// --- a move ends ----------------------------------------------------------------------------------------------------
 static void forget_zero_wait(VSMP_ADAPTER *pAd)
 {
     if (pAd->ApCfg.RepeaterEnable)
@@ -115,7 +115,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     }
 }
 
-static void let_it_send(VSMP_ADAPTER *pAd, bool heard_radar)
+static void allow_sending(VSMP_ADAPTER *pAd, bool heard_radar)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -132,7 +132,7 @@ static void let_it_send(VSMP_ADAPTER *pAd, bool heard_radar)
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
-// Each BSS's report asks for it: the first one does it.
+// Starts the 5 GHz band on its new channel. Each BSS's last beacon asks for that, and only the first request counts.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -145,7 +145,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (zero_wait)
         settle_zero_wait(pAd);
     pAd->Dot11_H.RDMode = zero_wait ? RD_NORMAL_MODE : RD_SILENCE_MODE;
-    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // a new check forgets it
+    const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
@@ -154,5 +154,5 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
             LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
         DfsLetSend(pAd, detector_of_band(pAd));
     }
-    let_it_send(pAd, heard_radar);
+    allow_sending(pAd, heard_radar);
 }

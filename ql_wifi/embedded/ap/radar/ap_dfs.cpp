@@ -68,7 +68,8 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
 
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_band(pAd)]; }
 
-// The firmware is told of two neighbouring segments as of 160 MHz.
+// Two neighbouring segments of 80+80 MHz are noted as 160 MHz, as the firmware is told: the second channel tells them
+// apart.
 u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
 DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
@@ -108,7 +109,7 @@ u8 detector_of_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ?
 
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
-    if (band == detector_of_band(pAd)) // the other radio may go where it likes
+    if (band == detector_of_band(pAd)) // a scan of the other radio doesn't matter
         pAd->DfsParameter.DfsScanRunning = running;
 }
 
@@ -175,13 +176,13 @@ static bool start_detectors(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
 {
     if (dfs.DfsScanRunning == 1 && !dfs.RddStarted)
-        dfs.RddTpState = 1; // in a second: nobody else would start them again, and a check would hear nothing
+        dfs.RddTpState = 1; // they start in a second. Else a radar check would hear nothing
     if (dfs.DfsScanRunning == 1 || dfs.RDMode == RD_SWITCHING_MODE) {
         dfs.DfsScanRunning = FALSE;
         return;
     }
     if (!dfs.DfsChBand[0] && !(dfs.Bw == BW_8080 && dfs.DfsChBand[1]))
-        dfs.RddTpState = 0; // they rested on another channel. Here a false alarm would stop all data
+        dfs.RddTpState = 0; // they rest no more: this channel has no radar, and a false alarm would stop all data
     const bool wanted = dfs.RDMode == RD_SILENCE_MODE || dfs.RddTpState == 1;
     if (!wanted && (!dfs.DfsZeroWaitSupport || dfs.ZeroWaitState == DFS_ZW_IDLE))
         return;
@@ -190,7 +191,7 @@ static void DfsRadarDetectStart(VSMP_ADAPTER *pAd, DFS_PARAMETERS &dfs)
         return;
     if (dfs.RddTpState == 1)
         dfs.RddTpState = 2;
-    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE; // a report that came while a move was announced
+    dfs.RadarDetected[0] = dfs.RadarDetected[1] = FALSE; // forgets a report that came during an announced move
     dfs.RddStarted = TRUE;
     if (start_detectors(pAd, dfs))
         return;
@@ -222,7 +223,7 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
     if (!pAd->DfsParameter.DfsEnable)
         return;
     for (u8 detector = 0; detector < 2; detector++)
-        may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // it only hears more than it must
+        may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
 }
 
 bool covers_widths(VSMP_ADAPTER *pAd, u8 channel)
@@ -253,7 +254,7 @@ void restart_detectors(VSMP_ADAPTER *pAd)
 }
 
 // --- the check of a channel -----------------------------------------------------------------------------------------
-// Weather radar is weak: on its channels the check takes ten minutes.
+// True: the band uses channels of weather radar. That is weak, and the check takes ten minutes.
 static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
 {
     const auto within = [](u8 channel, u8 first) { return channel >= first && channel <= 128; };
@@ -304,7 +305,8 @@ void DfsCacNormalStart(VSMP_ADAPTER *pAd)
     }
 }
 
-void DfsCacEndHandle(VSMP_ADAPTER *, u8) { LOG(LOG_SEC, LOG_TRACE, "DfsCacEndHandle]:\n"); } // the clock ends it
+// The check ends by its count of seconds, not by this event.
+void DfsCacEndHandle(VSMP_ADAPTER *, u8) { LOG(LOG_SEC, LOG_TRACE, "DfsCacEndHandle]:\n"); }
 
 static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
@@ -329,7 +331,7 @@ static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     if (!dfs.CheckRefused)
         return;
     DfsCacNormalStart(pAd);
-    if (!dfs.CheckRefused) // beacons waited until the firmware knew
+    if (!dfs.CheckRefused) // until now the firmware took no beacons
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
@@ -340,7 +342,8 @@ static void ask_for_restart(VSMP_ADAPTER *pAd)
     VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0);
 }
 
-// The stop waits for client links, which the management task takes down: it is not done from there.
+// The restart is left to another thread: its stop waits for client links, which this one, the management task, takes
+// down.
 static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     if (!DfsDetRateModeCheck(pAd, RD_SILENCE_MODE))
@@ -394,7 +397,7 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
         post(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
         ask_for_restart(pAd);
-    if (is_announcing(pAd)) // while channels are measured, no beacon leaves that would count
+    if (is_announcing(pAd)) // beacons count down as well, but none are sent while channels are measured
         ChannelSwitchingCountDownProc(pAd);
 }
 
@@ -424,14 +427,14 @@ static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)
 
 void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 {
-    bool anybody = false;
+    bool has_station = false;
     for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         if (!is_associated_on_5g(pAd->MacTab.Content[wcid]))
             continue;
         judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
-        anybody = true;
+        has_station = true;
     }
-    if (!anybody && pAd->DfsParameter.RddTpState == 1) // the busy one has left
+    if (!has_station && pAd->DfsParameter.RddTpState == 1) // the busy one has left
         judge_throughput(pAd, 0);
 }
 

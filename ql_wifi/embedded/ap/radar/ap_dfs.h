@@ -32,8 +32,8 @@ int DfsRadarChannelCheck(VSMP_ADAPTER *); // TRUE: the operating channel may hav
 void DfsCacNormalStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
-// True if the 5 GHz radio is tuned to all that its interfaces want to use on this channel. Two segments don't cover
-// 160 MHz, though their number is the greater one, nor another second segment.
+// True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
+// not cover 160 MHz, nor 80+80 MHz with another second segment.
 bool covers_widths(VSMP_ADAPTER *, u8 channel);
 // True: the detectors already listen on its channel for other interfaces, and with the width that the band will have
 // with this one. It needs no check of its own.
@@ -60,5 +60,5 @@ void DfsLetSend(VSMP_ADAPTER *, u8 band);
 u8 detector_of_band(const VSMP_ADAPTER *);                   // the detector of the 5 GHz band
 const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
 u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
-// Detector tests: TRUE when the end of a move belongs to one, and the band is back where it was.
+// TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

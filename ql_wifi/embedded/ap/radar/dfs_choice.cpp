@@ -56,7 +56,7 @@ static u8 configured_width(const WDEV *wdev)
     }
 }
 
-// Also while the band restarts: its networks are closed at this moment.
+// True: the interface uses the 5 GHz radio. Networks count also while their band restarts, and they are closed.
 static bool uses_radio(const WDEV &wdev)
 {
     return wdev.PhyMode & WMODE_5G &&
@@ -69,8 +69,8 @@ u8 widest_on_5g(VSMP_ADAPTER *pAd)
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !uses_radio(*wdev))
             continue;
-        const u8 most = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
-        widest = std::max(widest, std::min(configured_width(wdev), most));
+        const u8 max_width = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
+        widest = std::max(widest, std::min(configured_width(wdev), max_width));
     }
     return widest;
 }
@@ -89,7 +89,7 @@ static bool is_skipped(const AP_CFG &ap, u8 channel)
     return std::find(ap.AutoChannelSkipList, end, channel) != end;
 }
 
-// The region may lack a part of its block.
+// True: the region has all channels that this width needs.
 static bool carries(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     constexpr u32 flags[] = {0, CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP};
@@ -117,7 +117,6 @@ static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DF
            fits_band(dfs, entry.Channel);
 }
 
-// Channels of the other band never serve this one.
 u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u8 spared_block)
 {
     u8 candidates[DFS_CHANNEL_NUM];

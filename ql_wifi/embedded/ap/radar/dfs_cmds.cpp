@@ -64,7 +64,7 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 seconds = u32(number(value));
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsNonOccupancyClean_Proc:\n");
     LOG(LOG_CFG, LOG_TRACE, "Set NOP as %ld.\n", seconds);
-    for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no other ones
+    for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no channel on 2.4 GHz
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
     if (!seconds)
         os_zero_mem(pAd->ClosedFor, sizeof pAd->ClosedFor);
@@ -94,7 +94,7 @@ static int Set_RDDReport_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// A firmware that refuses or is deaf is not asked for the next step.
+// Starts the detector anew, in this test mode. False: the firmware has refused a step, and the next ones are left out.
 static bool test_detector(VSMP_ADAPTER *pAd, u8 detector, u8 control)
 {
     for (const u8 step : {u8(RDD_CTRL_STOP), u8(RDD_CTRL_START), control})
@@ -109,7 +109,7 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
-    if (is_announcing(pAd)) // a test takes moves back, and this one may leave real radar
+    if (is_announcing(pAd)) // the band may flee from real radar: a test would take this move back
         Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
@@ -169,7 +169,7 @@ static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoShow_Proc: \n");
     u8 &on = pAd->DfsParameter.PulseDbgMode;
     const u8 before = on;
-    on = TRUE; // nobody starts the detectors meanwhile
+    on = TRUE; // before the request: no other thread may start the detectors meanwhile
     if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_band(pAd), 0) == STATUS_OK)
         return TRUE;
     on = before;
@@ -185,8 +185,8 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
                       qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
-    may_fail(QlCmdFwLog2Host(pAd, n9, off));                                  // it goes on telling, and harms nobody
-    if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else nobody would end it
+    may_fail(QlCmdFwLog2Host(pAd, n9, off));                                  // refused: it only goes on with its log
+    if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else the silence would never end
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->Dot11_H.ChMovingTime = short_check;
     }

@@ -40,7 +40,7 @@ bool reaches(u8 primary, u8 bw, u8 channel)
     case BW_160:
         if (vht_cent_ch_freq(primary, VHT_BW_160M) != primary)
             return shares_block(VHT_BW_160M);
-        [[fallthrough]]; // a link that just opened wants more than there is
+        [[fallthrough]]; // no 160 MHz here: a link that has just opened may want more than the channel has
     case BW_80:
     case BW_8080:
         return shares_block(VHT_BW_80M);

@@ -1,4 +1,4 @@
-// A detector has heard radar. Reports come in a tasklet: nothing here waits, and what may has to be asked for.
+// A detector has heard radar. Reports come in a tasklet, where nothing may wait: steps that wait go to other threads.
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
@@ -18,7 +18,7 @@
 
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
-// TRUE: it is new, and its segment is one that has to leave.
+// TRUE: the report is new, and the band has to leave the channel.
 static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
 {
     if (detector > 1 || dfs->RadarDetected[detector])
@@ -84,7 +84,7 @@ static void cancel_scan(VSMP_ADAPTER *pAd)
     MlmeWakeUp(pAd);
 }
 
-static void end_survey(VSMP_ADAPTER *pAd) // or nobody would hear where the band goes
+static void end_survey(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel) && ApCancelSurvey(pAd, wdev)) {
@@ -131,7 +131,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
-    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // the firmware holds data back, whatever comes of this
+    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // after each report the firmware holds data back
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;

@@ -34,7 +34,7 @@
 
 namespace {
 
-constexpr u32 HANDSHAKE_DELAY = 100; // ms from the answer to the first message
+constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the answer to the first message
 
 const char *name(const Joining &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
 
@@ -55,7 +55,8 @@ bool find_station_and_bss(Joining &j)
     }
     LOG(LOG_SEC, LOG_INFO, "%s():pEntry->func_tb_idx=%d\n", "ap_cmm_peer_assoc_req_action", j.pEntry->func_tb_idx);
 
-    // A protected station that has moved to another BSS is asked first; all others must have authenticated there.
+    // The station must have authenticated with the BSS that it asks. One that is protected in another BSS need not: it
+    // first gets an SA query.
     j.wdev = WdevSearchByAddress(j.pAd, j.info.Addr1);
     const bool is_here =
         j.wdev && j.wdev->wdev_type == WDEV_TYPE_AP && (j.wdev == j.pEntry->wdev || is_protected(j.pAd, j.pEntry));
@@ -82,10 +83,10 @@ void take_addresses(Joining &j)
     os_move_mem(handshake.SAddr, j.pEntry->Addr, ADDR_LEN);
 }
 
-void arm_handshake(const Joining &j) { VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY); }
+void arm_handshake(const Joining &j) { VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY_MS); }
 
 // TRUE: the station and this BSS share a key from an earlier log-in.
-bool knows_key_of_last_time(Joining &j)
+bool has_cached_pmk(Joining &j)
 {
     u32 count = 0;
     const u8 *ids = WPA_ExtractSuiteFromRSNIE(j.info.RsnIe, j.info.RsnIeLen, RSNIE_PMKID_LIST, &count);
@@ -109,7 +110,7 @@ void start_keys(Joining &j)
             LOG(LOG_SEC, LOG_TRACE, "ASSOC - IF(vn%d) This is a WPS Client.\n\n", j.wdev->func_idx);
             return;
         }
-        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // it may yet begin a setup, which ends the handshake
+        pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // 0: it may begin a setup, which ends the handshake
         forget_setup_peer(j.mbss->WscControl, pEntry->Addr);
         take_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
@@ -117,7 +118,7 @@ void start_keys(Joining &j)
         return;
     }
     if (sec.AuthMode & AKM_WPA2 && pEntry->RsnIeLen) {
-        if (knows_key_of_last_time(j)) {
+        if (has_cached_pmk(j)) {
             if (!pEntry->EnqueueEapolStartTimerRunning && !pEntry->WscCapable) {
                 pEntry->EnqueueEapolStartTimerRunning = 1;
                 sec.Handshake.WpaState = WPA_STATE_PMK_READY;
@@ -156,7 +157,7 @@ void welcome(Joining &j)
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
-    if (j.tr->PortSecured == PORT_SECURED) // else it has to prove first that the address is its own
+    if (j.tr->PortSecured == PORT_SECURED) // else the handshake first has to prove that the address is its own
         welcome_to_house(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
@@ -187,18 +188,18 @@ void answer(Joining &j, u16 status)
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
 }
 
-// Whoever was told to ask again does so without another authentication. When nobody has answered its query, as after a
-// walk out of reach, its entry is gone by then.
-void take_back(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+// Makes a new entry for a station that was told to associate again later (STATUS_TRY_LATER), and whose old entry is
+// gone since: without an answer to the SA query it is deleted. Such a station doesn't authenticate again.
+void restore_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
     if (Elem->MsgLen < DISASSOC_LEN || idx >= pAd->ApCfg.BssidNum || idx >= MAX_MBSSID_NUM || is_zero_addr(from))
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
-    const bool wants_proof = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // that it has the key
+    const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // which proves the WEP key
     const auto was_told = [&](const ASKS_AGAIN &who) { return who.BssIndex == idx && same_address(from, who.Addr); };
-    if (!bss.wdev.bss_ready || wants_proof || MacTableLookup(pAd, from) ||
+    if (!bss.wdev.bss_ready || needs_authentication || MacTableLookup(pAd, from) ||
         std::ranges::none_of(pAd->ApCfg.AsksAgain, was_told))
         return;
     if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
@@ -211,7 +212,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
-    take_back(pAd, Elem);
+    restore_entry(pAd, Elem);
     Joining j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;
@@ -226,7 +227,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     j.only_b = offers_only_b(j.info);
     if (is_protected(pAd, j.pEntry)) {
         answer(j, STATUS_TRY_LATER);
-        ASKS_AGAIN &who = pAd->ApCfg.AsksAgain[j.pEntry->wcid]; // a family comes home together
+        ASKS_AGAIN &who = pAd->ApCfg.AsksAgain[j.pEntry->wcid]; // several stations may come back at once
         who.BssIndex = j.wdev->func_idx;
         os_move_mem(who.Addr, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
@@ -293,7 +294,8 @@ static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
     LOG(LOG_SEC, LOG_TRACE, "####### Send L2 Frame Mac=%pM\n", a);
 }
 
-// It may come from next door, where its client has lost its keys: its next packet over a link makes a new one.
+// Ends the repeater client that plays this station: if the station was with the root access point itself meanwhile, the
+// client has lost its keys there. The station's next packet over a link makes a new client.
 void welcome_to_house(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsNextDoor = FALSE;

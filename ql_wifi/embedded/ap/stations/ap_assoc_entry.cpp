@@ -43,7 +43,8 @@ void take_rates(Joining &j)
     VSMPSetSupportMCS(j.pAd, OPMODE_AP, j.pEntry, &rates);
 }
 
-// What waits belongs to the last association: it would leave in clear now, or be joined with what others send.
+// Closes the port and drops what is left of the last association: waiting frames would be sent unencrypted now, and
+// received fragments could be joined with those of another sender.
 static void close_port(const Joining &j)
 {
     BhOff guard;
@@ -52,8 +53,9 @@ static void close_port(const Joining &j)
     forget_fragments(j.pAd, j.pEntry->wcid);
 }
 
-// What a station agreed on in its last association ends, but for its key in the chip, which stays until the next one is
-// written over it: anybody can send this request in a station's name, and the chip may still have frames for it.
+// Ends the handshake, the block-ack agreements and the 802.1X log-in of the station's last association. Its key in the
+// chip stays until the next one replaces it: any device can send this request in the station's name, and the chip may
+// still have frames for the station, which would leave unencrypted.
 void forget_last_association(Joining &j, const SavedSecurity &before)
 {
     end_handshake(&j.pEntry->SecConfig);
@@ -88,7 +90,7 @@ bool begins_secured(const Joining &j)
 
 bool uses_wep(const Joining &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
-// One station that can't bear 40 MHz narrows its BSS.
+// A station that forbids 40 MHz narrows its BSS to 20 MHz on 2.4 GHz.
 static void heed_intolerance(Joining &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
@@ -210,8 +212,8 @@ static void choose_tx_rate(Joining &j)
     take_fixed_rate(j.pAd, pEntry);
 }
 
-// Whoever comes again is taken as a newcomer: the same computer may be able to do less, or somebody else spoke in its
-// name.
+// Clears what the station announced in its last association: it may be able to do less now, or another device had
+// spoken in its name.
 static void forget_capabilities(Joining &j)
 {
     MAC_TABLE_ENTRY &entry = *j.pEntry;
@@ -229,7 +231,7 @@ static void forget_capabilities(Joining &j)
     entry.HearsAtMost = 0;
 }
 
-// The entry as the firmware, the rate adaptation and the data path are to see it. False: it went away meanwhile.
+// Fills the station's entry, and tells the firmware. False: the entry was deleted meanwhile.
 bool associate(Joining &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
@@ -259,7 +261,7 @@ bool associate(Joining &j)
     choose_tx_rate(j);
     if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
         refuse_station(pAd, pEntry->wcid);
-    if (!still_here(j))
+    if (!still_has_entry(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);
 

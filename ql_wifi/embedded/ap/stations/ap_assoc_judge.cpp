@@ -11,7 +11,7 @@
 #include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/timer.h"
 
-static constexpr u8 MODE_G_ONLY = WMODE_G; // among all but GN
+static constexpr u8 MODE_G_ONLY = WMODE_G; // compared without the GN bit
 
 bool offers_only_b(const ASSOC_REQ_INFO &info)
 {
@@ -32,11 +32,11 @@ void begin_wps(Joining &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
-    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && wps_usable(wsc); // else it is a station like others
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && wps_usable(wsc); // else it joins like all others
     j.pEntry->WscCapable = j.info.bWscCapable;
     if (!wps_usable(wsc))
         return;
-    // A request for another network is dropped, and ends nothing here.
+    // A request for another network is dropped, and doesn't end the station's setup here.
     if (names_this_ssid(j))
         forget_setup_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
@@ -91,8 +91,8 @@ static bool is_wps_client(const Joining &j)
     return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && wps_usable(j.mbss->WscControl);
 }
 
-// Whoever comes for a setup may bring a security element as well. If it fits, the handshake begins. Else it counts as
-// none, and so does that of somebody whom the access list keeps out, whatever he knows.
+// A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one
+// that doesn't is ignored. It is always ignored if the access list refuses the station.
 static u16 judge_element(Joining &j)
 {
     const bool may_be_set_up = j.pEntry->WscCapable;
@@ -102,7 +102,7 @@ static u16 judge_element(Joining &j)
         return STATUS_OK_TO_JOIN;
     const u16 status = u16(WPAValidateRSNIE(&j.wdev->SecConfig, &j.pEntry->SecConfig, j.info.RsnIe, j.info.RsnIeLen));
     if (status == STATUS_OK_TO_JOIN) {
-        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // a log-in speaks EAP as well: it is no setup's
+        if (j.pEntry->SecConfig.AuthMode & AKM_KIND_8021X) // the log-in's EAP frames are not for protected setup
             j.pEntry->WscCapable = j.info.bWscCapable = FALSE;
         return status;
     }
@@ -124,8 +124,8 @@ static u16 judge_security(Joining &j)
     }
     if (const u16 status = judge_element(j))
         return status;
-    // Also for a client of protected setup on a BSS with a key: with the BSS's mode it could open its port itself. With
-    // WEP it may have the key, and hears nothing else without it.
+    // A station that joins a WPA network for protected setup counts as open and unencrypted, too: with the network's
+    // mode it could open its port by itself. With WEP it keeps the network's cipher: it may have the key.
     if (!sec.AuthMode || (bss_is_wpa && j.pEntry->WscCapable && !j.info.RsnIeLen)) {
         sec.AuthMode = AKM_OPEN;
         sec.PairwiseCipher = sec.GroupCipher = CIPHER_NONE;

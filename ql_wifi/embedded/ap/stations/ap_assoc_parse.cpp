@@ -152,7 +152,7 @@ bool needs_no_security_element(const SEC_CONFIG &sec)
 bool take_vendor_or_rsn(Request &request, u8 id, Body body)
 {
     constexpr u8 vendor_ht[] = {0x00, 0x90, 0x4C, 0x33};
-    constexpr u32 least = 18;
+    constexpr u32 shortest = 18;
     ASSOC_REQ_INFO *info = request.info;
     const Body whole{body.data() - 2, body.size() + 2};
 
@@ -178,7 +178,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
         LOG(LOG_SEC, LOG_TRACE, "Not RSN IE, maybe WMM IE!!!\n");
         return true;
     }
-    if (body.size() < least || whole.size() > sizeof info->RsnIe) {
+    if (body.size() < shortest || whole.size() > sizeof info->RsnIe) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - missing IE_WPA(%d)\n", u32(body.size()));
         return false;
     }
@@ -189,7 +189,7 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
 
 constexpr struct {
     u8 id;
-    bool (*take)(Request &, Body); // false: the request is not to be trusted
+    bool (*take)(Request &, Body); // false: drop the whole request
 } kReaders[] = {
     {IE_SSID, take_ssid},       {IE_RATES, take_rates},          {IE_SUPPORTED_CHANNELS, take_channels},
     {IE_HT_CAP, take_ht_cap},   {IE_EXT_RATES, take_more_rates}, {IE_EXT_CAPABILITY, take_ext_cap},

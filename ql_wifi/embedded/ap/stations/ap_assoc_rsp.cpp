@@ -31,11 +31,12 @@ u32 write_comeback(const FrameContext &, std::span<u8> room)
 bool is_to_ask_again(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
 bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && speaks_ht(frame); }
 bool station_knows_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
-bool looks_for_others(const FrameContext &frame)
+bool uses_40_mhz_with_station(const FrameContext &frame)
 {
     return station_speaks_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
-// The HT elements once more, in the form of the time before the standard.
+// True: the HT elements are repeated in the form that was used before the standard. Stations with a known vendor
+// element don't need that.
 bool wants_old_form(const FrameContext &frame)
 {
     const VENDOR_CAP &cap = frame.request->VendorCap;
@@ -62,7 +63,7 @@ constexpr ElementRow kAssocResponse[] = {
     {station_speaks_ht, write_ht_operation},
     {wants_old_form, write_old_form<write_ht_capability, 0x33>},
     {wants_old_form, write_old_form<write_ht_operation, 0x34>},
-    {looks_for_others, write_obss_scan},
+    {uses_40_mhz_with_station, write_obss_scan},
     {station_speaks_ht, build_vht_ies},
     {nullptr, write_ext_capabilities},
     {nullptr, write_vendor},

@@ -14,16 +14,17 @@ struct Joining {
     MAC_TABLE_ENTRY *pEntry;
     TR_ENTRY *tr;
     bool is_reassoc, only_b;
-    bool refused_by_acl; // it may still come for protected setup
+    bool refused_by_acl; // by the access list. The station may still join for protected setup
     ASSOC_REQ_INFO info;
 };
 
-inline bool still_here(const Joining &j)
+inline bool still_has_entry(const Joining &j)
 {
     return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
 }
 
-// What WPAValidateRSNIE writes, so that a refusal leaves an associated station as it was.
+// The fields that WPAValidateRSNIE writes. They are put back after a refusal: a station that is already associated
+// stays as it was.
 struct SavedSecurity {
     u32 AuthMode, PairwiseCipher, GroupCipher;
     u8 PmfInUse, Sha256InUse, WscCapable;
@@ -45,18 +46,18 @@ struct SavedSecurity {
     }
 };
 
-// ap_assoc_judge.cpp: whether it may join
+// ap_assoc_judge.cpp: whether the station may join
 bool offers_only_b(const ASSOC_REQ_INFO &);
 bool names_this_ssid(const Joining &);
 void begin_wps(Joining &);
 bool is_admitted(const Joining &);
 bool is_heard_well(const Joining &, const MLME_QUEUE_ELEM *);
 u8 highest_rate(const Joining &);
-u16 judge(Joining &); // the status that the station is told
+u16 judge(Joining &); // the status for the answer
 
-// ap_assoc_entry.cpp: what its entry gets
+// ap_assoc_entry.cpp: fills the station's entry
 void take_rates(Joining &);
 bool begins_secured(const Joining &);
 bool uses_wep(const Joining &);
 void forget_last_association(Joining &, const SavedSecurity &before);
-bool associate(Joining &); // false: the entry went away meanwhile
+bool associate(Joining &); // false: the entry was deleted meanwhile

@@ -86,10 +86,11 @@ void APPeerAuthSimpleRspGenAndSend(VSMP_ADAPTER *pAd, const u8 *own, const u8 *p
     send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}});
 }
 
-// What is said to an address of many reaches all stations, and who took one of ours would get what is meant for us.
+// False for a group address, where an answer would reach all stations, and for an address of our own interfaces, whose
+// frames the station would get.
 bool can_be_station(VSMP_ADAPTER *pAd, const u8 *addr) { return !(addr[0] & 1) && !WdevSearchByAddress(pAd, addr); }
 
-// The BSS that a frame is for; null after a line that says why there is none.
+// The BSS that a frame is for. Null: there is none, and the log says why.
 MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     const u32 apidx = get_apidx_by_addr(pAd, bssid);
@@ -118,12 +119,13 @@ void log_received(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
         mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, auth.Addr2);
 }
 
-// A station that joins anew begins without agreements; one that comes from another BSS begins without anything.
+// A known station authenticates again. With the same BSS it keeps its entry, but not its block-ack agreements. With
+// another BSS its entry is deleted, and the answer is null.
 MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
-        if (pAd->vow_cfg.vow_watf_en) // somebody may have listed it since
+        if (pAd->vow_cfg.vow_watf_en) // a command may have changed its share of the air since
             MacTableWeighEntry(pAd, pEntry);
         return pEntry;
     }
@@ -135,7 +137,7 @@ MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Au
 void refuse(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
-    if (pEntry && !is_protected(pAd, pEntry)) // what comes in clear takes nothing from a protected link
+    if (pEntry && !is_protected(pAd, pEntry)) // an unprotected frame must not end it
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
@@ -188,9 +190,9 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
     if (pEntry && pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
-        return; // a root access point's address: its link is nobody's to end
-    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
-    if (pEntry && !keeps_all)
+        return; // a root access point's address: no station may end our link to it
+    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_association)
         pEntry = begin_anew(pAd, pEntry, auth);
     log_received(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
@@ -215,15 +217,15 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = MacTableInsertEntry(pAd, auth.Addr2, wdev, ENTRY_TYPE_STA_CLIENT);
     if (!pEntry)
         return;
-    pEntry->IdleSeconds = keeps_all ? pEntry->IdleSeconds : 0; // the time to associate begins now
+    pEntry->IdleSeconds = keeps_association ? pEntry->IdleSeconds : 0; // the time to associate begins now
     if (by_challenge) {
-        if (keeps_all)
-            PMF_MlmeSAQueryReq(pAd, pEntry); // is it still there? Else it may come here when it asks again
+        if (keeps_association)
+            PMF_MlmeSAQueryReq(pAd, pEntry); // without an answer its entry is deleted, and it may authenticate here
         else
             send_challenge(pAd, mbss, pEntry, auth);
         return;
     }
-    if (!keeps_all) {
+    if (!keeps_association) {
         pEntry->AuthState = AUTH_STATE_OPEN_DONE;
         pEntry->Sst = SST_AUTH;
     }
@@ -252,15 +254,15 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
-    // The sender may have left, and somebody else may have its place, since the frame came in.
+    // Since the frame came in, the sender may have left, and another station may have its entry.
     if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || !os_equal_mem(pEntry->Addr, auth.Addr2, ADDR_LEN))
         pEntry = nullptr;
-    const bool keeps_all = pEntry && is_protected(pAd, pEntry);
-    if (pEntry && !keeps_all)
+    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    if (pEntry && !keeps_association)
         pEntry = begin_anew(pAd, pEntry, auth);
     log_received(mbss, auth, Elem->Wcid);
 
-    if (!pEntry || keeps_all || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
+    if (!pEntry || keeps_association || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
         refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
@@ -273,12 +275,12 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     take_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
-    pEntry->AuthState = AUTH_STATE_SHARED_DONE; // a challenge serves once
+    pEntry->AuthState = AUTH_STATE_SHARED_DONE; // no second answer to this challenge counts
     pEntry->Sst = SST_AUTH;
 }
 
-// Steps that end a station's stay, for a deauthentication that is really its own. False: it meant another BSS.
-bool let_go(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
+// Deletes the entry of a station that has deauthenticated. False: its frame was addressed to another BSS, and it stays.
+bool delete_leaving(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
     if (!os_equal_mem(addr1, bssid, ADDR_LEN)) {
@@ -305,11 +307,11 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     const u8 *addr1 = &frame.left[4], *addr2 = &frame.left[10];
     MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[Elem->Wcid];
-    // A second one may name an entry that is free by now, or another station's.
+    // When a station repeats the frame, its entry may be free by now, or another station's.
     if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);
-        else if (!let_go(pAd, pEntry, addr1))
+        else if (!delete_leaving(pAd, pEntry, addr1))
             return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %pM, reason=%d\n", frame.get_le16(22) >> 4, addr2,

@@ -1,4 +1,5 @@
-// Commands for the list of stations that a BSS admits or refuses. A change sends away whom it no longer admits.
+// Commands for the list of stations that a BSS admits or refuses. A change disconnects the stations that it no longer
+// admits.
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -52,8 +53,8 @@ static void store(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST 
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
 }
 
-// "aa:bb:cc:dd:ee:ff;...". What is no address is said and left out; "take" answers whether more may come. False: there
-// was none.
+// Calls "take" for each address of a list such as "aa:bb:cc:dd:ee:ff;...", until "take" returns false. An item that is
+// no address is logged and left out. False: there was no address.
 template <class Take>
 static bool each_address(char *text, Take take)
 {
@@ -159,8 +160,8 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// "1" to do it, "0" not to, and nothing else.
-static bool is_switch(const char *value, u8 *on)
+// The argument of "show" and "clear": 1 does it, 0 doesn't. False: any other number.
+static bool read_switch(const char *value, u8 *on)
 {
     *on = u8(os_str_tol(value, nullptr, 10));
     return *on <= 1;
@@ -170,7 +171,7 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !is_switch(value, &on))
+    if (!bss || !read_switch(value, &on))
         return FALSE;
     const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
     if (!on) {
@@ -192,7 +193,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !is_switch(value, &on))
+    if (!bss || !read_switch(value, &on))
         return FALSE;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");

@@ -1,4 +1,5 @@
-// Commands for what surrounds a BSS's keys: their renewal, the cache of those who come back, and the 802.1X daemon.
+// Commands for what surrounds a BSS's keys: their renewal, the cached keys of stations that come back, and the 802.1X
+// daemon.
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
@@ -16,7 +17,7 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
     return bss ? &bss->wdev.SecConfig : nullptr;
 }
 
-// A word may name both.
+// One word may name an authentication mode, a cipher, or both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     if (!target(pAd) || mixes_nothing(text))
@@ -40,12 +41,13 @@ static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks are compared by their difference
+    // More ticks would look like a time in the past.
+    constexpr u32 ticks_per_minute = 6000, max_minutes = 0x7FFFFFFF / ticks_per_minute;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const u32 minutes = u32(number(text));
-    if (!bss || minutes > most)
+    if (!bss || minutes > max_minutes)
         return FALSE;
-    bss->PMKCachePeriod = minutes * minute;
+    bss->PMKCachePeriod = minutes * ticks_per_minute;
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_AP_PMKCachePeriod_Proc=%ld\n", bss->wdev.func_idx, bss->PMKCachePeriod);
     return TRUE;
 }
@@ -95,7 +97,8 @@ static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// "first;second". What a server does not take leaves the place to the next item. FALSE: none was taken.
+// Calls "take" for each item of a list such as "first;second". An item that is refused leaves its server's place to the
+// next one. FALSE: none was taken.
 template <class Take>
 static int each_server(VSMP_ADAPTER *pAd, char *text, Take take)
 {

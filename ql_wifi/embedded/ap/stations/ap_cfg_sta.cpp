@@ -39,18 +39,19 @@ static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static void send_away(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
-    constexpr u32 on_its_way = 5000; // us: the frame leaves before the station's entry does
+    constexpr u32 farewell_delay_us = 5000; // the frame leaves before the station's entry does
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
     dismiss(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_OK)
-            VsmpusecDelay(on_its_way);
+            VsmpusecDelay(farewell_delay_us);
         else
             LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return true;
     });
 }
 
-// 2: one protected frame tells all stations of a BSS. Else each is told by itself.
+// With the value 2, one broadcast frame disconnects all stations of a BSS. With any other, each gets a frame of its
+// own.
 static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const bool together = u8(number(value)) == 2;
@@ -103,14 +104,14 @@ static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    constexpr u32 most = 65535;
+    constexpr u32 max_count = 65535;
     const u32 count = u32(number(value));
-    if (count <= most)
+    if (count <= max_count)
         pAd->ApCfg.EntryLifeCheck = u16(count);
     else
         log_args<log_line>(LOG_ANY, LOG_OFF, "LifeCheckCnt must in range of 0 to 65535\n");
     log_args<log_line>(LOG_ANY, LOG_OFF, "EntryLifeCheck Cnt = %ld.\n", pAd->ApCfg.EntryLifeCheck);
-    return count <= most;
+    return count <= max_count;
 }
 
 // --- frames with an HT control field that the chip fails to decipher ---------------------------------------------

@@ -10,9 +10,9 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 WINDOW = 60000; // ms
+static constexpr u32 MIC_FAILURE_WINDOW_MS = 60000;
 
-static void send_everybody_away(VSMP_ADAPTER *pAd)
+static void disconnect_all_stations(VSMP_ADAPTER *pAd)
 {
     each_station(pAd, [pAd](MAC_TABLE_ENTRY &station) { MlmeDeAuthAction(pAd, &station, REASON_MIC_FAILURE, FALSE); });
 }
@@ -35,10 +35,10 @@ void HandleCounterMeasure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
         u8 cancelled;
         VSMPCancelTimer(&cfg.CMTimer, &cancelled);
         cfg.CMTimerRunning = FALSE;
-        cfg.CmAssocBlocked = TRUE; // first: whoever is sent away comes back at once
-        send_everybody_away(pAd);
+        cfg.CmAssocBlocked = TRUE; // before they are disconnected: stations join again at once
+        disconnect_all_stations(pAd);
     }
-    VSMPModTimer(&cfg.CMTimer, WINDOW);
+    VSMPModTimer(&cfg.CMTimer, MIC_FAILURE_WINDOW_MS);
     cfg.PrevMicFailTime = cfg.MicFailTime;
     cfg.CMTimerRunning = TRUE;
     cfg.MicFailTime = (cfg.MicFailTime & ~u64(0xFFFFFFFF)) | VSMP_GetCurrentSystemTime(nullptr);

@@ -7,5 +7,5 @@
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 
-void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // one MIC failure
+void HandleCounterMeasure(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // counts one MIC failure
 void CMTimerExec(void *, void *context, void *, void *timer); // the minute is over

@@ -8,8 +8,9 @@ struct MAC_TABLE_ENTRY;
 
 constexpr u8 DOT1X_CMD_STATION_REMOVED = 0;
 
-// Null: for the main BSS as a whole. 1: handed over; 0: no packet.
+// Without a station, the command is for the main BSS as a whole. 1: the daemon gets it. 0: there was no packet, or the
+// BSS has no device.
 int DOT1X_InternalCmdAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *, u8 command);
-int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon is to ask the station who it is
+int DOT1X_EapTriggerAction(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // asks the daemon to begin the station's log-in
 
-bool uses_dot1x(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon knows this station
+bool uses_dot1x(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // the daemon logs this station in

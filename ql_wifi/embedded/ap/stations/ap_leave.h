@@ -1,4 +1,4 @@
-// Stations leave: they say so, or they are sent away.
+// Stations leave: by a frame of their own, or because the access point disconnects them.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

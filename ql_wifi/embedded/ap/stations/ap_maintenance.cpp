@@ -31,7 +31,7 @@ constexpr u8 GROUP_TRAFFIC = 1;
 struct PASS { // what one walk over the stations gathers
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
-    u16 asleep;               // a bit for each BSS that has a sleeper
+    u16 asleep;               // a bit for each BSS with a station that sleeps
 };
 
 u8 &tim_byte(MBSS_ENTRY *bss, u16 aid) { return bss->wdev.bcn_buf.TimBitmaps[aid / 8]; }
@@ -101,10 +101,11 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
     traffic.tx += entry.AvgTxBytes;
     traffic.rx += entry.AvgRxBytes;
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI) {
-        const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge; // a station parts from its BSS
+        // A station's client ends when the station leaves its BSS. A host on the wire leaves unnoticed.
+        const bool goes_unseen = entry.ReptCliOnWire && !entry.ReptCliIsBridge;
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
-            entry.Activity = 0; // it takes a while until it is gone
+            entry.Activity = 0; // asks once: it takes a while until the client is gone
             end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
         return;
@@ -115,15 +116,15 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
                                &entry, FALSE);
 }
 
-// --- who may stay ---------------------------------------------------------------------------------------------------
+// --- which stations may stay ----------------------------------------------------------------------------------------
 void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
-    if (entry.AvgTxCount) { // whether he still acknowledges any of them: see LifeCheckCount
+    if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAnswered
         TX_CNT_INFO sent;
         AsicTxCntUpdate(pAd, entry.wcid, &sent);
     }
-    // What nobody acknowledges may wait for a sleeper who has gone.
+    // Many frames to a station show that it is there only if it has acknowledged one: it may sleep, or have left.
     if (entry.AvgTxCount >= busy_frames && std::exchange(entry.HasAnswered, u8(FALSE)))
         entry.IdleSeconds = 0;
     if (entry.IdleSeconds++ == 0)
@@ -170,18 +171,18 @@ bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
-    const u32 most = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
+    const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
     bool goes = true;
     if (entry.IdleSeconds >= entry.StaIdleTimeout)
         LOG(LOG_SEC, LOG_WARN, "ageout %pM after %d-sec silence\n", a, entry.IdleSeconds);
-    else if (most && entry.LifeCheckCount >= most && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
-        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, most);
+    else if (max_unanswered && entry.LifeCheckCount >= max_unanswered && !pAd->MacTab.tr_entry[entry.wcid].PsMode)
+        LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, max_unanswered);
     else
         goes = false;
     return is_too_weak(pAd, entry) || goes;
 }
 
-void remove(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void disconnect(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     if (entry.Sst != SST_ASSOC) {
@@ -222,7 +223,8 @@ TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return &pAd->MacTab.tr_entry[wcid];
 }
 
-// The group of a BSS sleeps while somebody in it does; the firmware keeps its frames meanwhile.
+// A BSS's group entry counts as asleep while one of the BSS's stations sleeps. The firmware keeps its group frames
+// meanwhile.
 void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
@@ -244,7 +246,7 @@ void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
     }
     keep_alive(pAd, entry);
     if (must_go(pAd, entry)) {
-        remove(pAd, entry);
+        disconnect(pAd, entry);
         return;
     }
     drop_stale_packets(pAd, entry);
@@ -294,8 +296,8 @@ void MacTableMaintenance(VSMP_ADAPTER *pAd)
     tune_transmission(pAd, pass.traffic);
 }
 
-// Sends the station away that has been silent for longest, 10 s at least, of those that have not logged in or never
-// sent data: a stranger can invent stations that join and never say a word more.
+// Disconnects one station that has not logged in or never sent data: the one that has been silent for longest, and for
+// at least 10 s. Else any device could fill the table with invented stations that join and send nothing more.
 void make_room(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
@@ -307,7 +309,7 @@ void make_room(VSMP_ADAPTER *pAd)
             longest = &station;
     });
     if (longest)
-        remove(pAd, *longest);
+        disconnect(pAd, *longest);
 }
 
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)

@@ -15,4 +15,4 @@ struct PEER_STATE {
     u8 PsMode;         // 0: awake
     TX_RATE_WORD Rate; // for frames to it
 };
-PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address is always there, and awake
+PEER_STATE APSsPsInquiry(VSMP_ADAPTER *, const u8 *addr); // a group address counts as associated and awake

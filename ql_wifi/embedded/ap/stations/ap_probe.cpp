@@ -13,7 +13,7 @@
 
 namespace {
 
-bool looks_for_others(const FrameContext &frame)
+bool uses_40_mhz_on_2g(const FrameContext &frame)
 {
     return speaks_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
@@ -35,7 +35,7 @@ constexpr ElementRow kProbeResponse[] = {
     {nullptr, write_ext_capabilities},
     {nullptr, write_bss_load},
     {nullptr, write_wmm},
-    {looks_for_others, write_obss_scan},
+    {uses_40_mhz_on_2g, write_obss_scan},
     {manages_spectrum, write_power_constraint},
     {manages_spectrum, write_tpc_report},
     {speaks_vht_too, write_power_envelope},
@@ -74,7 +74,7 @@ bool answers_on(const WDEV &wdev, u8 channel)
     return wdev.channel == channel;
 }
 
-// False: there is no memory.
+// Sends one network's probe response. False: there is no memory.
 bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
@@ -87,7 +87,7 @@ bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
     u32 length = MakeOutgoingFrame(frame, {{&header, sizeof header}, {&fields, sizeof fields}});
     const FrameContext context{pAd, wdev, FrameKind::ProbeRsp, wdev->channel, nullptr};
     length += write_elements(context, kProbeResponse, {frame + length, MGMT_DMA_BUFFER_SIZE - length});
-    for (u32 copy = 0; copy < 2; copy++) // nobody acknowledges to a station that is still looking around
+    for (u32 copy = 0; copy < 2; copy++) // twice: a station that scans may miss one
         MiniportMMRequest(pAd, 0, frame, length);
     os_free_mem(frame);
     return true;

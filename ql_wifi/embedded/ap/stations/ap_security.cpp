@@ -57,7 +57,7 @@ int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
         sec.GroupCipher = sec.PairwiseCipher;
         sec.GroupKeyId = sec.DefaultKeyId;
     } else if (is_wpa && sec.PairwiseCipher & CIPHER_TKIP) {
-        sec.GroupCipher = CIPHER_TKIP; // that all can read
+        sec.GroupCipher = CIPHER_TKIP; // stations with CCMP can read it, too
     } else {
         sec.GroupCipher = sec.PairwiseCipher;
     }
@@ -73,24 +73,24 @@ static constexpr u32 CIPHERS_WITH_HANDSHAKE =
                          CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256,
                      GROUP_CIPHERS = CIPHER_WEP | CIPHERS_WITH_HANDSHAKE;
 
-static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *but)
+static bool has_secured_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *except)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        if (&entry != but && entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == wdev && entry.Sst == SST_ASSOC &&
-            pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED)
+        if (&entry != except && entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev == wdev &&
+            entry.Sst == SST_ASSOC && pAd->MacTab.tr_entry[wcid].PortSecured == PORT_SECURED)
             return true;
     }
     return false;
 }
 
-static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool somebody_listens)
+static void set_group_port(VSMP_ADAPTER *pAd, WDEV *wdev, bool has_listener)
 {
     if (wdev->tr_tb_idx >= MAX_LEN_OF_TR_TABLE)
         return;
     const SEC_CONFIG &sec = wdev->SecConfig;
     const bool in_clear = sec.GroupCipher & GROUP_CIPHERS && !sec.HasGroupKey;
-    const u8 port = somebody_listens && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
+    const u8 port = has_listener && !in_clear ? PORT_SECURED : PORT_NOT_SECURED;
     if (port == wdev->PortSecured)
         return;
     const u8 wcid = wdev->tr_tb_idx;
@@ -119,8 +119,9 @@ static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
     return request;
 }
 
-// Whether the hardware takes it turns out later. What was not even queued is tried again with the next tick.
-static void await_group_key(SEC_CONFIG &sec, bool queued)
+// A key request that could not be queued is repeated with the timer's next tick. For one that was queued, the chip's
+// answer comes later, to group_key_answered.
+static void retry_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
         sec.GtkInstallDelay = 1;
@@ -137,10 +138,10 @@ void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
-        await_group_key(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
+        retry_unless_queued(sec, HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK);
 }
 
-// With the key that guards management frames: each installation replaces both.
+// Installs the group key together with the one for management frames (IGTK): the chip replaces both each time.
 static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.GtkInstalled = FALSE;
@@ -150,7 +151,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
         request.IgtkLen = sizeof pmf.IGTK[0];
         os_move_mem(request.Igtk, pmf.IGTK[pmf.IGTK_KeyIdx == 5], request.IgtkLen);
     }
-    await_group_key(sec, WPAInstallKey(pAd, &request, TRUE));
+    retry_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
 }
 
 static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
@@ -158,7 +159,7 @@ static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST 
     constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
     if (key.Number != sec.GroupKeysSent || key.KeyIdx != sec.GroupKeyId || !HcIsRadioAcq(wdev))
-        return; // there is a newer one
+        return; // a newer key was sent since, or the BSS is closed
     sec.GtkInstalled = taken;
     if (!taken) {
         sec.GtkInstallDelay = 1;
@@ -193,7 +194,7 @@ static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
     const bool known =
         sec.AuthMode & AKM_KIND_PSK && SetWPAPSKKey(pAd, sec.PSK, u32(std::strlen(sec.PSK)),
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
-    if (!known) // nobody may guess it
+    if (!known) // no station can guess a random key
         os_random_bytes(sec.PMK, sizeof sec.PMK);
     hand_out_passphrase(&bss.WscControl, sec.PSK);
     GenRandom(pAd, wdev->bssid, sec.GMK);
@@ -205,8 +206,8 @@ static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
     }
 }
 
-// --- and when they change --------------------------------------------------------------------------------------------
-// RekeyCountDown: seconds since the last time, or the BSS's packets until then.
+// --- renewal of group keys -------------------------------------------------------------------------------------------
+// RekeyCountDown holds the seconds since the last renewal, or the number of packets that the BSS had sent by then.
 static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
@@ -224,8 +225,8 @@ static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
     }
 }
 
-// Each secured station gets the new key by a handshake of its own, and so does whoever was just sent the old one with
-// message 3. False: there is none.
+// Starts a group key handshake with each secured station, and with each that is just getting the old key in message 3.
+// False: there is no such station.
 static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
 {
     constexpr u32 delay_ms = 500;
@@ -259,7 +260,7 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
         return APStopRekeyTimer(pAd, wdev);
     if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
         return sec.GroupCipher & CIPHER_WEP ? install_wep_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
-    if (!renews_keys(sec)) // it ran for the first keys alone
+    if (!renews_keys(sec)) // the timer was only needed to install the first keys
         return APStopRekeyTimer(pAd, wdev);
     if (!is_due(wdev, sec))
         return;
@@ -332,17 +333,17 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     constexpr u8 none[sizeof SEC_CONFIG::PMK] = {};
     SEC_CONFIG &sec = entry->SecConfig;
     const WDEV *wdev = entry->wdev;
-    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // this log-in's key counts
+    entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the key of this log-in counts, not a cached one
     sec.Handshake.WpaState = WPA_STATE_EAP_SUCCESS;
     sec.Handshake.MsgRetryCounter = 0;
     os_move_mem(sec.Handshake.AAddr, wdev->bssid, ADDR_LEN);
     os_move_mem(sec.Handshake.SAddr, entry->Addr, ADDR_LEN);
-    if (os_equal_mem(sec.PMK, none, sizeof none)) // the daemon has not said whose the last one is
+    if (os_equal_mem(sec.PMK, none, sizeof none)) // without a key of its own: the BSS's last one
         os_move_mem(sec.PMK, wdev->SecConfig.PMK, sizeof sec.PMK);
     WPABuildPairMsg1(pAd, &sec, entry);
 }
 
-// Without a cipher it may talk at once. With WEP the key opens its port, and that may come later.
+// True: the station's port may be opened now. False with WEP: its key opens the port, and may arrive later.
 static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
@@ -352,13 +353,13 @@ static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
     return !(entry->wdev->SecConfig.PairwiseCipher & CIPHER_WEP);
 }
 
-// The station that is in now, or null.
+// Passes a frame of the daemon on to its station. Returns the station if its port may be opened now, else null.
 static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     enum : u8 { EAP_REQUEST = 1, EAP_SUCCESS = 3, EAP_FAILURE = 4 };
     constexpr u32 packet_type_at = ETH_HEADER_LEN + 1, eap_code_at = ETH_HEADER_LEN + 4;
     BhOff guard;
-    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // it may have gone on to another BSS
+    MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, frame, wdev); // null also if the station is in another BSS now
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss) {
         LOG(LOG_SEC, LOG_INFO, "WpaSend - No such MAC - %pM\n", frame);
         return nullptr;
@@ -374,10 +375,10 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
                           pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
     LOG(LOG_SEC, LOG_TRACE, "%s(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __func__, __LINE__,
         code, state);
-    const bool goes = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
-    if (goes || code == EAP_FAILURE) // what is remembered of it would let it in again at once
+    const bool ends_stay = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
+    if (ends_stay || code == EAP_FAILURE) // its cached key would let it in again without a log-in
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));
-    if (goes) {
+    if (ends_stay) {
         LOG(LOG_SEC, LOG_TRACE, "Send Deauth, Reason : REASON_NO_LONGER_VALID\n");
         MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
         return nullptr;
@@ -399,10 +400,10 @@ void WpaSend(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u32 len)
 {
     MAC_TABLE_ENTRY *admitted = len < ETH_HEADER_LEN ? nullptr : relay(pAd, wdev, frame, len);
     if (admitted)
-        open_port(pAd, admitted); // and the BSS's own as well
+        open_port(pAd, admitted);
 }
 
-// --- what it all looks like ------------------------------------------------------------------------------------------
+// --- "show secinfo" --------------------------------------------------------------------------------------------------
 static const char *port_text(const VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr const char *texts[] = {"NONE", "PORT_SECURED", "NOT_SECURED"};

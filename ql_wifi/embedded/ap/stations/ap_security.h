@@ -8,11 +8,11 @@ struct MAC_TABLE_ENTRY;
 struct SEC_KEY_REQUEST;
 struct WDEV;
 
-int APSecInit(VSMP_ADAPTER *, WDEV *); // what a BSS starts with, and its elements. TRUE
+int APSecInit(VSMP_ADAPTER *, WDEV *); // ciphers, key numbers and security element, from the BSS's settings. TRUE
 void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
-void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // the BSS's group keys into the chip
+void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // makes the BSS's group keys, and installs them in the chip
 void install_wep_key(VSMP_ADAPTER *, WDEV *);
 // Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
 void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
@@ -20,6 +20,6 @@ void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
 // and in a network with encryption only once the chip has a group key. "secured": this station has logged in.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);
 
-// A frame of a BSS's 802.1X daemon for one of its stations, from its Ethernet header on. Success begins the station's
-// handshake.
+// Passes a frame of a BSS's 802.1X daemon on to one of its stations. "frame" begins with the Ethernet header. An EAP
+// success also starts the station's handshake.
 void WpaSend(VSMP_ADAPTER *, WDEV *, const u8 *frame, u32 len);

@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr s8 STRONG = -84; // dBm: from here on another BSS matters
+constexpr s8 STRONG = -84; // dBm. Of a weaker BSS, neither missing HT nor a ban on 40 MHz counts
 constexpr u8 FEW_RATES = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 
@@ -104,7 +104,8 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 // --- while the access point works --------------------------------------------------------------------------------
 
-// False: nobody knows the sender any more.
+// The channel that a beacon is compared with: that of our interface which knows the sender, or the one on which the
+// beacon was heard. False: the sender's entry was deleted meanwhile.
 bool reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *channel)
 {
     *channel = Elem->Channel;

@@ -10,5 +10,6 @@ void APSyncStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC 
 MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *, u8 wcid); // null: there is no such place in the table
 
 constexpr u32 RATES_MAX = 12;
-// Both lists in one; the usual rates where the first one is missing. Returns their number.
+// Joins both lists in "out", with a default list in place of a first one that is empty or too long. Returns the number
+// of rates.
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest);

@@ -18,14 +18,14 @@
 namespace {
 
 constexpr u32 HEAVY_MAX = 16, SHORT_FRAMES = 61; // bytes
-constexpr u8 BEST_EFFORT = 2;                    // as the requests for bursts count
+constexpr u8 BEST_EFFORT = 2;                    // its number in requests for bursts
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
 struct LIMITS {        // of a band
-    u32 heavy_frames;  // a second, to a station that is sent a lot
+    u32 heavy_frames;  // a second: a station that is sent at least as many is a heavy one
     u32 long_frames;   // bytes
-    bool many_may_mix; // long frames or not, once the count of heavy stations is full
+    bool many_may_mix; // with HEAVY_MAX heavy stations, AMSDU_MIXED is also for long frames
     u32 strong;        // Mbit/s
 };
 constexpr LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
@@ -59,7 +59,8 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 }
 
 // --- errors ---------------------------------------------------------------------------------------------------------
-constexpr u32 since(u32 seen, u32 now) { return now >= seen ? now - seen : now; } // somebody may reset the counters
+// After a reset the counters start at 0.
+constexpr u32 since(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
 
 bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
@@ -74,14 +75,14 @@ bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last 
 
 void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 {
-    constexpr u32 many = 3;
+    constexpr u32 high_percent = 3;
     u8 &off = pAd->ApTxTuning[band].RtsOff;
     u32 per;
-    if (!error_rate(pAd, band, &per) || off != (per >= many))
+    if (!error_rate(pAd, band, &per) || off != (per >= high_percent))
         return;
-    if (AsicRtsOnOff(wdev, per >= many) != STATUS_OK) // the next second tries again
+    if (AsicRtsOnOff(wdev, per >= high_percent) != STATUS_OK) // the next second tries again
         return;
-    off = per < many;
+    off = per < high_percent;
     LOG(LOG_SEC, LOG_TRACE, off ? "%s(): disable RTS, per=%lu\n" : "%s(): enable RTS, per=%lu\n", "dynamic_rts_adjust",
         per);
 }
@@ -112,7 +113,8 @@ void dynamic_amsdu_protect_adjust(VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic
 }
 
 // --- fuller aggregates ----------------------------------------------------------------------------------------------
-// Whichever network asked for it may have closed, and others share its queues.
+// Gives all interfaces of the band their normal queue settings again: the one that had fuller aggregates may be closed,
+// and others share its queues.
 void restore_aggregates(VSMP_ADAPTER *pAd, u32 band)
 {
     bool done = true;
@@ -147,7 +149,7 @@ void boost(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
 
 void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
 {
-    constexpr u32 many = 5;
+    constexpr u32 high_percent = 5;
     AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
     const char *name = is_5g_channel(traffic.wdev->channel) ? "dynamic_ampdu_efficiency_adjust_5G"
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
@@ -155,7 +157,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
     error_rate(pAd, band, &per);
     tuning.SeenSuccess = pAd->Ampdu[band].Success;
     tuning.SeenFail = pAd->Ampdu[band].Fail;
-    if (per >= many) {
+    if (per >= high_percent) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
             restore_aggregates(pAd, band);
         LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu\n", name, band, per);

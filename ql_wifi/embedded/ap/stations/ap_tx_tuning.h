@@ -22,7 +22,7 @@ struct TRAFFIC { // of one second
     u32 burst_stations; // stations that would profit from bursts if there is only one of them
     WDEV *burst_wdev;
     u32 frame_len; // running mean; 0: not measured
-    u32 weak;      // stations with a chain that hears much less than the others
+    u32 weak;      // stations that one of our chains hears 10 dB weaker than it hears others on average
     LINK_TRAFFIC link[MAX_APCLI_NUM];
 };
 

@@ -47,7 +47,7 @@ bool is_group(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
 
 bool speaks_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
 
-// Messages 2 and 3 prove a key that is not in use yet.
+// The key that protects a message. Messages 2 and 3 use the new one, which they have to prove.
 const u8 *ptk_of(const SEC_CONFIG *peer, u8 msg)
 {
     const bool proves = msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3;
@@ -147,7 +147,8 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     return true;
 }
 
-// RC4 must never see one initial value twice: the element in front of the group key is no secret.
+// RC4 must never use an initial value twice: the data begins with an element that is no secret, and would reveal the
+// group key behind it.
 void choose_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
 {
     constexpr u32 len = 16;
@@ -169,8 +170,9 @@ void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
 // --- checking --------------------------------------------------------------------------------------------------------
 bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == len && os_equal_mem(a.data(), b, len); }
 
-// Whoever sends another element than before the handshake was made to choose a weaker cipher. A station's stands in
-// front; an access point may have more than one.
+// True: the message repeats the element that its sender announced before the handshake. Otherwise another device may
+// have forged that one, so that both sides use a weaker cipher. A station's element comes first, an access point may
+// send several.
 bool element_fits(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
@@ -226,7 +228,9 @@ bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
     return true;
 }
 
-// The same keys once more would restart the numbers of received packets. False: they have to come again.
+// Installs a root access point's group keys, unless they are in use: that would restart the count of received packets,
+// and let old ones pass again. False: there was no room for the request, and the access point has to repeat the
+// message.
 bool install_group_keys(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, const GROUP_KEYS &keys)
 {
     SEC_CONFIG &sec = root->SecConfig;
@@ -281,7 +285,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
     return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_group_keys(pAd, entry, keys);
 }
 
-// Its length; 0: not wrapped with this key.
+// Decrypts the key data, and returns its length. 0: it is not encrypted with this key.
 u32 unwrap(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 room)
 {
     const u32 len = key.DataLen;

@@ -25,8 +25,8 @@ void WPAInsertRSNIE(u8 *buffer, u32 *len, const u8 *content, u8 content_len, con
 const char *GetEapolMsgType(u8 msg);
 
 // --- building. "msg" is EAPOL_PAIR_MSG_1 to EAPOL_GROUP_MSG_2 -------------------------------------------------------
-// The second record holds elements and group keys: the interface's, or that of the peer itself toward an access point.
-// FALSE: its keys can't be wrapped.
+// "second" holds the elements and group keys: the interface's record, or toward a root access point the peer's own.
+// FALSE: the keys can't be encrypted.
 int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer, const SEC_CONFIG *second,
                          EAPOL_KEY_FRAME *out);
 
@@ -34,7 +34,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer
 // The packet begins with its EAPOL header. TRUE: its lengths fit each other, and it is no longer than a message may be.
 bool eapol_key_is_whole(std::span<const u8> packet);
 bool replay_counter_fits(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
-bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk); // the packet's MIC is zero afterwards
+bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk); // writes into the packet, and restores it
 
-// All of that, and the key data. The group key of a root access point is installed on the way.
+// Checks all of that, and the key data. A root access point's group key is installed, too.
 int WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);

@@ -153,7 +153,7 @@ void WPAMakeRSNIE(u32 wdev_type, SEC_CONFIG *sec)
         if (!(sec->AuthMode & slots[i].modes))
             continue;
         if (!(i == 0 ? fill_wpa(*sec, content) : fill_rsn(*sec, wdev_type, content))) {
-            os_zero_mem(content.bytes, content.len); // half an element is none
+            os_zero_mem(content.bytes, content.len); // an incomplete element isn't sent
             continue;
         }
         sec->RSNE_Type[i] = slots[i].type;

@@ -23,8 +23,8 @@ enum : u32 { // parts of an element
 // The part's place in the element, which begins with its id and is "len" bytes long. Null, count 0: it isn't there.
 const u8 *WPA_ExtractSuiteFromRSNIE(const u8 *element, u32 len, u32 part, u32 *count);
 
-// Of an association request: the 802.11 status code to answer with. Fills in the peer's ciphers and modes; when it
-// refuses, they hold what it got to.
+// Judges the element of an association request, and returns the 802.11 status code for the answer. Fills in the peer's
+// ciphers and modes; after a refusal these are incomplete.
 u16 WPAValidateRSNIE(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element, u32 len);
 int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element); // TRUE: fits; and the two below
 int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element);

@@ -37,7 +37,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!internal && Elem->MsgLen < ADDR2_AT + ADDR_LEN)
         return;
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, internal ? Elem->Msg : Elem->Msg + ADDR2_AT);
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // nobody else may ask us for a handshake
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // only a station may ask us for a handshake
         return;
     if (!internal && waits_for_setup(entry)) {
         LOG(LOG_PMF, LOG_TRACE, "WPS enabled AP: Ignore EAPOL-Start frames received from clients.\n");
@@ -145,7 +145,8 @@ PEER_ACTION message_of_supplicant(const EapolKey &key, u8 answered)
         return nullptr;
     if (!(info & KEY_INFO_PAIRWISE))
         return is_secure ? PeerGroupMsg2Action : nullptr;
-    // WPA's message 4 has no other mark than to bring nothing. Whoever logs in anew may say that he is secure already.
+    // WPA's message 4 differs from message 2 only by its empty key data. In message 2, a station that logs in anew may
+    // already have the "secure" bit.
     const bool is_second = key.DataLen && (!is_secure || answered == EAPOL_PAIR_MSG_1);
     return is_second ? PeerPairMsg2Action : PeerPairMsg4Action;
 }
@@ -154,14 +155,14 @@ void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> p
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     const bool uses_tkip = (sec.PairwiseCipher | sec.GroupCipher) & CIPHER_TKIP;
-    if (!uses_tkip || !eapol_mic_fits(packet, sec.PTK)) // two forged ones would send everybody away
+    if (!uses_tkip || !eapol_mic_fits(packet, sec.PTK)) // two forged reports would disconnect all stations
         return;
     LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
     HandleCounterMeasure(pAd, entry);
 }
 
-// Message 1 comes right behind the association response, and may overtake our link-up. It waits behind that; once, or a
-// stranger keeps the task busy.
+// True: the frame came before our link was noted as associated, as message 1 may do. It is put into the queue again,
+// but only once: else another device's frames could keep the task busy.
 bool comes_too_early(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *Elem)
 {
     if (!over_client_link(entry) || entry->Sst == SST_ASSOC)
@@ -172,10 +173,10 @@ bool comes_too_early(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE
     return true;
 }
 
-// The peer that has logged in with it, or null.
+// Handles an EAPOL-Key frame. Returns the peer if it has logged in with this frame, else null.
 MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
 {
-    BhOff guard; // a repetition must not change the nonces in between
+    BhOff guard; // the retry timer must not change the nonces meanwhile
     MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
     if (!entry || !entry->wdev || comes_too_early(pAd, entry, Elem))
         return nullptr;
@@ -188,14 +189,15 @@ MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::s
     }
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const u16 info = key.KeyInfo;
-    // Who logs in anew gets new group keys meanwhile, and says so.
+    // While a station logs in anew, it may still answer to a new group key.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const bool about_group = !(info & no_group_answer) && has_secured_link(pAd, entry);
     if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
         (sec.Handshake.WpaState < WPA_STATE_PMK_READY && !about_group))
         return nullptr;
 
-    // Who may play which part: a station that could would give itself its keys.
+    // A station may not send an authenticator's messages, nor a root access point a station's: else a station could
+    // choose its keys itself.
     const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry->EntryType == ENTRY_TYPE_STA_CLIENT;
     constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     if (from_authenticator == is_station)
@@ -227,7 +229,7 @@ void give_up(MAC_TABLE_ENTRY *entry, const char *line)
     state.GroupKeyState = GROUP_KEY_STATE_FAILED;
     const u8 *a = state.SAddr;
     LOG(LOG_SEC, LOG_TRACE, line, "WPAHandshakeMsgRetryExec", a[0], a[1], a[2], a[3], a[4], a[5]);
-    MlmeDeAuthAction(entry->pAd, entry, REASON_HANDSHAKE_TIMEOUT, FALSE); // the entry is gone, and its timers are
+    MlmeDeAuthAction(entry->pAd, entry, REASON_HANDSHAKE_TIMEOUT, FALSE); // deletes the entry and its timers
 }
 
 constexpr StateRow kRows[] = {
@@ -254,7 +256,7 @@ void WPAStartFor4WayExec(void *, void *context, void *, void *)
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-PSK for sta(%pM) \n", a);
         MlmeEnqueue(entry->pAd, WPA_STATE_MACHINE, EAPOL_PACKET_START, ADDR_LEN, a, 0);
         MlmeWakeUp(entry->pAd);
-    } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every device asks for itself
+    } else if (uses_dot1x(entry->pAd, entry)) { // also for a WEP key: not every station starts the log-in itself
         LOG(LOG_PMF, LOG_TRACE, "Enqueue EAPoL-Start-1X for sta(%pM) \n", a);
         DOT1X_EapTriggerAction(entry->pAd, entry);
     }
@@ -271,7 +273,8 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
     if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    // Message 3 of another log-in brings it. Who still owes the answer for the last one has to hear of this one, too.
+    // A station that logs in anew gets the key with message 3. One that has not answered to the last group key gets
+    // this one, too.
     const bool gets_it = state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
     if (gets_it || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
         return;
@@ -309,7 +312,7 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
         if (tries > group_retries) {
             const u8 *a = entry->Addr;
             state.GroupKeyState = GROUP_KEY_STATE_FAILED;
-            VSMPModTimer(&sec.Start2WayTimer, until_back_ms); // or it hears nothing that is for all until the next key
+            VSMPModTimer(&sec.Start2WayTimer, until_back_ms); // until then it can't read group frames
             LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %02X:%02X:%02X:%02X:%02X:%02X\n", __func__, a[0],
                 a[1], a[2], a[3], a[4], a[5]);
             return;

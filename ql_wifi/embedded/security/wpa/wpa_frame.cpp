@@ -122,7 +122,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
     WIRE_SIZE(decltype(frame), 42);
     if (!entry)
         return;
-    u8 a[ADDR_LEN]; // the entry's own goes with it
+    u8 a[ADDR_LEN]; // the entry's own copy is cleared with it
     os_move_mem(a, entry->Addr, ADDR_LEN);
     LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %pM \n", reason, a);
     if (const FrameSender own = sender_toward(pAd, entry); own.addr) {

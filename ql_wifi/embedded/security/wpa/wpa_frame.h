@@ -7,8 +7,8 @@ struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
 struct RX_BLK;
 
-// TRUE for an EAPOL frame. Once a frame: it stops the timer that would ask the peer to begin. header_802_3: the data
-// starts with an Ethernet header, not with the body of an 802.11 frame.
+// TRUE for an EAPOL frame. An EAPOL-Start also stops the timer that would begin the peer's log-in. header_802_3: the
+// data starts with an Ethernet header, not with the body of an 802.11 frame.
 int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *data, u32 len, u8 wdev_idx, u8 header_802_3);
 
 int vsmp_chk_tkip_mic(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *); // FALSE: wrong, and the packet is gone

@@ -50,7 +50,7 @@ void count_up(u8 (&counter)[8])
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
-// Nobody has proved yet that these nonces are the peer's.
+// Derives a key from nonces that the peer has yet to prove. The key in use stays meanwhile.
 void derive_candidate(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
 {
     const SEC_HANDSHAKE &state = sec->Handshake;
@@ -70,12 +70,12 @@ void end_candidate(SEC_CONFIG *sec, bool proved)
     sec->HasCandidatePTK = FALSE;
 }
 
-// False: the hardware will not have it, and nobody may rely on it.
+// False: there was no room for the request, and the chip will not get the key.
 bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, bool is_authenticator)
 {
     const u8 *const key = sec->PTK + PTK_TK;
     if (sec->HasInstalledTK && os_equal_mem(sec->InstalledTK, key, sizeof sec->InstalledTK))
-        return true; // once more, and its packet numbers would begin anew
+        return true; // installed again, it would restart its packet numbers
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
                             .Direction = SEC_KEY_DIR_BOTH,
                             .Cipher = sec->PairwiseCipher,
@@ -84,7 +84,7 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    forget_fragments(pAd, entry->wcid); // what came under the old one is no beginning for anything else
+    forget_fragments(pAd, entry->wcid); // those under the old key may not be joined with new ones
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
     return sec->HasInstalledTK;
@@ -133,7 +133,8 @@ bool is_setup_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
     return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
 }
 
-// The key that the station was remembered with. False: somebody else has its place by now, and it has to log in.
+// Takes the PMK of a station that joined with a cached one. False: the cache has another station's key in that place by
+// now, and this one has to log in.
 bool recall_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
@@ -150,8 +151,8 @@ bool recall_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
     return false;
 }
 
-// Only of a log-in that is remembered. Whoever asks to be let in gets this message, and with a hash of a passphrase's
-// key in it he could guess the passphrase at home.
+// Adds the PMKID of a cached log-in to message 1. With a passphrase there is none: any device can ask for this message,
+// and could test guesses of the passphrase against the PMKID.
 void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry, EAPOL_KEY_FRAME *frame)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
@@ -164,8 +165,8 @@ void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_E
     frame->key.BodyLen = u16(frame->key.BodyLen + frame->key.DataLen);
 }
 
-// Whoever gets the group key takes no frame up to this number. The chip begins anew with a key that it does not have
-// yet: with the number of the last one a station would hear nothing that is for all.
+// Reads the group key's packet number for the message that brings the key: the station drops group frames up to this
+// number. It is 0 until the chip has the key, which then starts at 0.
 void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 {
     os_zero_mem(state->TxTsc, sizeof state->TxTsc);
@@ -296,7 +297,7 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
-    const bool has_link = has_secured_link(pAd, entry); // then only the old key reads this message
+    const bool has_link = has_secured_link(pAd, entry); // then the station needs the old key to read this message
     if ((!has_link && !install_pairwise_key(pAd, sec, entry, true)) ||
         !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
@@ -308,12 +309,13 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    // Once: it comes in clear, and anybody who sends it on and on would keep the firmware busy.
+    // Only one message 4 counts: it isn't encrypted, and any device could repeat it and keep the firmware busy.
     if (state.WpaState != WPA_STATE_PTK_NEGOTIATING || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
         !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
-    // Only then a server was asked. Else whoever comes again in time would never be asked for again.
+    // True: the server was asked, and the key is cached anew. With a cached key it isn't: a station that comes back in
+    // time would never have to log in again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
     stop_retrying(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
@@ -357,7 +359,7 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 {
     SEC_HANDSHAKE &state = sec->Handshake;
     const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_secured_link(pAd, entry);
-    const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and not for another log-in since
+    const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and no other log-in has begun since
     if (!is_in || !was_asked || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
         return false;
     stop_retrying(&state);
@@ -371,8 +373,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
 }
 
 // --- as supplicant ---------------------------------------------------------------------------------------------------
-// Anybody can send message 1, before and behind the real one: what is in force stays until message 3 has proved new
-// nonces, and ours serves until then.
+// Any device can send message 1, before and after the real one. The keys in use stay until message 3 has proved new
+// nonces, and our own nonce stays the same until then.
 bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
@@ -402,10 +404,10 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
-// Message 3 says itself which nonce counts, and proves it.
+// True: message 3 proves the nonce that it brings, and with it a new key.
 static bool brings_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
-    if (!sec->HasCandidatePTK) // it would be all zeros, and anybody's MIC would fit
+    if (!sec->HasCandidatePTK) // the key would be all zeros, and any device could make the MIC
         return false;
     const u8 *const nonce = key_of(packet).Nonce;
     derive_candidate(sec, nonce, sec->Handshake.SNonce);
@@ -416,7 +418,7 @@ static bool brings_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *
     return true;
 }
 
-// Message 4 was lost.
+// True: message 3 comes again for the key in use, since message 4 was lost.
 static bool repeats_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasInstalledTK ||

@@ -1,5 +1,5 @@
-// The 4-way handshake, which gives a peer its own keys, and the group handshake, which gives it those of all. A station
-// of ours gets messages 1 and 3 and answers with 2 and 4; toward a root access point we answer.
+// The 4-way handshake, which gives a peer its own keys, and the group handshake, which gives it the group keys. We send
+// messages 1 and 3 to our stations, which answer with 2 and 4. Toward a root access point it is the other way round.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -13,7 +13,7 @@ struct SEC_CONFIG;
 void VSMPToWirelessSta(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *header, u32 header_len, const u8 *data, u32 len,
                        u8 in_clear);
 
-// Builds and sends. Bottom halves are off, or a repetition would change the nonces under way.
+// Build and send a message. The caller has bottom halves off: else the retry timer could change the nonces meanwhile.
 void WPABuildPairMsg1(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildPairMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void WPABuildPairMsg3(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
@@ -24,8 +24,8 @@ void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 // Before a peer joins again: ends a handshake that still runs, since its keys are gone.
 void end_handshake(SEC_CONFIG *);
 
-// A whole EAPOL-Key frame of the peer, at byte 32 of the message. Bottom halves are off here, too. True: the peer's
-// port has opened, and the firmware is to hear of it.
+// Handle an EAPOL-Key frame of the peer, at byte 32 of the queue element's message. Bottom halves are off here, too.
+// True: the peer has logged in, and the caller opens its port.
 bool PeerPairMsg1Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 bool PeerPairMsg2Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 bool PeerPairMsg3Action(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);

@@ -99,7 +99,7 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         entry.SecConfig.HasInstalledTK = FALSE;
         vsmp_tx_swq_exit(pAd, wcid);
     }
-    if (over_client_link(&entry)) { // we are the one who leaves, and joins anew
+    if (over_client_link(&entry)) { // our link leaves, and joins anew
         ask_to_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }
