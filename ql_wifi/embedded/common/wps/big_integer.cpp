@@ -16,7 +16,8 @@ void set(BIG_INTEGER *number, u32 value)
     number->Signed = 1;
 }
 
-void BigInteger_ClearHighBits(BIG_INTEGER *number) // its lengths, from the words
+// Sets the number's lengths from its words.
+void BigInteger_ClearHighBits(BIG_INTEGER *number)
 {
     u32 words = BIG_INTEGER_WORDS;
     while (words > 1 && number->IntegerArray[words - 1] == 0)
@@ -148,7 +149,7 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
     *product = result;
 }
 
-// Each product of two different words counts twice, so it is made once.
+// Each product of two different words counts twice: it is computed once, then doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
     if (!multipliable(__func__, number, number, square))
@@ -175,7 +176,7 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
     *square = result;
 }
 
-// Bit by bit: it serves the few exponents that need no table.
+// Works bit by bit, which is slow: the driver divides for the exponents 1 and 2 only.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
@@ -260,7 +261,8 @@ void multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER
     BigInteger_Montgomery_Reduction(p->product, *p->modulus, result);
 }
 
-void take_in(POWERS *p, u32 digit) // the exponent's next one
+// Raises the power by the exponent's next four bits.
+void take_in(POWERS *p, u32 digit)
 {
     for (u32 bit = 0; bit < 4; bit++) {
         BigInteger_Square(p->power, &p->product);
@@ -277,7 +279,7 @@ void raise(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_
     multiply(p, base, square_of_r, &p->of_base[1]);
     for (u32 i = 2; i < 16; i++)
         multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
-    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1
+    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1 in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
         take_in(p, byte >> 4);

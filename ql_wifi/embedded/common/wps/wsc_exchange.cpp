@@ -19,7 +19,7 @@
 namespace {
 
 struct INCOMING {
-    MLME_QUEUE_ELEM *elem; // with the body alone
+    MLME_QUEUE_ELEM *elem; // its Msg is the body
     std::span<const u8> body;
     u8 msg_type;
     bool from_daemon;
@@ -27,7 +27,7 @@ struct INCOMING {
     WSC_CTRL *wsc;
 };
 
-// False: the peer gets no more time for it.
+// False: the message was ignored, and gives the peer no more time to answer.
 using TAKE = bool (*)(VSMP_ADAPTER *, const INCOMING &);
 
 void as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in, u8 msg_type)
@@ -60,7 +60,7 @@ bool daemon_is_at_it(const INCOMING &in, const char *line)
 
 bool names_us(const INCOMING &in, bool as_that_registrar) { return WscCheckNonce(in.body, as_that_registrar, *in.wsc); }
 
-// A station says who it is once in an exchange.
+// True: the station has sent its identity in this exchange before. Notes the first one.
 bool is_repeated(const INCOMING &in)
 {
     if (!is_station(in.entry))
@@ -73,7 +73,7 @@ bool is_repeated(const INCOMING &in)
     return false;
 }
 
-// No handshake begins with the peer while it is being set up.
+// Stops the timers that would begin a WPA handshake with the peer while it is being set up.
 void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 {
     SEC_CONFIG &sec = peer->SecConfig;
@@ -93,8 +93,8 @@ bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-// Another pushed button: nobody knows whose guest this is. His own counts when message 1 says that he has pushed one.
-// So does whether he is who was heard under another address.
+// True: another station has pushed its button, too, so it is unclear which one the owner wants to let in. A single one
+// with a UUID doesn't count yet: it may be this station under another address, and message 1 tells.
 bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
@@ -167,7 +167,7 @@ bool start(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // as each one ends, also a good one
+bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // EAP-Fail also ends a successful one
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
@@ -194,7 +194,7 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
         if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         as_registrar(pAd, in);
-        if (wsc.WscState == WSC_STATE_OFF) // refused: it is for nobody else either
+        if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
             return true;
     }
     if (!(wsc.WscConfMode & WSC_PROXY)) {
@@ -213,8 +213,8 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
         if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_registrar(pAd, in);
-    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) { // else it is ours
-        as_proxy(pAd, in);
+    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
+        as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
     }
     return true;
 }
@@ -222,7 +222,9 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
 void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!wsc.bWscTrigger && !wsc.WscSelReg) // whom the daemon's registrar waits for still has to find it
+    // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
+    // beacons, where its station looks for it.
+    if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     expect_own_password(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
@@ -251,7 +253,7 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
-        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // the other one ends it, if no registrar comes
+        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
     } else if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
@@ -278,7 +280,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
     end_with_daemon(&wsc);
 }
 
-// Whether the run is over with this exchange.
+// True: the peer's refusal (NACK) ends the run, and not only this exchange.
 bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
@@ -286,7 +288,7 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
     if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
-        return false; // he is not whom it was begun for
+        return false; // the run was begun for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
@@ -303,7 +305,8 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return true;
     }
-    const u16 own_error = wsc->RegData.SelfInfo.ConfigError; // after two buttons the other one's time may be over soon
+    // After an overlap of two buttons the run goes on: the other one may expire in time.
+    const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
     return state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS;
 }
 
@@ -321,7 +324,7 @@ bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
         end_run(pAd, &wsc);
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
-    if (is_root(in.entry)) { // the last word is the access point's
+    if (is_root(in.entry)) { // the root access point ends the exchange
         WscSendNACK(pAd, &wsc);
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, LAST_WORD_TIME);
         return true;
@@ -369,7 +372,7 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
         if (row.msg_type == in.msg_type)
             return row.take(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
-    if (in.from_daemon) // no word of the station that is being served
+    if (in.from_daemon) // an exchange with a station isn't affected
         return true;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
@@ -391,8 +394,8 @@ void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
     }
 }
 
-// Registrars on the network ask who we are, or come too late. The exchange with a station has its nonces and keys in
-// the same place: while one goes on, only what is for the station gets through, and that if the daemon serves it.
+// True: the daemon's message would disturb the exchange with a station, whose nonces and keys are in the same record.
+// During such an exchange the daemon only gets through with messages that are relayed to the station.
 bool interrupts(const INCOMING &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
@@ -402,7 +405,7 @@ bool interrupts(const INCOMING &in)
            in.msg_type == WSC_MSG_EAP_REQ_ID || names_us(in, false);
 }
 
-WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // or the first one's
+WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
@@ -463,7 +466,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
+    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer has left, and its exchange hasn't ended yet
         peer_left(pAd, wsc);
     WscTakeUpNow(pAd, wsc);
     wsc->WscActionMode = 0;

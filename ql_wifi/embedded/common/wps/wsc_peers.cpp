@@ -30,7 +30,7 @@ bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 {
     if (is_serving(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !waits_for_guest(wsc) && // our own run is for whoever comes
+    const bool waits = !waits_for_guest(wsc) && // the owner's run is for any station
                        !is_nobody(wsc.Awaited.MacAddr) &&
                        VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKS_FOR;
     return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
@@ -38,15 +38,15 @@ bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 
 void await_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // who is named again gets no more time
+    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // a second call gives it no more time
         return;
     os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
     wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
-    if (!is_serving(wsc)) // else it comes next
+    if (!is_serving(wsc)) // otherwise its turn is after that
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
-// --- one table for both. Whoever calls keeps softirqs out: frames from the air add to it ----------------------------
+// --- for both lists. The caller has softirqs off: received frames change the lists, too ------------------------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
 static WSC_PEER_ENTRY *find(WSC_PEER_LIST &list, const u8 *mac)
@@ -166,8 +166,9 @@ static const u8 *uuid_in(std::span<const u8> attributes) // or null
 
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    constexpr u32 vendor = 4, to = 4, from = 10;                    // in the element, and in the frame
-    if (element.size() <= vendor || is_of_this_house(frame + from)) // a link of ours: its button was pushed with ours
+    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
+    // A request of one of our own links doesn't count: the owner's push was for the link, too.
+    if (element.size() <= vendor || is_of_this_house(frame + from))
         return;
     element = element.subspan(vendor);
     const u8 *const uuid = uuid_in(element);
