@@ -29,7 +29,7 @@ void BigInteger_ClearHighBits(BIG_INTEGER *number)
     number->IntegerLength = 4 * words - u32(std::countl_zero(top)) / 8;
 }
 
-bool is(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
+bool equals(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
 
 // --- magnitudes -------------------------------------------------------------------------------------------------------
 // Adds factor * words to a number's words, and carries as far as it takes.
@@ -180,7 +180,7 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
-    if (is(divisor, 0)) {
+    if (equals(divisor, 0)) {
         LOG(LOG_SEC, LOG_ERROR, "BigInteger_Div: second operand is zero.\n");
         return;
     }
@@ -262,7 +262,7 @@ void multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER
 }
 
 // Raises the power by the exponent's next four bits.
-void take_in(POWERS *p, u32 digit)
+void raise_by_digit(POWERS *p, u32 digit)
 {
     for (u32 bit = 0; bit < 4; bit++) {
         BigInteger_Square(p->power, &p->product);
@@ -282,8 +282,8 @@ void raise(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_
     BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1 in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
-        take_in(p, byte >> 4);
-        take_in(p, byte & 0xF);
+        raise_by_digit(p, byte >> 4);
+        raise_by_digit(p, byte & 0xF);
     }
     BigInteger_Montgomery_Reduction(p->power, *p->modulus, result);
 }
@@ -297,13 +297,13 @@ int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, con
     BigInteger_Bin2BI(WPS_DH_P_VALUE, &group);
     if (BigInteger_UnsignedCompare(modulus, group) != 0)
         return FALSE;
-    if (is(base, 0) || is(base, 1)) {
+    if (equals(base, 0) || equals(base, 1)) {
         *result = base;
         return TRUE;
     }
-    if (is(exponent, 1) || is(exponent, 2)) {
+    if (equals(exponent, 1) || equals(exponent, 2)) {
         BigInteger_Square(base, &square);
-        BigInteger_Div(is(exponent, 1) ? base : square, modulus, &quotient, result);
+        BigInteger_Div(equals(exponent, 1) ? base : square, modulus, &quotient, result);
         return TRUE;
     }
     POWERS *powers = os_alloc_zeroed<POWERS>(pAd);

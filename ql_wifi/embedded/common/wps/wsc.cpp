@@ -55,7 +55,7 @@ void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 // --- timers -----------------------------------------------------------------------------------------------------------
 // Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
-static void let_go(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void release_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HoldsLink)
         return;
@@ -83,7 +83,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    let_go(pAd, wsc);
+    release_link(pAd, wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -121,7 +121,7 @@ constexpr TIMER_ROW kTimers[] = {
      vsmp_timer<on_timer<WscProfileRetryTimeout>>, Of::LINK},
 };
 
-bool has(const WSC_CTRL &wsc, const TIMER_ROW &row)
+bool uses_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
 {
     return row.owner == Of::EACH || (row.owner == Of::LINK) == is_link(wsc);
 }
@@ -142,7 +142,7 @@ void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHIN
         pAd->ApCfg.ApCliTab[i].WscControl.EntryIfIdx = u8(WSC_ENTRY_APCLI | i);
     for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
         for (const TIMER_ROW &row : kTimers)
-            if (has(wsc, row)) {
+            if (uses_timer(wsc, row)) {
                 VSMPInitTimer(pAd, &(wsc.*row.timer), row.trampoline, &wsc, FALSE);
                 wsc.*row.running = FALSE;
             }
@@ -307,7 +307,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     WscTakeUpNow(pAd, wsc);
     forget_run(wsc);
     cut_off_exchange(pAd, wsc);
-    let_go(pAd, wsc);
+    release_link(pAd, wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
@@ -388,7 +388,7 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         WscStop(pAd, is_link(wsc), &wsc);
         write_profile(pAd);
         for (const TIMER_ROW &row : kTimers)
-            if (has(wsc, row))
+            if (uses_timer(wsc, row))
                 VSMPReleaseTimer(&(wsc.*row.timer), &cancelled);
         WscClearPeerList(pAd, &wsc.WscPeerList);
     });

@@ -12,12 +12,12 @@
 #include <cstring>
 
 // --- values ----------------------------------------------------------------------------------------------------------
-// Accepts a text of exactly one digit, from 0 to the highest one.
-template <u8 WSC_CTRL::*Field, char Most, VALUE_LINE LINE>
+// Accepts a text of exactly one digit, from 0 to Highest.
+template <u8 WSC_CTRL::*Field, char Highest, VALUE_LINE LINE>
 static int set_digit(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
-    if (!wsc || text[0] < '0' || text[0] > Most || text[1])
+    if (!wsc || text[0] < '0' || text[0] > Highest || text[1])
         return FALSE;
     wsc->*Field = u8(text[0] - '0');
     LOG(LOG_CFG, LOG_TRACE, LINE.text, pAd->OS_Handle->ioctl_if, wsc->*Field);

@@ -315,7 +315,7 @@ void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
     WscWakeTask(pAd);
 }
 
-static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
+static bool already_uses(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const WSC_CTRL &wsc = bss.WscControl;
@@ -339,7 +339,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (!has_settings(bss_of_setup(pAd, *wsc), network)) {
+    if (!already_uses(bss_of_setup(pAd, *wsc), network)) {
         WscWriteConfToPortCfg(pAd, wsc, &network);
         wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
         wsc->OwesRestart = TRUE;

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_ends.h"
@@ -16,7 +17,7 @@
 
 #include <algorithm>
 
-static constexpr u32 M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
+static constexpr u32 REGISTRAR_WAIT_MS = 15000, ACK_WAIT_MS = 5000, BUSY_RETRY_MS = 2000;
 
 // --- up to the daemon ------------------------------------------------------------------------------------------------
 namespace {
@@ -58,7 +59,7 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     if (event.type < WSC_OPCODE_UPNP_DATA || event.type > WSC_OPCODE_UPNP_CTRL || !device)
         return FALSE;
 
-    const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_nobody(event.peer);
+    const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_zero_addr(event.peer);
     const u32 peer_len = names_peer ? ADDR_LEN : 0, len = peer_len + u32(data.size());
     const MessageHead message{.type = event.type,
                               .flags = u16(event.flags | (names_peer ? HAS_PEER : 0)),
@@ -109,7 +110,7 @@ static void wait_for_registrar(WSC_CTRL &wsc)
 {
     wsc.M2DAckBalance++;
     if (wsc.RegistrarID == 0 && !wsc.M2DTimerRunning)
-        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
 }
 
 static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
@@ -218,7 +219,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     LOG(LOG_CFG, LOG_TRACE, "-----> WscUPnPMsgTimeOutAction\n");
     LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
     if (wsc->bUPnPMsgTimerPending) {
-        VSMPModTimer(&wsc->UPnPMsgTimer, DAEMON_BUSY);
+        VSMPModTimer(&wsc->UPnPMsgTimer, BUSY_RETRY_MS);
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
@@ -244,7 +245,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->M2DAckBalance = 0;
     if (has_more) {
         LOG(LOG_CFG, LOG_TRACE, "%s(): waiting for M2DACK balance, extend the time!\n", __func__);
-        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, M2D_MORE);
+        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, ACK_WAIT_MS);
         return;
     }
     wsc->M2DTimerRunning = FALSE;

@@ -105,7 +105,7 @@ struct DAT_KEY {
     const char *key;
     VALUE (*value)(const REWRITE &, u32 bss);
     u8 flags;
-    u32 most = PROFILE_LINE_MAX - 16; // characters of a list that are read
+    u32 list_len_max = PROFILE_LINE_MAX - 16; // characters of a list that are read
 };
 constexpr DAT_KEY kKeys[] = {
     {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
@@ -140,7 +140,7 @@ bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
         ended = empty;
         len += u32(std::strlen(v.text)) + 1;
     }
-    return len <= row.most + 1;
+    return len <= row.list_len_max + 1;
 }
 
 // True: the values can stand on lines of their own. There an SSID is read up to its first ";".

@@ -50,7 +50,7 @@ void as_proxy(VSMP_ADAPTER *pAd, const INCOMING &in)
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool daemon_is_at_it(const INCOMING &in, const char *line)
+bool daemon_is_served(const INCOMING &in, const char *line)
 {
     if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
         return false;
@@ -58,10 +58,13 @@ bool daemon_is_at_it(const INCOMING &in, const char *line)
     return true;
 }
 
-bool names_us(const INCOMING &in, bool as_that_registrar) { return WscCheckNonce(in.body, as_that_registrar, *in.wsc); }
+bool names_our_nonce(const INCOMING &in, bool as_that_registrar)
+{
+    return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
+}
 
 // True: the station has sent its identity in this exchange before. Notes the first one.
-bool is_repeated(const INCOMING &in)
+bool repeats_identity(const INCOMING &in)
 {
     if (!is_station(in.entry))
         return false;
@@ -84,7 +87,7 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
@@ -121,7 +124,7 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -138,7 +141,7 @@ bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool say_who(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool answer_identity_request(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
@@ -191,7 +194,7 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         as_registrar(pAd, in);
         if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
@@ -209,8 +212,8 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_us(in, true)) {
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_our_nonce(in, true)) {
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
@@ -233,10 +236,10 @@ void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool hear_registrar(VSMP_ADAPTER *pAd, const INCOMING &in) // M2, M2D, M4, M6 and M8
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+    if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
             begin_as_enrollee(pAd, in);
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
@@ -249,12 +252,12 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_us(in, true)) {
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_our_nonce(in, true)) {
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
         stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
-    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
         as_proxy(pAd, in);
@@ -263,7 +266,7 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 }
 
 // --- refusals ---------------------------------------------------------------------------------------------------------
-void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
+void take_daemon_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !waits_for_guest(wsc)) { // it only read our settings
@@ -281,7 +284,7 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
 }
 
 // True: the peer's refusal (NACK) ends the run, and not only this exchange.
-bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
+bool nack_ends_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
@@ -314,13 +317,13 @@ bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
-        refuse_daemon(pAd, in);
+        take_daemon_nack(pAd, in);
         return true;
     }
-    if (!names_us(in, false) && !names_us(in, true))
+    if (!names_our_nonce(in, false) && !names_our_nonce(in, true))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
-    if (judge_refusal(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
+    if (nack_ends_run(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
         end_run(pAd, &wsc);
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
@@ -349,7 +352,7 @@ constexpr ROW kMessages[] = {
     {WSC_MSG_WSC_FRAG_ACK, send_next_piece},
     {WSC_MSG_EAP_RSP_ID_REGISTRAR, meet_registrar},
     {WSC_MSG_EAP_RSP_ID_ENROLLEE, meet_enrollee},
-    {WSC_MSG_EAP_REQ_ID, say_who},
+    {WSC_MSG_EAP_REQ_ID, answer_identity_request},
     {WSC_MSG_WSC_START, start},
     {WSC_MSG_EAP_FAIL, end_of_exchange},
     {WSC_MSG_M1, take_m1},
@@ -380,7 +383,7 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
+void extend_answer_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
@@ -396,13 +399,13 @@ void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
 
 // True: the daemon's message would disturb the exchange with a station, whose nonces and keys are in the same record.
 // During such an exchange the daemon only gets through with messages that are relayed to the station.
-bool interrupts(const INCOMING &in)
+bool disturbs_station(const INCOMING &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
     if (!in.from_daemon || !is_serving(wsc) || wsc.bUPnPExchangeActive)
         return false;
     return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || names_us(in, false);
+           in.msg_type == WSC_MSG_EAP_REQ_ID || names_our_nonce(in, false);
 }
 
 WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
@@ -435,7 +438,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
-    if (interrupts(in)) {
+    if (disturbs_station(in)) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: a station is being served, ignore the UPnP message.\n");
         return;
     }
@@ -444,7 +447,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
-    give_time(pAd, in, take(pAd, in));
+    extend_answer_time(pAd, in, take(pAd, in));
     in.wsc->EapolTimerPending = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }

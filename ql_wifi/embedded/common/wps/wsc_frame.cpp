@@ -183,7 +183,7 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
 
 // Queues the deauthentication. At once, it would remove the peer from the chip, which would then drop the EAP frame
 // that was sent just before. Only a full queue leaves no choice.
-static void send_away(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
+static void queue_deauth(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
     DEAUTH_REQ request{.Reason = REASON_LEAVING};
     os_move_mem(request.Addr, peer->Addr, ADDR_LEN);
@@ -202,7 +202,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
     }
     send(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
     if (deauthenticate)
-        send_away(pAd, peer);
+        queue_deauth(pAd, peer);
 }
 
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -259,7 +259,7 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
 // Passes a message to the state machine, whose actions expect the sender's address and then the body.
-void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
+void run_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
 {
     elem->MsgLen = ADDR_LEN + u32(body.size());
     os_move_mem(elem->Msg + ADDR_LEN, body.data(), u32(body.size()));
@@ -284,7 +284,7 @@ bool is_setup_frame(const FrameView &frame)
 
 // Adds a piece to the message that is being received. Returns the message after its last piece. Empty: more pieces are
 // to come, or the message is too long or not valid.
-std::span<const u8> join(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> join_pieces(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     constexpr u32 most = MLME_MSG_MAX_LEN - ADDR_LEN;
     const u8 flags = frame.byte(FLAGS_AT);
@@ -318,7 +318,7 @@ std::span<const u8> setup_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView
         return bytes_of(kFragmentAck.text);
     if (op_code == WSC_OPCODE_START && is_link(*wsc))
         return bytes_of(kStart.text);
-    return join(pAd, wsc, frame);
+    return join_pieces(pAd, wsc, frame);
 }
 
 // The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
@@ -359,7 +359,7 @@ static void from_daemon(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     constexpr u32 bss_at = 4, body_at = 41;
     u8 bss[ADDR_LEN];
     os_move_mem(bss, elem->Msg + bss_at, ADDR_LEN);
-    run(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
+    run_machine(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
 }
 
 void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -392,7 +392,7 @@ void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     u8 sender[ADDR_LEN];
     os_move_mem(sender, peer->Addr, ADDR_LEN);
     if (const std::span<const u8> body = body_of(pAd, peer, wsc, frame); !body.empty())
-        run(pAd, elem, sender, body);
+        run_machine(pAd, elem, sender, body);
 }
 
 u8 WscRxMsgType(std::span<const u8> body)

@@ -27,8 +27,8 @@ struct MESSAGE {
     u8 type;
     const char *name;
     bool by_enrollee;
-    bool is_strict;    // is refused if an attribute is missing, or there twice
-    u16 settings_most; // bytes of the encrypted ones
+    bool is_strict;   // is refused if an attribute is missing, or there twice
+    u16 settings_max; // bytes of the encrypted ones
     std::span<const u16> attributes;
 };
 
@@ -156,7 +156,7 @@ void keep(WSC_MSG_BUF *buffer, std::span<const u8> message)
 }
 
 // Computes the hash that proves half the PIN. The other side can check it as soon as it gets the nonce.
-void prove(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
+void hash_half_pin(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
 {
     hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
 }
@@ -168,7 +168,7 @@ void random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
 }
 
 // Makes our nonce for this exchange. The peer's messages have to name it.
-void begin_nonces(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
+void make_own_nonce(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
 {
     random(pAd, nonce);
     os_move_mem(data->SelfNonce, nonce, sizeof nonce);
@@ -312,7 +312,7 @@ struct READ {
 
 std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::span<const u8> value)
 {
-    if (value.size() <= IV_LEN || value.size() > message.settings_most) {
+    if (value.size() <= IV_LEN || value.size() > message.settings_max) {
         LOG(LOG_SEC, LOG_ERROR, "ApEncrSettings array size is not enough, require %d\n", u32(value.size()));
         return {};
     }
@@ -401,7 +401,7 @@ READ read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> byt
 }
 
 // 0: the authenticator is right, so the sender knows the session's key, and answers our last message.
-u32 judge(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
+u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
 {
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
@@ -431,9 +431,9 @@ u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes,
     else if (message.is_strict)
         return WSC_ERR_MISSING_ATTR;
     u8 hash[32];
-    prove(data, data.*half.nonce, data.*half.psk, hash);
+    hash_half_pin(data, data.*half.nonce, data.*half.psk, hash);
     if (os_equal_mem(hash, data.*half.hash, sizeof hash))
-        return judge(data, message, bytes, read);
+        return check_authenticator(data, message, bytes, read);
     LOG(LOG_SEC, LOG_ERROR, half.mismatch);
     if (!message.by_enrollee)
         return WSC_ERR_RHASH;
@@ -481,7 +481,7 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     os_move_mem(data.SelfInfo.DevPwdId, password_id.byte, sizeof data.SelfInfo.DevPwdId);
     random(pAd, data.Es1);
     random(pAd, data.Es2);
-    begin_nonces(pAd, &data, data.EnrolleeNonce);
+    make_own_nonce(pAd, &data, data.EnrolleeNonce);
     const u32 len = build(pAd, wsc, M1, room);
     if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
         keep(&data.LastTx, room.first(len));
@@ -509,7 +509,7 @@ u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
         return 0;
     random(pAd, data.Es1);
     random(pAd, data.Es2);
-    begin_nonces(pAd, &data, data.RegistrarNonce);
+    make_own_nonce(pAd, &data, data.RegistrarNonce);
     derive_session_keys(&data, data.PeerInfo.MacAddr);
     return build_and_keep(pAd, wsc, M2, room);
 }
@@ -525,12 +525,12 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     if (!make_secret(pAd, &data, data.Pkr))
         return WSC_ERR_AUTHENTICATOR;
     derive_session_keys(&data, data.SelfInfo.MacAddr);
-    return judge(data, M2, message, read);
+    return check_authenticator(data, M2, message, read);
 }
 
 u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    begin_nonces(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
+    make_own_nonce(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
     return build(pAd, wsc, M2D, room);
 }
 
@@ -546,14 +546,14 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    prove(data, data.Es1, data.Psk1, data.EHash1);
-    prove(data, data.Es2, data.Psk2, data.EHash2);
+    hash_half_pin(data, data.Es1, data.Psk1, data.EHash1);
+    hash_half_pin(data, data.Es2, data.Psk2, data.EHash2);
     return build_and_keep(pAd, wsc, M3, room);
 }
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    return judge(wsc->RegData, M3, message, read_message(wsc, M3, message));
+    return check_authenticator(wsc->RegData, M3, message, read_message(wsc, M3, message));
 }
 
 u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -561,8 +561,8 @@ u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    prove(data, data.Es1, data.Psk1, data.RHash1);
-    prove(data, data.Es2, data.Psk2, data.RHash2);
+    hash_half_pin(data, data.Es1, data.Psk1, data.RHash1);
+    hash_half_pin(data, data.Es2, data.Psk2, data.RHash2);
     return build_and_keep(pAd, wsc, M4, room, show_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
@@ -622,7 +622,7 @@ u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     const READ read = read_message(wsc, M8, message);
     if (!read.settings.data())
         return WSC_ERR_MISSING_ATTR;
-    if (const u32 error = judge(wsc->RegData, M8, message, read))
+    if (const u32 error = check_authenticator(wsc->RegData, M8, message, read))
         return error;
     return WscProcessCredential(pAd, read.settings, wsc) ? 0u : WSC_ERR_NO_CREDENTIAL;
 }

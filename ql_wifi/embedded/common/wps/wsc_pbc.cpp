@@ -20,9 +20,9 @@
 
 #include <algorithm>
 
-static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1000;
+static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, RETRY_MS = 1000;
 // Pause between two surveys. The band serves its stations in it, and there is time to set one of them up.
-static constexpr u32 REST_MS = 8000;
+static constexpr u32 SURVEY_PAUSE_MS = 8000;
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -70,7 +70,7 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
         partial.pwdev = &link->wdev;
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
     else // the end of the survey is sooner, unless it is cut off
         arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, wsc.WscApCliScanMode ? SURVEY_BY_PARTS_MS : SURVEY_MS);
 }
@@ -207,7 +207,7 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: again in a second
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS); // without memory: again in a second
 }
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
@@ -226,7 +226,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     if (list.num <= 1) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, REST_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, SURVEY_PAUSE_MS);
         return;
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;

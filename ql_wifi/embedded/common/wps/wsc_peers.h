@@ -5,8 +5,6 @@
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
-bool is_nobody(const u8 *addr); // zeros
-
 // --- whose turn it is (EntryAddr) ---
 bool is_serving(const WSC_CTRL &);                    // a station has begun, and its exchange goes on
 bool may_take_turn(const WSC_CTRL &, const u8 *addr); // to begin an exchange, or to join for one

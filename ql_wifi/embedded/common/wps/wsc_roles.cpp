@@ -18,7 +18,7 @@
 
 #include <algorithm>
 
-static constexpr u32 APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
+static constexpr u32 APPLY_DELAY_MS = 1000, REGISTRAR_WAIT_MS = 15000;
 
 WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
@@ -96,13 +96,13 @@ constexpr STEP kRegistrar[] = {
 };
 
 // True: the owner's run waits for a station, by button, or with a PIN that was not given away.
-bool knows_password(const WSC_CTRL &wsc)
+bool has_valid_password(const WSC_CTRL &wsc)
 {
     return waits_for_guest(wsc) && (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(wsc.WscPinCode)));
 }
 
 // Answers with M2D: we don't know the station's PIN, but another registrar may. It has 15 s to answer.
-u32 put_off(const EXCHANGE &x)
+u32 answer_with_m2d(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = answer(x, BuildMessageM2D, WSC_OPCODE_MSG))
@@ -110,23 +110,23 @@ u32 put_off(const EXCHANGE &x)
     wsc.WscState = WSC_STATE_SENT_M2D;
     wsc.M2DAckBalance++;
     if (!wsc.M2DTimerRunning)
-        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, WAIT_FOR_REGISTRAR);
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
     return 0;
 }
 
-u32 take_step(const EXCHANGE &x, const STEP &step)
+u32 take_registrar_step(const EXCHANGE &x, const STEP &step)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
     // Checked again before message 4 tells half of the PIN: another network may have given it away since message 1.
-    if (step.msg_type == WSC_MSG_M3 && !knows_password(wsc))
+    if (step.msg_type == WSC_MSG_M3 && !has_valid_password(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
-        if (!knows_password(wsc))
-            return put_off(x);
+        if (!has_valid_password(wsc))
+            return answer_with_m2d(x);
         if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
         if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell it half of the PIN
@@ -177,7 +177,7 @@ void registrar_is_done(const EXCHANGE &x)
     if (wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED) {
         wsc.WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc.WscProfile.ApplyProfileIdx |= own_credential;
-        arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+        arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     }
     end_run_with_guest(x.pAd, &wsc);
 }
@@ -197,7 +197,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     if (wsc->WscState != step->state)
         return;
     wsc->WscStatus = step->reading;
-    const u32 error = take_step(x, *step);
+    const u32 error = take_registrar_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
     if (error)
         registrar_fails(x, error);
@@ -278,7 +278,7 @@ bool admits_daemon(const EXCHANGE &x, u8 msg_type)
 
 // True: a registrar may read the BSS's settings, but not change them. The BSS is configured, and is locked or of
 // version 1.
-bool keeps_settings(const WSC_CTRL &wsc)
+bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
 }
@@ -291,7 +291,7 @@ u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
     u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0;
     if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
         WscCheckPinAttackCount(x.pAd, &wsc);
-    if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && keeps_settings(wsc)))
+    if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && refuses_new_settings(wsc)))
         error = WSC_ERR_NO_CREDENTIAL; // its number, 15, also means "locked"
     if (error)
         return error;
@@ -356,7 +356,7 @@ void enrollee_is_done(const EXCHANGE &x)
         WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
         return;
     }
-    arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+    arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     WscAnnounce(x.pAd, &wsc);
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
@@ -150,7 +151,7 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
-        if (!is_nobody(wsc->WscBssid)) { // SSID and BSSID are from an earlier search for a button
+        if (!is_zero_addr(wsc->WscBssid)) { // SSID and BSSID are from an earlier search for a button
             os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
             os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
         }

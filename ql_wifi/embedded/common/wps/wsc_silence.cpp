@@ -18,7 +18,7 @@ namespace {
 enum class AGAIN { NOTHING, EAPOL_START, START, MESSAGE };
 struct SILENCE {
     u32 state;
-    u8 most; // repetitions
+    u8 retries_max;
     u32 wait;
     AGAIN again;
     u32 as_role; // that repeats it
@@ -94,7 +94,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
                                       [wsc](const SILENCE &silence) { return silence.state == wsc->WscState; });
     if (row == std::end(kSilences))
         return;
-    if (wsc->EapolRetryCount >= row->most)
+    if (wsc->EapolRetryCount >= row->retries_max)
         return WscTimeOutProcess(pAd, entry, row->end, wsc);
     wsc->EapolRetryCount++;
     repeat(pAd, entry, wsc, *row);
