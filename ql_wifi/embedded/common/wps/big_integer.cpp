@@ -16,7 +16,8 @@ void set(BIG_INTEGER *number, u32 value)
     number->Signed = 1;
 }
 
-void BigInteger_ClearHighBits(BIG_INTEGER *number) // its lengths, from the words
+// Sets the number's lengths from its words.
+void BigInteger_ClearHighBits(BIG_INTEGER *number)
 {
     u32 words = BIG_INTEGER_WORDS;
     while (words > 1 && number->IntegerArray[words - 1] == 0)
@@ -28,7 +29,7 @@ void BigInteger_ClearHighBits(BIG_INTEGER *number) // its lengths, from the word
     number->IntegerLength = 4 * words - u32(std::countl_zero(top)) / 8;
 }
 
-bool is(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
+bool equals(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
 
 // --- magnitudes -------------------------------------------------------------------------------------------------------
 // Adds factor * words to a number's words, and carries as far as it takes.
@@ -148,7 +149,7 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
     *product = result;
 }
 
-// Each product of two different words counts twice, so it is made once.
+// Each product of two different words counts twice: it is computed once, then doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
     if (!multipliable(__func__, number, number, square))
@@ -175,11 +176,11 @@ void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
     *square = result;
 }
 
-// Bit by bit: it serves the few exponents that need no table.
+// Works bit by bit, which is slow: the driver divides for the exponents 1 and 2 only.
 void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG_INTEGER *quotient,
                     BIG_INTEGER *remainder)
 {
-    if (is(divisor, 0)) {
+    if (equals(divisor, 0)) {
         LOG(LOG_SEC, LOG_ERROR, "BigInteger_Div: second operand is zero.\n");
         return;
     }
@@ -260,7 +261,8 @@ void multiply(POWERS *p, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER
     BigInteger_Montgomery_Reduction(p->product, *p->modulus, result);
 }
 
-void take_in(POWERS *p, u32 digit) // the exponent's next one
+// Raises the power by the exponent's next four bits.
+void raise_by_digit(POWERS *p, u32 digit)
 {
     for (u32 bit = 0; bit < 4; bit++) {
         BigInteger_Square(p->power, &p->product);
@@ -277,11 +279,11 @@ void raise(POWERS *p, const BIG_INTEGER &base, const BIG_INTEGER &exponent, BIG_
     multiply(p, base, square_of_r, &p->of_base[1]);
     for (u32 i = 2; i < 16; i++)
         multiply(p, p->of_base[i - 1], p->of_base[1], &p->of_base[i]);
-    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1
+    BigInteger_Montgomery_Reduction(square_of_r, *p->modulus, &p->power); // 1 in Montgomery form
     for (u32 nth = exponent.IntegerLength; nth > 0; nth--) {
         const u8 byte = BigInteger_GetByteValue(exponent, nth);
-        take_in(p, byte >> 4);
-        take_in(p, byte & 0xF);
+        raise_by_digit(p, byte >> 4);
+        raise_by_digit(p, byte & 0xF);
     }
     BigInteger_Montgomery_Reduction(p->power, *p->modulus, result);
 }
@@ -295,13 +297,13 @@ int BigInteger_Montgomery_ExpMod(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, con
     BigInteger_Bin2BI(WPS_DH_P_VALUE, &group);
     if (BigInteger_UnsignedCompare(modulus, group) != 0)
         return FALSE;
-    if (is(base, 0) || is(base, 1)) {
+    if (equals(base, 0) || equals(base, 1)) {
         *result = base;
         return TRUE;
     }
-    if (is(exponent, 1) || is(exponent, 2)) {
+    if (equals(exponent, 1) || equals(exponent, 2)) {
         BigInteger_Square(base, &square);
-        BigInteger_Div(is(exponent, 1) ? base : square, modulus, &quotient, result);
+        BigInteger_Div(equals(exponent, 1) ? base : square, modulus, &quotient, result);
         return TRUE;
     }
     POWERS *powers = os_alloc_zeroed<POWERS>(pAd);

@@ -54,8 +54,8 @@ void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- timers -----------------------------------------------------------------------------------------------------------
-// The network that a link looks for is nobody's any more, and it may join its own.
-static void let_go(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+// Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
+static void release_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HoldsLink)
         return;
@@ -63,13 +63,14 @@ static void let_go(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     pAd->ApCfg.ApCliTab[index_of(*wsc)].Holds--;
 }
 
-static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody came
+// Ends a run after its two minutes.
+static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "Wsc2MinsTimerRunning is %s\n",
         wsc->Wsc2MinsTimerRunning ? "TRUE, reset WscState to WSC_STATE_OFF" : "FALSE");
     if (!wsc->Wsc2MinsTimerRunning)
         return;
-    // A link would stay in an association that carries nothing.
+    // The link has to leave its setup association, which carries no data. Without memory: again in a second.
     if (is_link(*wsc) && wps_runs(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
@@ -82,7 +83,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) // nobody ca
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    let_go(pAd, wsc);
+    release_link(pAd, wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -120,7 +121,7 @@ constexpr TIMER_ROW kTimers[] = {
      vsmp_timer<on_timer<WscProfileRetryTimeout>>, Of::LINK},
 };
 
-bool has(const WSC_CTRL &wsc, const TIMER_ROW &row)
+bool uses_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
 {
     return row.owner == Of::EACH || (row.owner == Of::LINK) == is_link(wsc);
 }
@@ -141,7 +142,7 @@ void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHIN
         pAd->ApCfg.ApCliTab[i].WscControl.EntryIfIdx = u8(WSC_ENTRY_APCLI | i);
     for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
         for (const TIMER_ROW &row : kTimers)
-            if (has(wsc, row)) {
+            if (uses_timer(wsc, row)) {
                 VSMPInitTimer(pAd, &(wsc.*row.timer), row.trampoline, &wsc, FALSE);
                 wsc.*row.running = FALSE;
             }
@@ -195,7 +196,7 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         make_uuid(pAd, wsc, 0); // both links are the same device
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
-        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // else the profile brought one
+        if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // otherwise the profile has set it
             make_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }
@@ -284,7 +285,7 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc); // a run outlives its BSS's restart
+        WscAnnounce(pAd, wsc); // a run goes on when its BSS restarts
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
@@ -306,7 +307,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     WscTakeUpNow(pAd, wsc);
     forget_run(wsc);
     cut_off_exchange(pAd, wsc);
-    let_go(pAd, wsc);
+    release_link(pAd, wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
@@ -322,7 +323,7 @@ void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_profile(VSMP_ADAPTER *pAd)
 {
-    while (pAd->WriteWscCfgToDatFile) // the next one may come meanwhile
+    while (pAd->WriteWscCfgToDatFile) // another interface's settings may change meanwhile
         WscWriteConfToDatFile(pAd);
 }
 
@@ -387,7 +388,7 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         WscStop(pAd, is_link(wsc), &wsc);
         write_profile(pAd);
         for (const TIMER_ROW &row : kTimers)
-            if (has(wsc, row))
+            if (uses_timer(wsc, row))
                 VSMPReleaseTimer(&(wsc.*row.timer), &cancelled);
         WscClearPeerList(pAd, &wsc.WscPeerList);
     });

@@ -17,43 +17,46 @@ void WSC_HDR_BTN_Init(VSMP_ADAPTER *);
 void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *); // every 100 ms
 void WscStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *, STATE_MACHINE_FUNC *table);
 void WscOnOff(VSMP_ADAPTER *, u32 apidx, u8 off);
-void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // others may set the BSS up again
-// Beacons and probe responses of the BSS say how its setup stands, and who is ready for it. Null: nobody. The caller
-// renews the beacon.
+void WscSetupLockTimeout(VSMP_ADAPTER *, u32 apidx); // unlocks the BSS: registrars may configure it
+// Writes the protected-setup elements of the BSS's beacons and probe responses. They name the registrar that is ready
+// for a station; null: there is none. The caller then updates the beacon.
 void WscShowState(VSMP_ADAPTER *, u32 apidx, const WSC_SELECTED *);
-int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: no message of protected setup
-void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller announces what follows
-// Takes up the network that the last run brought, if it still waits for its time. A new run, or a settings file, then
-// finds the BSS as it will be.
+int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: not a message of protected setup
+void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller updates the beacon
+// Applies the settings that the last run brought, if they still wait for their timer (one second). A new run, or a file
+// with the settings, then begins with the new ones.
 void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *);
-void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // a link in its setup association begins
-void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // arms it, as far as WscConfMode wants it
-// What it says of itself as the peer of an exchange.
+void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // begins a link's exchange with its root access point
+void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // sets defaults. Announces a BSS unless WscConfMode is 0
+// Fills in SelfInfo: what the interface tells the peer of an exchange about itself.
 void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
-// Who leaves, or joins anew, is no longer being set up. One that has the settings already leaves the run to its timer.
+// Ends the exchange with a station that leaves or joins anew. If the station may have the key already, only its address
+// is cleared, and the answer timer ends the run as a success.
 void forget_setup_peer(WSC_CTRL &, const u8 *addr);
-void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: its setup is over
+void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: ends its exchange
 
-// What others say of it.
+// Read the elements of other devices.
 void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *device_password_id);
-void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element); // notes a pushed button
+void WscCheckPeerDPID(VSMP_ADAPTER *, const u8 *frame, std::span<const u8> element); // notes a station that asks
 
-// Whole elements; 0: there is none.
+// Each writes a whole element and returns its length. 0: none was written.
 u32 WscBuildProbeReqIE(VSMP_ADAPTER *, u8 role, u8 link, std::span<u8> room);
 u32 WscBuildAssocReqIE(VSMP_ADAPTER *, u8 link, std::span<u8> room);
 u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
-// Renews what beacons and probe responses say of the registrar that is ready for a station: the access point itself
-// while a run waits for its guest, or else the daemon's.
-void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *); // a link has none
-// Its task looks at what waits for it: a message, or a profile to be written (WriteWscCfgToDatFile).
+// Updates the registrar that beacons and probe responses name as ready for a station. That is the access point itself
+// during a run, or the daemon's registrar if it is selected and the owner has begun no run. Does nothing for a link.
+void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *);
+// Wakes the task of protected setup. It handles the message that waits, and writes changed settings to the profile
+// (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
 
 constexpr u8 WSC_ENTRY_APCLI = 0x20; // in EntryIfIdx
 inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APCLI; }
-inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // of its BSS or link
+inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // the number of its BSS or link
 
+// True: the owner has begun a run on this BSS, by button or PIN, and no station has completed it yet.
 inline bool waits_for_guest(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
@@ -61,5 +64,5 @@ inline bool waits_for_guest(const WSC_CTRL &wsc)
 inline bool runs_by_button(const WSC_CTRL &wsc) { return wps_runs(wsc) && wsc.WscMode == WSC_PBC_MODE; }
 inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !waits_for_guest(wsc); }
 
-// Version 2 lets a BSS switch it off; before that it is always there.
+// False: protected setup is switched off on this BSS, which only version 2 allows.
 inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

@@ -12,12 +12,12 @@
 #include <cstring>
 
 // --- values ----------------------------------------------------------------------------------------------------------
-// One digit, and nothing beside it.
-template <u8 WSC_CTRL::*Field, char Most, VALUE_LINE LINE>
+// Accepts a text of exactly one digit, from 0 to Highest.
+template <u8 WSC_CTRL::*Field, char Highest, VALUE_LINE LINE>
 static int set_digit(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
-    if (!wsc || text[0] < '0' || text[0] > Most || text[1])
+    if (!wsc || text[0] < '0' || text[0] > Highest || text[1])
         return FALSE;
     wsc->*Field = u8(text[0] - '0');
     LOG(LOG_CFG, LOG_TRACE, LINE.text, pAd->OS_Handle->ioctl_if, wsc->*Field);
@@ -109,7 +109,7 @@ static int Set_WscUUID_HEX_E_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-// An attribute of the owner's own: a text, or bytes.
+// Sets the value of the owner's own attribute: a text, or bytes in hexadecimal, as ExtraType says.
 static int Set_WscExtraTlvData_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     WSC_CTRL *wsc = wsc_of_request(pAd);
@@ -134,7 +134,7 @@ static int Set_AP_WscSsid_Proc(VSMP_ADAPTER *pAd, char *ssid)
         return FALSE;
     NDIS_802_11_SSID &wanted = link->WscControl.WscSsid;
     os_zero_mem(&wanted, sizeof wanted);
-    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // that of a network which a search found
+    os_zero_mem(link->WscControl.WscBssid, ADDR_LEN); // a search for a pushed button had set it
     if (len == 0 || len > SSID_LEN_MAX)
         return FALSE;
     os_move_mem(wanted.Ssid, ssid, len);
@@ -207,7 +207,7 @@ static void remove_blanks(char *text)
     *to = 0;
 }
 
-// Never in the log: whoever reads it there could join.
+// Doesn't log the PIN: with it, a reader of the log could join.
 static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 most = 8, short_len = 4;
@@ -227,7 +227,8 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
-    if (wsc->WscPinFailed) // whoever was told the last one may try it where it was typed as well
+    // This record now forgets a PIN that was given away. Other BSSs with the same PIN have to refuse it, too.
+    if (wsc->WscPinFailed)
         each_setup([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;
         });
@@ -275,7 +276,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     WSC_CTRL &wsc = bss->WscControl;
-    if (number(value)) { // for good, also if somebody's guesses had locked it for a while
+    if (number(value)) { // for good, also if wrong PINs had locked it for a time
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
         WscAnnounce(pAd, &wsc);

@@ -1,4 +1,4 @@
-// Commands that set protected setup up.
+// Commands for the settings of protected setup.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -6,8 +6,8 @@
 struct VSMP_ADAPTER;
 
 int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *, char *status); // "1": the BSS is not configured, "2": it is
-int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock);       // "0": others may set it up
+int Set_WscSetupLock_Proc(VSMP_ADAPTER *, char *lock);       // "0": registrars may configure it
 
-// What such commands log: whose it is, and what it has set.
+// The log lines of these commands: which interface a command is for, and what it has set.
 void log_wsc_origin(VSMP_ADAPTER *, const char *handler);
 void log_wsc_set(VSMP_ADAPTER *, const char *command, const char *what, u32 value);

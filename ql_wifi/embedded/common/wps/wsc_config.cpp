@@ -38,7 +38,7 @@ MBSS_ENTRY &bss_of_setup(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->A
 // --- from a credential -----------------------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
 
-// Whoever gives a key and such a cipher wants nothing open, whatever else he says. So it is in a profile, too.
+// Takes a credential of an open network as WPA2-PSK if it has a key, and TKIP or AES: it isn't meant to be open.
 u16 auth_type(const WSC_CREDENTIAL &network)
 {
     const bool has_key = network.KeyLength && network.EncrType & ENCR_BOTH;
@@ -75,7 +75,7 @@ bool has_good_key(const WSC_CREDENTIAL &network)
 
 namespace {
 
-// One that nobody could join with leaves the old one.
+// Ignores an invalid passphrase: the old one stays.
 void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
     char text[PASSPHRASE_LEN_MAX + 1];
@@ -92,7 +92,7 @@ void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netwo
     os_zero_mem(text, sizeof text);
 }
 
-// For the key at its default place. "cipher" is the one to come.
+// Sets the default WEP key, and notes its length in "cipher", as WEP40 or WEP104.
 void take_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
 {
     const u16 len = network.KeyLength;
@@ -133,7 +133,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
-    take_up_wep_keys(&sec); // what waits must not come over the new ones
+    take_up_wep_keys(&sec); // older ones that still wait would replace the new ones
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
@@ -159,7 +159,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
         return;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     SEC_CONFIG &sec = link.wdev.SecConfig;
-    wsc->HomeChannel = 0; // that of this network is home from now on
+    wsc->HomeChannel = 0; // the band stays on the new network's channel
     take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
 
@@ -204,7 +204,8 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
     {AUTH_WPAPSK, ENCR_TKIP},
 };
 
-// A station gets one of each: that of a network without settings, or in which both are at home, has to be chosen.
+// What message 8 tells a station: the types that WscSecurityMode chooses, or mixed ones if it is above 3. The cipher of
+// a configured network is the one in use, AES before TKIP.
 SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
@@ -267,7 +268,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const SEC_CONFIG &sec = link ? link->wdev.SecConfig : bss.wdev.SecConfig;
 
-    // A file is for later; whoever is on the air joins the network as it is.
+    // A file gets the configured settings, which may not be in force yet. A station or registrar gets those in force.
     const bool for_later = mode == WSC_PROFILE_FOR_FILE;
     SECURITY_TYPES types{WscGetAuthType(for_later ? configured_auth_mode(sec) : sec.AuthMode),
                          WscGetEncryType(for_later ? configured_cipher(sec) : sec.PairwiseCipher)};
@@ -314,7 +315,7 @@ void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
     WscWakeTask(pAd);
 }
 
-static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
+static bool already_uses(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const WSC_CTRL &wsc = bss.WscControl;
@@ -330,7 +331,7 @@ static bool has_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
            os_equal_mem(bss.Ssid, network.Ssid, bss.SsidLen);
 }
 
-// Neither files nor restarts: it may run in a softirq.
+// Applies the settings to the BSS. Its restart and the profile are queued, since this may run in a softirq.
 static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
@@ -338,7 +339,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (!has_settings(bss_of_setup(pAd, *wsc), network)) {
+    if (!already_uses(bss_of_setup(pAd, *wsc), network)) {
         WscWriteConfToPortCfg(pAd, wsc, &network);
         wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
         wsc->OwesRestart = TRUE;
@@ -350,7 +351,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->OwesRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    WscKeepSettings(pAd, idx); // also what was there already: from now on it is the owner's
+    WscKeepSettings(pAd, idx); // also unchanged settings: WscConfStatus may be new
 }
 
 static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
@@ -372,7 +373,7 @@ static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
             return;
         other->WscProfile = wsc->WscProfile;
         other->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        WscInit(card, FALSE, index_of(*other)); // its beacons say so
+        WscInit(card, FALSE, index_of(*other)); // also updates its beacons
         take_up(card, other);
     });
 }

@@ -1,4 +1,4 @@
-// Credentials and the settings of an interface, each made of the other.
+// Turns a credential into the settings of an interface, and the settings into a credential.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
@@ -11,12 +11,14 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *, WSC_CTRL *, const WSC_CREDENTIAL *);
 enum : u32 { WSC_PROFILE_FOR_FILE = 0, WSC_PROFILE_OF_LINK = 1, WSC_PROFILE_FOR_M8 = 0x40, WSC_PROFILE_FOR_M7 = 0x80 };
 void WscCreateProfileFromCfg(VSMP_ADAPTER *, u32 mode, WSC_CTRL *, WSC_PROFILE *);
 
-bool has_good_key(const WSC_CREDENTIAL &); // or needs none: with a passphrase that is none nobody could join
+// False: the network needs a passphrase, and the credential has no valid one. No station could join with it.
+bool has_good_key(const WSC_CREDENTIAL &);
 
-// The passphrase that whoever is set up gets: that of the PMK in force. One that nobody could join with is none.
+// Sets the passphrase that stations get by protected setup. It has to be the one of the current PMK. An invalid one
+// counts as none.
 void hand_out_passphrase(WSC_CTRL *, const char *text);
 
-void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: the BSS takes its new settings on
-void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // in the profile, by the task of protected setup
-constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // the first link's number there
-void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the first in WriteWscCfgToDatFile. May sleep
+void WscUpdatePortCfgTimeout(VSMP_ADAPTER *, WSC_CTRL *); // a second after the run: applies its settings
+void WscKeepSettings(VSMP_ADAPTER *, u32 apidx);          // queues the interface's settings for the profile
+constexpr u32 WSC_KEEP_LINK = MAX_MBSSID_NUM;             // "apidx" of the first link
+void WscWriteConfToDatFile(VSMP_ADAPTER *);               // of the lowest bit in WriteWscCfgToDatFile. May sleep

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_ends.h"
@@ -16,12 +17,12 @@
 
 #include <algorithm>
 
-static constexpr u32 M2D_WAIT = 15000, M2D_MORE = 5000, DAEMON_BUSY = 2000;
+static constexpr u32 REGISTRAR_WAIT_MS = 15000, ACK_WAIT_MS = 5000, BUSY_RETRY_MS = 2000;
 
 // --- up to the daemon ------------------------------------------------------------------------------------------------
 namespace {
 
-// An event holds 255 bytes: a message goes in as many as it takes, its own head in the first one.
+// An event holds 255 bytes. A longer message is sent in several events, with its own head in the first one.
 struct EventHead {
     char signature[8];
     le32 time, event_id;
@@ -35,7 +36,7 @@ struct MessageHead {
     le32 registrar_id, length;
 };
 WIRE_SIZE(MessageHead, 12);
-constexpr u16 HAS_PEER = 0x100; // behind the head
+constexpr u16 HAS_PEER = 0x100; // the peer's address follows the head
 constexpr u32 SEGMENT_MAX = 225;
 constexpr int EVENT_FLAGS = 0x109;
 
@@ -58,7 +59,7 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     if (event.type < WSC_OPCODE_UPNP_DATA || event.type > WSC_OPCODE_UPNP_CTRL || !device)
         return FALSE;
 
-    const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_nobody(event.peer);
+    const bool names_peer = event.type == WSC_OPCODE_UPNP_DATA && event.event_id == 0 && !is_zero_addr(event.peer);
     const u32 peer_len = names_peer ? ADDR_LEN : 0, len = peer_len + u32(data.size());
     const MessageHead message{.type = event.type,
                               .flags = u16(event.flags | (names_peer ? HAS_PEER : 0)),
@@ -96,9 +97,10 @@ int WscSendUPnPMessage(VSMP_ADAPTER *pAd, u8 entry_if_idx, const WSC_EVENT &even
     return TRUE;
 }
 
-int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons ask by themselves
+int WscSendUPnPConfReqMsg(VSMP_ADAPTER *, u32) { return 0; } // daemons ask without it
 
-static void WscUPnPErrHandle(u32 event_id) // it is told by silence
+// Only logs the error: the daemon gets no answer.
+static void WscUPnPErrHandle(u32 event_id)
 {
     LOG(LOG_CFG, LOG_TRACE, "Into WscUPnPErrHandle, send WSC_OPCODE_UPNP_CTRL with eventID=0x%x!\n", event_id);
 }
@@ -108,7 +110,7 @@ static void wait_for_registrar(WSC_CTRL &wsc)
 {
     wsc.M2DAckBalance++;
     if (wsc.RegistrarID == 0 && !wsc.M2DTimerRunning)
-        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, M2D_WAIT);
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
 }
 
 static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
@@ -125,7 +127,8 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         wsc.RegistrarID = registrar_id;
         wsc.M2DAckBalance = 0;
         stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
-        wsc.WscState = WSC_STATE_SENT_M1; // from now on silence ends it
+        // From now on the answer timer ends the exchange if the station is silent.
+        wsc.WscState = WSC_STATE_SENT_M1;
         wsc.EapMsgRunning = TRUE;
         wsc.EapolRetryCount = 0;
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
@@ -142,7 +145,7 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
 }
 
-// The station has its settings: whoever comes next needs a button or a PIN of his own.
+// Ends exchange and run: the station has its settings. The next station needs a new push of the button, or a new PIN.
 static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
@@ -161,7 +164,7 @@ static void relay_up(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type
     switch (msg_type) {
     case WSC_MSG_M1:
         wsc.WscState = WSC_STATE_SENT_M1;
-        wsc.RegistrarID = 0; // any of them may answer
+        wsc.RegistrarID = 0; // any registrar may answer
         [[fallthrough]];
     case WSC_MSG_M3:
     case WSC_MSG_M5:
@@ -216,7 +219,7 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     LOG(LOG_CFG, LOG_TRACE, "-----> WscUPnPMsgTimeOutAction\n");
     LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
     if (wsc->bUPnPMsgTimerPending) {
-        VSMPModTimer(&wsc->UPnPMsgTimer, DAEMON_BUSY);
+        VSMPModTimer(&wsc->UPnPMsgTimer, BUSY_RETRY_MS);
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
@@ -228,7 +231,8 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = waits_for_guest(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
 }
 
-// No registrar wanted the station, or they are still at it.
+// Ends the exchange with a station that no registrar has answered by M2. It gets five seconds more while it still owes
+// acknowledgements for M2D.
 void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     LOG(LOG_CFG, LOG_TRACE, "UPnP StateMachine TimeOut(State=%d!)\n", wsc->WscState);
@@ -237,7 +241,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->M2DAckBalance = 0;
     if (has_more) {
         LOG(LOG_CFG, LOG_TRACE, "%s(): waiting for M2DACK balance, extend the time!\n", __func__);
-        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, M2D_MORE);
+        arm_timer(wsc->M2DTimer, &wsc->M2DTimerRunning, ACK_WAIT_MS);
         return;
     }
     wsc->M2DTimerRunning = FALSE;
@@ -247,11 +251,11 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     wsc->WscState = WSC_STATE_OFF;
     LOG(LOG_CFG, LOG_TRACE, "%s(): send EAP-Fail to wireless Station!\n", __func__);
-    WscSendEapFail(pAd, wsc, TRUE); // and the station is gone
+    WscSendEapFail(pAd, wsc, TRUE); // also deauthenticates it
     forget_exchange(wsc);
 }
 
-// --- a run that nobody but the daemon asked for ----------------------------------------------------------------------
+// --- a run without the owner's button or PIN -------------------------------------------------------------------------
 int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
 {
     enum : int { FIRST_CARD = 31, OTHER_CARD = 20 };
@@ -263,7 +267,7 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
         LOG(LOG_CFG, LOG_TRACE, "WscGetConfForUpnp:: WPS is disabled.\n");
         return FALSE;
     }
-    if (!wsc->bWscTrigger) // nobody has pushed a button
+    if (!wsc->bWscTrigger) // no button was pushed
         wsc->WscMode = WSC_PIN_MODE;
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);

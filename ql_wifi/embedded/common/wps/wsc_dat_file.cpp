@@ -1,4 +1,5 @@
-// What protected setup changed is kept: the profile's lines of a network or a link are written anew, all others stay.
+// Writes what protected setup has changed to the profile: replaces the lines of a network or a link, and keeps all
+// others.
 #include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/common/profile/profile_keys.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
@@ -16,9 +17,9 @@
 namespace {
 
 struct REWRITE {
-    const APCLI_ENTRY *link; // null: it is about BSSs
+    const APCLI_ENTRY *link; // null: a BSS has changed
     const MBSS_ENTRY *bss;   // the first one that the file speaks of
-    u32 num, changed;        // how many it has, and which of them is new; of a link its place
+    u32 num, changed;        // BSSs in the file, and the index of the one, or of the link, that has changed
     bool alone;              // the card has no other BSS
     char key_type[MAX_MBSSID_NUM + 1];
     char *out; // PROFILE_TEXT_SIZE
@@ -67,7 +68,7 @@ VALUE passphrase(const REWRITE &w, u32 i) { return copied(sec(w, i).PSK, u32(std
 VALUE auth_mode(const REWRITE &w, u32 i)
 {
     const u32 mode = configured_auth_mode(sec(w, i));
-    if (mode & AKM_WEPAUTO) // to whoever asks for its name it is open
+    if (mode & AKM_WEPAUTO) // it is stored with AKM_OPEN, whose name GetAuthModeStr would give
         return shown("%s", "WEPAUTO");
     return shown("%s", GetAuthModeStr(mode));
 }
@@ -94,9 +95,9 @@ VALUE wep_key(const REWRITE &w, u32 i)
 
 // --- its lines -------------------------------------------------------------------------------------------------------
 enum : u8 {
-    ADDED = 0x1,      // also to a profile that has none
+    ADDED = 0x1,      // to a profile without such a line, too
     TEXTS = 0x2,      // may stand on lines of their own, with the BSS's number behind the key
-    NAMED_ONLY = 0x4, // ends with the last BSS that has a name
+    NAMED_ONLY = 0x4, // the list ends with the last BSS that has an SSID
     MAY_END_EMPTY = 0x8,
 };
 
@@ -104,19 +105,19 @@ struct DAT_KEY {
     const char *key;
     VALUE (*value)(const REWRITE &, u32 bss);
     u8 flags;
-    u32 most = PROFILE_LINE_MAX - 16; // characters of a list that are read
+    u32 list_len_max = PROFILE_LINE_MAX - 16; // characters of a list that are read
 };
 constexpr DAT_KEY kKeys[] = {
     {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
     {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", cipher, ADDED},
-    {"WpaMixPairCipher", auth_mode, 0}, // is read behind those two, and would undo them
+    {"WpaMixPairCipher", auth_mode, 0}, // is read after those two, and would override them
     {"WPAPSK", passphrase, ADDED | TEXTS},
     {"WscConfMode", conf_mode, 0},
     {"WscConfStatus", conf_status, ADDED},
     {"DefaultKeyID", default_key, 0},
 };
-// In a network with WEP its default key belongs to them.
+// Written for a network with WEP, too: the rows of its default key.
 constexpr DAT_KEY kWepKeys[][3] = {
     {{"Key1Type", key_type, ADDED}, {"Key1Str", wep_key<0>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
     {{"Key2Type", key_type, ADDED}, {"Key2Str", wep_key<1>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
@@ -124,7 +125,8 @@ constexpr DAT_KEY kWepKeys[][3] = {
     {{"Key4Type", key_type, ADDED}, {"Key4Str", wep_key<3>, ADDED | TEXTS}, {"DefaultKeyID", default_key, ADDED}},
 };
 
-// Whoever reads a list takes it apart at each ";" and skips what is empty; a card's only name is read whole.
+// True: the values can stand in one list. Its reader splits it at each ";" and skips empty values, so none may have a
+// ";" or be empty. SSIDs may be empty at the end, and a card's only SSID is read whole.
 bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == ssid && w.alone;
@@ -138,10 +140,10 @@ bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
         ended = empty;
         len += u32(std::strlen(v.text)) + 1;
     }
-    return len <= row.most + 1;
+    return len <= row.list_len_max + 1;
 }
 
-// On a line of its own a name ends at its first ";".
+// True: the values can stand on lines of their own. There an SSID is read up to its first ";".
 bool fits_a_line(const REWRITE &w, const DAT_KEY &row)
 {
     return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
@@ -169,7 +171,8 @@ void write_line(REWRITE &w, const DAT_KEY &row, u32 number)
     put(w, "\n");
 }
 
-// 0: the key of a list. Otherwise the number behind it; beyond those of the file's BSSs, when this is no such line.
+// The number behind the key of this line: "SSID2=" has 2. 0: the key without a number, for a list. Above w.num: another
+// key.
 u32 number_of(const REWRITE &w, const DAT_KEY &row, const char *line)
 {
     const u32 len = u32(std::strlen(row.key)), none = w.num + 1;
@@ -183,11 +186,11 @@ u32 number_of(const REWRITE &w, const DAT_KEY &row, const char *line)
     return none;
 }
 
-// All lines of the key in their places, then those that it lacks.
+// Writes the profile's text with new values in the key's lines, and adds missing lines at the end.
 void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
     const bool as_list = fits_a_list(w, row), as_line = fits_a_line(w, row);
-    u32 seen = 0; // a bit for the list, and for each number
+    u32 seen = 0; // bit 0: the list. Bit n: the line with number n
     w.len = 0;
     put(w, text, u32(keys_from - text));
     put(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
@@ -216,7 +219,7 @@ void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *k
 struct LINK_KEY {
     const char *key, *value;
     u32 places;       // in its list that get the value: a bit for each
-    const char *none; // for one in front of them without a value
+    const char *none; // for places in front of them that have no value
 };
 
 bool replace_line(const char *key, const char *value, char *text, char *old)
@@ -243,7 +246,8 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
     return !list.len || replace_line(row.key, list.out, text, room);
 }
 
-// The address in the profile was that of another access point, and so may be the channel, on which alone a link looks.
+// Writes a link's settings into the lists of all links. The profile's BSSID and channel may be those of the last access
+// point, and a link searches on its band's channel only: so both are replaced.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
     const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);
@@ -279,7 +283,7 @@ bool is_plain(const VALUE &v, u32 len)
            std::none_of(v.text, v.text + len, [](char c) { return u8(c) < ' ' || c == 127; });
 }
 
-// Somebody else chose them: a line end in one would bring keys of his own.
+// True: the SSIDs can stand in a profile. Another device may have chosen them: a line end in one could add any key.
 bool names_fit(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
@@ -288,7 +292,8 @@ bool names_fit(const REWRITE &w)
     return true;
 }
 
-// A network without its new name is closed all the same. A link is for that name alone.
+// True: the passphrases can stand in a profile, and a link's SSID, too. A BSS is written even if its new SSID can't be:
+// the new passphrase still protects it.
 bool may_be_written(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
@@ -364,7 +369,7 @@ void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
         return;
     }
     os_move_mem(old, text, PROFILE_TEXT_SIZE);
-    if (!text[0]) // or its keys would not count
+    if (!text[0]) // keys only count behind this marker
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
     if (!may_be_written(w))
@@ -372,7 +377,7 @@ void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
     else if (write_profile(source.path, text) != STATUS_OK)
-        write_profile(source.path, old); // better than a piece of the new one
+        write_profile(source.path, old); // better than a part of the new text
 }
 
 // Keeps the settings of a link. Where each band has its own profile, each of them has one link.

@@ -33,7 +33,7 @@ void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (may_have_key(wsc)) // the timer ends the run; the next one needn't wait for it
+    if (may_have_key(wsc)) // the timer ends the run; the next station may begin
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
         forget_exchange(&wsc);
@@ -65,7 +65,8 @@ void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool by_button = runs_by_button(*wsc);
-    if (wps_runs(*wsc)) { // else the owner has ended it, and typed what the next one is for
+    // If the owner has ended the run already, PIN and mode are those of the next one.
+    if (wps_runs(*wsc)) {
         wsc->WscPinCode = 0;
         wsc->WscMode = WSC_PIN_MODE;
     }
@@ -75,7 +76,7 @@ void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         return;
     each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
-        other->WscMode = WSC_PIN_MODE; // else the next PIN there would count as a push
+        other->WscMode = WSC_PIN_MODE; // otherwise the next PIN there would count as a pushed button
         WscAnnounce(card, other);
     });
 }
@@ -105,7 +106,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     if (link.Enable)
         rejoin(pAd, link);
-    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // once more, as long as the run lasts
+    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the run ends
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
     }
@@ -121,7 +122,7 @@ bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 state = wsc->WscState;
-    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // with all it needed
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // after all settings were handed over
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
         state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);

@@ -16,7 +16,7 @@ bool may_have_key(const WSC_CTRL &);
 void give_up_pin(WSC_CTRL *);
 
 void forget_run(WSC_CTRL *);              // neither we nor the daemon wait for a peer any more
-void end_run(VSMP_ADAPTER *, WSC_CTRL *); // and beacons say so
+void end_run(VSMP_ADAPTER *, WSC_CTRL *); // also updates the beacon
 // Also ends the runs that the same pushed button began on other networks: one push is for one guest.
 void end_run_with_guest(VSMP_ADAPTER *, WSC_CTRL *);
 

@@ -19,7 +19,7 @@
 namespace {
 
 struct INCOMING {
-    MLME_QUEUE_ELEM *elem; // with the body alone
+    MLME_QUEUE_ELEM *elem; // its Msg is the body
     std::span<const u8> body;
     u8 msg_type;
     bool from_daemon;
@@ -27,7 +27,7 @@ struct INCOMING {
     WSC_CTRL *wsc;
 };
 
-// False: the peer gets no more time for it.
+// False: the message was ignored, and gives the peer no more time to answer.
 using TAKE = bool (*)(VSMP_ADAPTER *, const INCOMING &);
 
 void as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in, u8 msg_type)
@@ -50,7 +50,7 @@ void as_proxy(VSMP_ADAPTER *pAd, const INCOMING &in)
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool daemon_is_at_it(const INCOMING &in, const char *line)
+bool daemon_is_served(const INCOMING &in, const char *line)
 {
     if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
         return false;
@@ -58,10 +58,13 @@ bool daemon_is_at_it(const INCOMING &in, const char *line)
     return true;
 }
 
-bool names_us(const INCOMING &in, bool as_that_registrar) { return WscCheckNonce(in.body, as_that_registrar, *in.wsc); }
+bool names_our_nonce(const INCOMING &in, bool as_that_registrar)
+{
+    return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
+}
 
-// A station says who it is once in an exchange.
-bool is_repeated(const INCOMING &in)
+// True: the station has sent its identity in this exchange before. Notes the first one.
+bool repeats_identity(const INCOMING &in)
 {
     if (!is_station(in.entry))
         return false;
@@ -73,7 +76,7 @@ bool is_repeated(const INCOMING &in)
     return false;
 }
 
-// No handshake begins with the peer while it is being set up.
+// Stops the timers that would begin a WPA handshake with the peer while it is being set up.
 void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 {
     SEC_CONFIG &sec = peer->SecConfig;
@@ -84,7 +87,7 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
@@ -93,8 +96,8 @@ bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-// Another pushed button: nobody knows whose guest this is. His own counts when message 1 says that he has pushed one.
-// So does whether he is who was heard under another address.
+// True: another station has pushed its button, too, so it is unclear which one the owner wants to let in. A single one
+// with a UUID doesn't count yet: it may be this station under another address, and message 1 tells.
 bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
@@ -121,7 +124,7 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (is_repeated(in) || daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
@@ -138,7 +141,7 @@ bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool say_who(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool answer_identity_request(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
@@ -167,7 +170,7 @@ bool start(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // as each one ends, also a good one
+bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // EAP-Fail also ends a successful one
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
@@ -191,10 +194,10 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
         as_registrar(pAd, in);
-        if (wsc.WscState == WSC_STATE_OFF) // refused: it is for nobody else either
+        if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
             return true;
     }
     if (!(wsc.WscConfMode & WSC_PROXY)) {
@@ -209,12 +212,12 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_us(in, true)) {
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_our_nonce(in, true)) {
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_registrar(pAd, in);
-    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) { // else it is ours
-        as_proxy(pAd, in);
+    } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
+        as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
     }
     return true;
 }
@@ -222,7 +225,9 @@ bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
 void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!wsc.bWscTrigger && !wsc.WscSelReg) // whom the daemon's registrar waits for still has to find it
+    // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
+    // beacons, where its station looks for it.
+    if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
     expect_own_password(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
@@ -231,10 +236,10 @@ void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 bool hear_registrar(VSMP_ADAPTER *pAd, const INCOMING &in) // M2, M2D, M4, M6 and M8
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+    if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
             begin_as_enrollee(pAd, in);
-        if (daemon_is_at_it(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
@@ -247,12 +252,12 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_us(in, true)) {
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_our_nonce(in, true)) {
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
-        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // the other one ends it, if no registrar comes
-    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_us(in, false)) {
+        stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
+    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
         as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
         as_proxy(pAd, in);
@@ -261,7 +266,7 @@ bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
 }
 
 // --- refusals ---------------------------------------------------------------------------------------------------------
-void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
+void take_daemon_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !waits_for_guest(wsc)) { // it only read our settings
@@ -275,15 +280,15 @@ void refuse_daemon(VSMP_ADAPTER *pAd, const INCOMING &in)
     end_with_daemon(&wsc);
 }
 
-// Whether the run is over with this exchange.
-bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
+// True: the peer's refusal (NACK) ends the run, and not only this exchange.
+bool nack_ends_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
     if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
-        return false; // he is not whom it was begun for
+        return false; // the run was begun for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
@@ -300,7 +305,8 @@ bool judge_refusal(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
         wsc->WscStatus = WSC_STATUS_FAIL;
         return true;
     }
-    const u16 own_error = wsc->RegData.SelfInfo.ConfigError; // after two buttons the other one's time may be over soon
+    // After an overlap of two buttons the run goes on: the other one may expire in time.
+    const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
     return state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS;
 }
 
@@ -308,17 +314,17 @@ bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
-        refuse_daemon(pAd, in);
+        take_daemon_nack(pAd, in);
         return true;
     }
-    if (!names_us(in, false) && !names_us(in, true))
+    if (!names_our_nonce(in, false) && !names_our_nonce(in, true))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
-    if (judge_refusal(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
+    if (nack_ends_run(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
         end_run(pAd, &wsc);
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
-    if (is_root(in.entry)) { // the last word is the access point's
+    if (is_root(in.entry)) { // the root access point ends the exchange
         WscSendNACK(pAd, &wsc);
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, LAST_WORD_TIME);
         return true;
@@ -343,7 +349,7 @@ constexpr ROW kMessages[] = {
     {WSC_MSG_WSC_FRAG_ACK, send_next_piece},
     {WSC_MSG_EAP_RSP_ID_REGISTRAR, meet_registrar},
     {WSC_MSG_EAP_RSP_ID_ENROLLEE, meet_enrollee},
-    {WSC_MSG_EAP_REQ_ID, say_who},
+    {WSC_MSG_EAP_REQ_ID, answer_identity_request},
     {WSC_MSG_WSC_START, start},
     {WSC_MSG_EAP_FAIL, end_of_exchange},
     {WSC_MSG_M1, take_m1},
@@ -366,7 +372,7 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
         if (row.msg_type == in.msg_type)
             return row.take(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
-    if (in.from_daemon) // no word of the station that is being served
+    if (in.from_daemon) // an exchange with a station isn't affected
         return true;
     in.wsc->WscStatus = WSC_STATUS_FAIL;
     in.wsc->RegData.SelfInfo.ConfigError = 0;
@@ -374,7 +380,7 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
+void extend_answer_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
@@ -388,18 +394,18 @@ void give_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
     }
 }
 
-// Registrars on the network ask who we are, or come too late. The exchange with a station has its nonces and keys in
-// the same place: while one goes on, only what is for the station gets through, and that if the daemon serves it.
-bool interrupts(const INCOMING &in)
+// True: the daemon's message would disturb the exchange with a station, whose nonces and keys are in the same record.
+// During such an exchange the daemon only gets through with messages that are relayed to the station.
+bool disturbs_station(const INCOMING &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
     if (!in.from_daemon || !is_serving(wsc) || wsc.bUPnPExchangeActive)
         return false;
     return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || names_us(in, false);
+           in.msg_type == WSC_MSG_EAP_REQ_ID || names_our_nonce(in, false);
 }
 
-WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // or the first one's
+WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
@@ -429,7 +435,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
-    if (interrupts(in)) {
+    if (disturbs_station(in)) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: a station is being served, ignore the UPnP message.\n");
         return;
     }
@@ -438,7 +444,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
-    give_time(pAd, in, take(pAd, in));
+    extend_answer_time(pAd, in, take(pAd, in));
     in.wsc->EapolTimerPending = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }
@@ -460,7 +466,7 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer's end is still to come
+    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer has left, and its exchange hasn't ended yet
         peer_left(pAd, wsc);
     WscTakeUpNow(pAd, wsc);
     wsc->WscActionMode = 0;

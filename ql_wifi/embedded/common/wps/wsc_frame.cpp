@@ -48,7 +48,7 @@ struct WscHead {
     u8 vendor[3];
     be32 vendor_type;
     u8 op_code, flags;
-    be16 message_length; // with its flag
+    be16 message_length; // only with WITH_LENGTH
 };
 WIRE_SIZE(WscHead, 34);
 constexpr u8 WFA_VENDOR[] = {0x00, 0x37, 0x2A};
@@ -122,7 +122,7 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 left = wsc->WscTxBufLen - std::min(wsc->WscTxPos, wsc->WscTxBufLen);
     const u32 len = std::min<u32>(left, wsc->WscFragSize);
-    if (!len) // nothing was sent in pieces
+    if (!len) // no piece is left
         return;
     const u8 flags = u8((left > len ? MORE_FRAGMENTS : 0) | (wsc->WscTxPos ? 0 : WITH_LENGTH));
     const std::span<const u8> piece{wsc->WscTxBuf + wsc->WscTxPos, len};
@@ -132,8 +132,8 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_piece(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
-// Under its old number: then a peer whose answer got lost says that again. To him a new number is a new request, and an
-// old message in one ends the exchange.
+// Keeps the old EAP number: a peer whose answer got lost then sends that answer again. It would take a new number as a
+// new request, and an old message in a new request ends the exchange.
 void WscSendAgain(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
@@ -172,7 +172,7 @@ void WscSendEapReqId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *station)
 
 void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
 {
-    static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // behind its type
+    static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // 1: the EAP type
     wsc->WscConfMode = WSC_ENROLLEE;
     const std::span<const u8> body{reinterpret_cast<const u8 *>(identity), sizeof identity - 1};
     send(pAd, root, eap_head(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
@@ -181,8 +181,9 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);
 }
 
-// Behind the frame, which the chip would not send any more to who is gone.
-static void send_away(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
+// Queues the deauthentication. At once, it would remove the peer from the chip, which would then drop the EAP frame
+// that was sent just before. Only a full queue leaves no choice.
+static void queue_deauth(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 {
     DEAUTH_REQ request{.Reason = REASON_LEAVING};
     os_move_mem(request.Addr, peer->Addr, ADDR_LEN);
@@ -201,7 +202,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
     }
     send(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
     if (deauthenticate)
-        send_away(pAd, peer);
+        queue_deauth(pAd, peer);
 }
 
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -253,8 +254,8 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
-// The body behind the sender's address, as the actions take it.
-void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
+// Passes a message to the state machine, whose actions expect the sender's address and then the body.
+void run_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
 {
     elem->MsgLen = ADDR_LEN + u32(body.size());
     os_move_mem(elem->Msg + ADDR_LEN, body.data(), u32(body.size()));
@@ -262,7 +263,8 @@ void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN],
     StateMachinePerformAction(pAd, &pAd->Mlme.WscMachine, elem, pAd->Mlme.WscMachine.CurrState);
 }
 
-bool is_setup_frame(const FrameView &frame) // with all of its head
+// False: the frame is too short for its head, or is no message of protected setup.
+bool is_setup_frame(const FrameView &frame)
 {
     const u32 head_len = DATA_AT + (frame.byte(FLAGS_AT) & WITH_LENGTH ? u32(sizeof(be16)) : 0);
     if (!frame.has(head_len)) {
@@ -276,8 +278,9 @@ bool is_setup_frame(const FrameView &frame) // with all of its head
     return fits;
 }
 
-// The whole message, when this was its last piece.
-std::span<const u8> join(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+// Adds a piece to the message that is being received. Returns the message after its last piece. Empty: more pieces are
+// to come, or the message is too long or not valid.
+std::span<const u8> join_pieces(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     constexpr u32 most = MLME_MSG_MAX_LEN - ADDR_LEN;
     const u8 flags = frame.byte(FLAGS_AT);
@@ -296,7 +299,8 @@ std::span<const u8> join(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &fram
     }
     const std::span<const u8> message{wsc->WscRxBuf, wsc->WscRxBufLen};
     wsc->WscRxBufLen = 0;
-    constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF}; // whatever else it spells is no message
+    // Each message begins with its version. A text in its place could pass as one of the marks above.
+    constexpr u8 version[] = {WSC_ID_VERSION >> 8, WSC_ID_VERSION & 0xFF};
     const bool is_message = message.size() > sizeof version && os_equal_mem(message.data(), version, sizeof version);
     return is_message ? message : std::span<const u8>{};
 }
@@ -310,10 +314,11 @@ std::span<const u8> setup_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView
         return bytes_of(kFragmentAck.text);
     if (op_code == WSC_OPCODE_START && is_link(*wsc))
         return bytes_of(kStart.text);
-    return join(pAd, wsc, frame);
+    return join_pieces(pAd, wsc, frame);
 }
 
-// What a station says of itself. One that wants no setup is left to the handshake.
+// The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
+// handshake may begin.
 std::span<const u8> identity(WSC_CTRL *wsc, const FrameView &frame)
 {
     const std::span<const u8> text = frame.from(TYPE_AT + 1).left;
@@ -325,7 +330,8 @@ std::span<const u8> identity(WSC_CTRL *wsc, const FrameView &frame)
     return {};
 }
 
-// An access point asks its clients, and they answer: nobody else may, and nobody says the other's part. Empty: dropped.
+// What an EAP frame brings. Stations may only send responses, root access points only requests and failures. Empty: the
+// frame is dropped.
 std::span<const u8> body_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer, WSC_CTRL *wsc, const FrameView &frame)
 {
     const u8 code = frame.byte(CODE_AT), type = frame.byte(TYPE_AT);
@@ -349,7 +355,7 @@ static void from_daemon(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     constexpr u32 bss_at = 4, body_at = 41;
     u8 bss[ADDR_LEN];
     os_move_mem(bss, elem->Msg + bss_at, ADDR_LEN);
-    run(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
+    run_machine(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
 }
 
 void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -382,7 +388,7 @@ void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     u8 sender[ADDR_LEN];
     os_move_mem(sender, peer->Addr, ADDR_LEN);
     if (const std::span<const u8> body = body_of(pAd, peer, wsc, frame); !body.empty())
-        run(pAd, elem, sender, body);
+        run_machine(pAd, elem, sender, body);
 }
 
 u8 WscRxMsgType(std::span<const u8> body)

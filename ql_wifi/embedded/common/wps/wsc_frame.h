@@ -18,11 +18,11 @@ enum : u8 {
     WSC_OPCODE_FRAG_ACK = 6,
 };
 
-// To the peer of the exchange (EntryAddr). A long message leaves in pieces where the interface wants them.
+// Sends to the peer of the exchange (EntryAddr). With bWscFragment, a message above WscFragSize is sent in pieces.
 void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
-void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the peer has the last piece: the next one
+void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the next piece: the peer has acknowledged the last one
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
-// The peer is silent: the last frame again, which was this message, a piece of it, or the answer to a piece.
+// Sends the last frame again, as the peer didn't answer: this message, a piece of it, or the answer to a piece.
 void WscSendAgain(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
@@ -32,11 +32,12 @@ void WscSendNACK(VSMP_ADAPTER *, WSC_CTRL *);
 
 // Peers: stations and links' root access points. Null: there is none.
 MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
-MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it still has this address
+MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it has this address
 WSC_CTRL *setup_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);                    // of its BSS or link
 
-// A message that waited for the task: from the air or from the daemon, judged and brought into one form.
+// Handles one message in the task of protected setup: checks it, and gives messages from the air and from the daemon
+// the same form for the state machine.
 void WpsSmProcess(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 u8 WscRxMsgType(std::span<const u8> body);                                         // WSC_MSG_*
-int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &); // TRUE: ours, or zeros
+int WscCheckNonce(std::span<const u8> message, u8 of_registrar, const WSC_CTRL &); // TRUE: it names ours, or zeros
 u16 WscGetConfigErrFromNack(std::span<const u8> message);                          // 0: it names none

@@ -1,4 +1,4 @@
-// Elements of protected setup: what a BSS and a link say of theirs, and what is read from those of others.
+// Elements of protected setup: writes those of our BSSs and links, and reads those of other devices.
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
@@ -18,8 +18,8 @@ constexpr u32 HEAD = 2, ATTRIBUTES_AT = HEAD + sizeof OUI_WPS, ATTRIBUTES_MAX = 
 enum : u8 { REQUEST_ENROLLEE_INFO = 0, REQUEST_ENROLLEE = 1, REQUEST_REGISTRAR = 2, RESPONSE_AP = 3 };
 
 // --- writing ---------------------------------------------------------------------------------------------------------
-// An element in the caller's room, which need not be zeroed. 0: it doesn't fit. Where the whole is too long, texts are
-// cut, and the owner's own attribute is the first to go.
+// Writes an element into the caller's room, and returns its length. If it is too long, texts are cut to 20 characters.
+// If that isn't enough, the owner's own attribute is left out. 0: it still doesn't fit.
 template <class Fill>
 u32 write_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
 {
@@ -52,10 +52,11 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
 {
     text = text.first(std::min<std::size_t>(text.size(), longest));
     const u32 len = u32(std::find(text.begin(), text.end(), 0) - text.begin());
-    AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty one is zeros
+    AppendWSCTLV(w, id, text.data(), len ? len : u32(text.size())); // an empty text is written as zeros
 }
 
-// Guests who hear two devices with a pushed button go to neither.
+// Writes the same UUID for all BSSs in a run by button: a station that hears two devices with a pushed button joins
+// neither.
 void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
     const WSC_CTRL *first = nullptr;
@@ -127,7 +128,7 @@ void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
-    // A registrar on the network lets stations in: to them the network has its settings.
+    // While the daemon's registrar is ready for stations, the BSS counts as configured: they get its settings.
     const u8 conf_status = speaks_for_daemon(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
     if (!wps_usable(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
@@ -168,7 +169,8 @@ u32 WscBuildProbeReqIE(VSMP_ADAPTER *pAd, u8, u8 link, std::span<u8> room)
         AppendWSCTLV(&w, WSC_ID_PRIM_DEV_TYPE, own.PriDeviceType, sizeof own.PriDeviceType);
         append_number(&w, WSC_ID_RF_BAND, own.RfBand);
         AppendWSCTLV(&w, WSC_ID_ASSOC_STATE, own.AssocState, sizeof own.AssocState);
-        AppendWSCTLV(&w, WSC_ID_CONFIG_ERROR, &own.ConfigError, sizeof own.ConfigError); // as registrars know it
+        // In host order, as registrars expect it.
+        AppendWSCTLV(&w, WSC_ID_CONFIG_ERROR, &own.ConfigError, sizeof own.ConfigError);
         AppendWSCTLV(&w, WSC_ID_DEVICE_PWD_ID, own.DevPwdId, sizeof own.DevPwdId);
         if (!wsc.bEnableWpsV2)
             return;
@@ -211,13 +213,13 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     }
 }
 
-static void take_addresses(std::span<const u8> list, WSC_SELECTED *selected) // whole ones
+static void take_addresses(std::span<const u8> list, WSC_SELECTED *selected) // ignores an incomplete one
 {
     selected->AddrNum = u8(std::min(list.size() / ADDR_LEN, std::size(selected->Addr)));
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-static const u8 *only_station(const WSC_SELECTED &selected) // null: the registrar waits for anybody
+static const u8 *only_station(const WSC_SELECTED &selected) // null: any, or several
 {
     const auto &addr = selected.Addr[0];
     const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&

@@ -1,4 +1,4 @@
-// What a registrar on the network says of itself, by way of the daemon.
+// What a registrar on the wire says of itself, by way of the daemon.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

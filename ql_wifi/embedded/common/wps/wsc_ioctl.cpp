@@ -30,7 +30,7 @@
 #include <cstring>
 
 // --- the network as it comes out of its box --------------------------------------------------------------------------
-// The start that the name brings takes all the rest up: so it comes last.
+// Sets the SSID last: the BSS then restarts, and uses all the new settings.
 int VSMPIoctlSetWSCOOB(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
@@ -144,7 +144,7 @@ u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
 
 int WscCheckEnrolleeNonceFromUpnp(VSMP_ADAPTER *, std::span<const u8> message, const WSC_CTRL *wsc)
 {
-    return WscCheckNonce(message, FALSE, *wsc); // ours: a guest's is answered by way of us
+    return WscCheckNonce(message, FALSE, *wsc); // ours. A message for a station names the station's
 }
 
 // --- what the daemon sets --------------------------------------------------------------------------------------------
@@ -165,20 +165,20 @@ int set_selected_registrar(const INFO_REQUEST &r)
     const SecretText payload(r.pAd, len + 1);
     if (const int status = read_payload(r, payload))
         return status == -T_ENOMEM ? -T_EINVAL : status;
-    if (!(r.wsc->WscConfMode & WSC_PROXY)) // who relays
+    if (!(r.wsc->WscConfMode & WSC_PROXY)) // it relays for no registrar
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    if (waits_for_guest(wsc)) // our own run keeps its time
+    if (waits_for_guest(wsc)) // the owner's run keeps its time
         return 0;
     if (wsc.WscSelReg)
         arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WALK_TIME);
-    else if (!wsc.bWscTrigger) // else it ends the run that a registrar has begun
+    else if (!wsc.bWscTrigger) // a registrar's run needs this timer
         stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;
 }
 
-// A registrar begins with a BSS that has no settings yet: by its identity, or at once by M2.
+// Lets a registrar begin to configure a BSS that has no settings yet: by its identity, or at once by M2.
 static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> message)
 {
     constexpr u8 m2 = 5;
@@ -191,7 +191,7 @@ static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> messa
         WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
     } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == m2 && WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
-               (waits_for_guest(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // its guest may still come
+               (waits_for_guest(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // the owner's run goes on
         wsc.WscState = WSC_STATE_SENT_M1;
     }
 }
@@ -223,7 +223,7 @@ int take_eap_message(const INFO_REQUEST &r)
     const int queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, from_daemon, len, bytes);
     MlmeWakeUp(r.pAd);
-    const bool is_missed = !queued && head.event_id != 0; // somebody waits for the answer
+    const bool is_missed = !queued && head.event_id != 0; // the daemon waits for the answer
     if (is_missed)
         LOG(LOG_CFG, LOG_ERROR, "MlmeEnqueuForWsc return False and envID=0x%x!\n", u32(head.event_id));
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG finished!\n");

@@ -51,7 +51,7 @@ int power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p, std:
     return done;
 }
 
-void pad(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // to the front, with zeros
+void pad(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // with zeros in front
 {
     if (len == sizeof number)
         return;
@@ -75,7 +75,7 @@ int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<co
            BigInteger_Bin2BI(p, &modulus) && power(pAd, base, modulus, private_value, out, len);
 }
 
-// Of 0, 1 and the modulus less 1 everybody knows the powers.
+// False: the peer's public key is 0, 1 or the modulus less 1. Their powers are known, and so would be the secret.
 static bool keeps_a_secret(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
 {
     constexpr u8 two[] = {2};

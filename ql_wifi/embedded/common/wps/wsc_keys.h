@@ -7,7 +7,7 @@
 
 struct VSMP_ADAPTER;
 
-// Numbers in network order. The result is as long as it is; "len" is the room on the way in. FALSE: refused, and
+// Numbers are in network order. "len" is the room for the result, and then its length without leading zeros. FALSE:
 // nothing was computed.
 [[nodiscard]] int DH_PublicKey_Generate(VSMP_ADAPTER *, std::span<const u8> g, std::span<const u8> p,
                                         std::span<const u8> private_value, u8 *out, u32 *len);
@@ -20,6 +20,6 @@ struct VSMP_ADAPTER;
 // AuthKey, KeyWrapKey and Emsk, from the secret, both nonces and the enrollee's address.
 void derive_session_keys(WSC_REG_DATA *, const u8 *enrollee_mac);
 
-int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits); // 0
+int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits); // always 0
 void WscGenPSK1(const WSC_REG_DATA &, u8 (&psk)[16]);                                            // of half the PIN
 void WscGenPSK2(const WSC_REG_DATA &, u8 (&psk)[16]);                                            // of the other half

@@ -21,13 +21,14 @@ namespace {
 constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, SEAL_LEN = 4 + MAC_LEN; // a code and its attribute's head
 
 // --- what they carry --------------------------------------------------------------------------------------------------
-// The same list serves who builds a message and who reads it. An authenticator stands behind all else.
+// Both the builder and the parser of a message go by this list. An authenticator is written behind all other
+// attributes.
 struct MESSAGE {
     u8 type;
     const char *name;
     bool by_enrollee;
-    bool is_strict;    // whoever reads it insists on each of them, once
-    u16 settings_most; // of the enciphered ones
+    bool is_strict;   // is refused if an attribute is missing, or there twice
+    u16 settings_max; // bytes of the encrypted ones
     std::span<const u16> attributes;
 };
 
@@ -154,8 +155,8 @@ void keep(WSC_MSG_BUF *buffer, std::span<const u8> message)
     os_move_mem(buffer->Data, message.data(), buffer->Length);
 }
 
-// Whoever knows half the PIN can tell that the other one does, as soon as the nonce is shown.
-void prove(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
+// Computes the hash that proves half the PIN. The other side can check it as soon as it gets the nonce.
+void hash_half_pin(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
 {
     hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
 }
@@ -166,8 +167,8 @@ void random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
         byte = RandomByte(pAd);
 }
 
-// A nonce of our own, which the peer's messages are to name.
-void begin_nonces(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
+// Makes our nonce for this exchange. The peer's messages have to name it.
+void make_own_nonce(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
 {
     random(pAd, nonce);
     os_move_mem(data->SelfNonce, nonce, sizeof nonce);
@@ -201,7 +202,7 @@ void append(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_M1) {
         append_number(out, id, 0);
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
-        append_number(out, id, self.ConfigError); // M2 and M2D have it in host order: peers know it so
+        append_number(out, id, self.ConfigError); // M2 and M2D have it in host order: peers expect that
     } else {
         const auto [field, bytes] = place_of(&wsc->RegData, &self, message, id);
         if (field->is_text)
@@ -226,7 +227,7 @@ u32 build(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
         append_extra(wsc, &out);
-        if (message.type == WSC_MSG_M1) // twice there: registrars of old look for it so
+        if (message.type == WSC_MSG_M1) // M1 has it twice: older registrars expect that
             append_extra(wsc, &out);
     }
     if (is_sealed) {
@@ -255,7 +256,7 @@ void show_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 // --- credentials ------------------------------------------------------------------------------------------------------
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
-// One of each, for peers that know no mixed modes.
+// Replaces mixed modes by WPA2-PSK and AES, for peers that know no mixed ones.
 void name_one_mode(WSC_CREDENTIAL *credential)
 {
     if (credential->AuthType == WPAPSK_WPA2PSK)
@@ -272,7 +273,7 @@ void append_types_and_key(const WSC_CREDENTIAL &credential, WSC_WRITER *out)
     AppendWSCTLV(out, WSC_ID_NETWORK_KEY, credential.Key, credential.KeyLength);
 }
 
-// What a registrar may read, and change, of a BSS.
+// What message 7 brings a registrar: the second nonce, and the settings of a BSS.
 void show_network(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     show_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
@@ -311,18 +312,19 @@ struct READ {
 
 std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::span<const u8> value)
 {
-    if (value.size() <= IV_LEN || value.size() > message.settings_most) {
+    if (value.size() <= IV_LEN || value.size() > message.settings_max) {
         LOG(LOG_SEC, LOG_ERROR, "ApEncrSettings array size is not enough, require %d\n", u32(value.size()));
         return {};
     }
     constexpr u32 most = sizeof data->ApEncrSettings;
-    u32 len = most; // what can't be deciphered leaves it so
+    u32 len = most; // stays so if it can't be deciphered
     AES_CBC_Decrypt(value.data() + IV_LEN, u32(value.size()) - IV_LEN, data->KeyWrapKey, sizeof data->KeyWrapKey,
                     value.data(), IV_LEN, data->ApEncrSettings, &len);
     return {len == most ? nullptr : data->ApEncrSettings, len == most ? 0 : len};
 }
 
-bool store(const PLACE &place, std::span<const u8> value) // a text is cut, all else fits or is not there
+// Cuts a text that is too long. False: any other value whose length is wrong.
+bool store(const PLACE &place, std::span<const u8> value)
 {
     const u32 len = std::min<u32>(u32(value.size()), place.field->len);
     if (!place.field->is_text && value.size() != place.field->len)
@@ -332,14 +334,14 @@ bool store(const PLACE &place, std::span<const u8> value) // a text is cut, all 
     return true;
 }
 
-// Another type, version or nonce than ours is only noted: the code at the end decides.
+// Logs a type, version or nonce that differs from ours. The message isn't refused for it: its authenticator decides.
 void note_difference(const MESSAGE &message, const char *what, std::span<const u8> value, std::span<const u8> own)
 {
     if (value.size() != own.size() || !os_equal_mem(value.data(), own.data(), u32(own.size())))
         LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
 }
 
-// False: it does not count as present.
+// Stores an attribute. False: it is not valid, and counts as missing.
 bool take(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ *read)
 {
     const std::span<const u8> value = attribute.value;
@@ -398,8 +400,8 @@ READ read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> byt
     return read;
 }
 
-// Whether the message comes from who knows the session's key, and follows on our last one.
-u32 judge(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
+// 0: the authenticator is right, so the sender knows the session's key, and answers our last message.
+u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
 {
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
@@ -413,7 +415,7 @@ u32 judge(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> 
     return WSC_ERR_AUTHENTICATOR;
 }
 
-struct HALF { // of the PIN, as one side proved to know it
+struct HALF { // where the proof for one half of the PIN is kept
     u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
     u8 (WSC_REG_DATA::*psk)[16];
     u8 (WSC_REG_DATA::*hash)[32];
@@ -429,9 +431,9 @@ u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes,
     else if (message.is_strict)
         return WSC_ERR_MISSING_ATTR;
     u8 hash[32];
-    prove(data, data.*half.nonce, data.*half.psk, hash);
+    hash_half_pin(data, data.*half.nonce, data.*half.psk, hash);
     if (os_equal_mem(hash, data.*half.hash, sizeof hash))
-        return judge(data, message, bytes, read);
+        return check_authenticator(data, message, bytes, read);
     LOG(LOG_SEC, LOG_ERROR, half.mismatch);
     if (!message.by_enrollee)
         return WSC_ERR_RHASH;
@@ -439,7 +441,7 @@ u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes,
     return WSC_ERR_EHASH;
 }
 
-void remember_peer(WSC_CTRL *wsc) // for who asks about it
+void remember_peer(WSC_CTRL *wsc) // for queries
 {
     const WSC_DEV_INFO &peer = wsc->RegData.PeerInfo;
     WSC_PEER_INFO &info = wsc->WscPeerInfo;
@@ -451,7 +453,7 @@ void remember_peer(WSC_CTRL *wsc) // for who asks about it
     os_move_mem(info.MacAddr, peer.MacAddr, sizeof info.MacAddr);
 }
 
-// By button or by PIN: we answer as we were asked.
+// Answers by the method that the peer has named, button or PIN. Any other one is ignored.
 void follow_method(WSC_REG_DATA *data)
 {
     const be16 own = std::bit_cast<be16>(data->SelfInfo.DevPwdId), asked = std::bit_cast<be16>(data->PeerInfo.DevPwdId);
@@ -479,7 +481,7 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     os_move_mem(data.SelfInfo.DevPwdId, password_id.byte, sizeof data.SelfInfo.DevPwdId);
     random(pAd, data.Es1);
     random(pAd, data.Es2);
-    begin_nonces(pAd, &data, data.EnrolleeNonce);
+    make_own_nonce(pAd, &data, data.EnrolleeNonce);
     const u32 len = build(pAd, wsc, M1, room);
     if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
         keep(&data.LastTx, room.first(len));
@@ -490,7 +492,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
-    data.ReComputePke = TRUE; // the enrollee's key takes the place of our own
+    data.ReComputePke = TRUE; // Pke holds the enrollee's key from now on
     if (read_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
     remember_peer(wsc);
@@ -507,7 +509,7 @@ u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
         return 0;
     random(pAd, data.Es1);
     random(pAd, data.Es2);
-    begin_nonces(pAd, &data, data.RegistrarNonce);
+    make_own_nonce(pAd, &data, data.RegistrarNonce);
     derive_session_keys(&data, data.PeerInfo.MacAddr);
     return build_and_keep(pAd, wsc, M2, room);
 }
@@ -523,12 +525,12 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     if (!make_secret(pAd, &data, data.Pkr))
         return WSC_ERR_AUTHENTICATOR;
     derive_session_keys(&data, data.SelfInfo.MacAddr);
-    return judge(data, M2, message, read);
+    return check_authenticator(data, M2, message, read);
 }
 
 u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    begin_nonces(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
+    make_own_nonce(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
     return build(pAd, wsc, M2D, room);
 }
 
@@ -544,14 +546,14 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    prove(data, data.Es1, data.Psk1, data.EHash1);
-    prove(data, data.Es2, data.Psk2, data.EHash2);
+    hash_half_pin(data, data.Es1, data.Psk1, data.EHash1);
+    hash_half_pin(data, data.Es2, data.Psk2, data.EHash2);
     return build_and_keep(pAd, wsc, M3, room);
 }
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    return judge(wsc->RegData, M3, message, read_message(wsc, M3, message));
+    return check_authenticator(wsc->RegData, M3, message, read_message(wsc, M3, message));
 }
 
 u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -559,8 +561,8 @@ u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    prove(data, data.Es1, data.Psk1, data.RHash1);
-    prove(data, data.Es2, data.Psk2, data.RHash2);
+    hash_half_pin(data, data.Es1, data.Psk1, data.RHash1);
+    hash_half_pin(data, data.Es2, data.Psk2, data.RHash2);
     return build_and_keep(pAd, wsc, M4, room, show_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
@@ -613,13 +615,14 @@ u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     return build_and_keep(pAd, wsc, M8, room, hand_out_credential);
 }
 
-// Credentials of a stranger would replace those that a link still tries.
+// Reads the credentials after the authenticator was checked: those of a stranger would replace the ones that a link is
+// trying.
 u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
     const READ read = read_message(wsc, M8, message);
     if (!read.settings.data())
         return WSC_ERR_MISSING_ATTR;
-    if (const u32 error = judge(wsc->RegData, M8, message, read))
+    if (const u32 error = check_authenticator(wsc->RegData, M8, message, read))
         return error;
     return WscProcessCredential(pAd, read.settings, wsc) ? 0u : WSC_ERR_NO_CREDENTIAL;
 }

@@ -1,5 +1,5 @@
-// The messages of an exchange. A builder keeps what it wrote, and a parser what it read: the next message vouches for
-// it.
+// Builds and reads the messages of an exchange. The last one sent and the last one received are kept, since the
+// authenticator of the next message covers them, too.
 #pragma once
 
 #include "ql_wifi/os/linux/memory.h"
@@ -9,7 +9,7 @@
 
 struct VSMP_ADAPTER;
 
-enum : u8 { // their types, and what else the exchange is fed with
+enum : u8 { // message types, and other events of an exchange
     WSC_MSG_M1 = 0x04,
     WSC_MSG_M2 = 0x05,
     WSC_MSG_M2D = 0x06,
@@ -22,7 +22,7 @@ enum : u8 { // their types, and what else the exchange is fed with
     WSC_MSG_WSC_ACK = 0x0D,
     WSC_MSG_WSC_NACK = 0x0E,
     WSC_MSG_WSC_DONE = 0x0F,
-    WSC_MSG_EAP_RSP_ID = 0x21, // an identity that begins a run as enrollee
+    WSC_MSG_EAP_RSP_ID = 0x21, // a registrar's identity: the interface is the enrollee
     WSC_MSG_EAP_RSP_ID_REGISTRAR = 0x22,
     WSC_MSG_EAP_RSP_ID_ENROLLEE = 0x23,
     WSC_MSG_EAP_REQ_ID = 0x25,
@@ -43,7 +43,7 @@ enum : u32 { // results of the parsers beside 0; those up to 18 are configuratio
     WSC_ERR_AUTHENTICATOR = 255,
 };
 
-constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247; // of a builder; the owner's attribute comes on top
+constexpr u32 WSC_MSG_ROOM = 1024 + 4 + 247; // for a builder: 1024 bytes, and the owner's attribute
 
 // Each returns the length; 0: it could not be built.
 using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
@@ -76,7 +76,8 @@ u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 // Each returns 0 or an error.
 using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
-bool comes_with_pin(const WSC_CTRL &); // of whatever kind: message 1 did not say that a button was pushed
+// True: the peer's message 1 named a PIN of any kind, and not a pushed button.
+bool comes_with_pin(const WSC_CTRL &);
 u32 ProcessMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);

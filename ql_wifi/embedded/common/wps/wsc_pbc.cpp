@@ -20,9 +20,9 @@
 
 #include <algorithm>
 
-static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, PAUSE_MS = 1000;
-// Between two surveys the band has time for its stations, and for a guest's whole setup.
-static constexpr u32 REST_MS = 8000;
+static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, RETRY_MS = 1000;
+// Pause between two surveys. The band serves its stations in it, and there is time to set one of them up.
+static constexpr u32 SURVEY_PAUSE_MS = 8000;
 
 static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
@@ -36,7 +36,8 @@ int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
     const int status = queue_channel(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
-    if (!wsc.HomeChannel || link.wdev.channel != wsc.SearchedChannel) // else the run moves on
+    // A second move of the same run keeps the channel from which the first one began.
+    if (!wsc.HomeChannel || link.wdev.channel != wsc.SearchedChannel)
         wsc.HomeChannel = link.wdev.channel;
     wsc.SearchedChannel = channel;
     return 0;
@@ -55,7 +56,7 @@ void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 }
 
 // --- looking around --------------------------------------------------------------------------------------------------
-// A survey may be refused, and the table is then an old one: it is asked for again.
+// Begins a survey for networks with a pushed button. A refused survey is asked for again after a second.
 static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
     APCLI_ENTRY *link = link_of(pAd, wsc);
@@ -64,13 +65,13 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    if (wsc.WscApCliScanMode && !partial.bScanning && !pAd->ApScanRunning) { // one that runs goes on as it began
+    if (wsc.WscApCliScanMode && !partial.bScanning && !pAd->ApScanRunning) { // a survey that runs stays as it is
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;
     }
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS);
-    else // its end is sooner, unless somebody cuts it off
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
+    else // the end of the survey is sooner, unless it is cut off
         arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, wsc.WscApCliScanMode ? SURVEY_BY_PARTS_MS : SURVEY_MS);
 }
 
@@ -102,7 +103,7 @@ namespace {
 struct PBC_BSS {
     u8 uuid[16], bssid[ADDR_LEN];
     u8 channel, is_5g;
-    u8 in_reach; // of the link's band
+    u8 in_reach; // on a channel of the link's band
     NDIS_802_11_SSID ssid;
 };
 struct PBC_BSS_LIST {
@@ -110,7 +111,8 @@ struct PBC_BSS_LIST {
     PBC_BSS bss[8];
 };
 
-// On both bands it is one device, that says so by its UUID, or else by its addresses.
+// True: both are BSSs of one device. They have the same UUID. Without UUIDs, they are on different bands, and their
+// addresses differ in the last byte only.
 bool is_same(const PBC_BSS &a, const PBC_BSS &b)
 {
     if (has_uuid(a.uuid) && has_uuid(b.uuid))
@@ -187,20 +189,20 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
     LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : Total %d PBC Registrar Found\n", list.num);
 }
 
-// The band moves to its channel, and the link joins it anew.
+// Moves the band to the network's channel, and lets the link join the network.
 void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
 {
     const u8 idx = index_of(wsc);
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
-    const bool is_there = bss.channel == link.wdev.channel; // the band's stations need not notice
+    const bool is_there = bss.channel == link.wdev.channel; // the band's stations notice nothing
     const int moves = is_there ? 0 : go_for_setup(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, PAUSE_MS); // without memory: once more
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS); // without memory: again in a second
 }
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
@@ -219,7 +221,7 @@ void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     if (list.num <= 1) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, REST_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, SURVEY_PAUSE_MS);
         return;
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
@@ -256,7 +258,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;
     WscWriteConfToApCliCfg(pAd, wsc, &profile.Profile[profile.ApplyProfileIdx]);
-    // Without memory the next one's turn comes in ten seconds all the same.
+    // May fail without memory: the next credential is tried in ten seconds anyway.
     VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx);
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry index: %d\n", profile.ApplyProfileIdx);
 }
@@ -264,7 +266,7 @@ void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 // --- the card's own button -------------------------------------------------------------------------------------------
 void WSC_HDR_BTN_Init(VSMP_ADAPTER *pAd) { pAd->WscHdrPshBtnCnt = 0; }
 
-void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // a chip of this kind has none
+void WSC_HDR_BTN_CheckHandler(VSMP_ADAPTER *pAd) // this chip has no button
 {
     LOG(LOG_CFG, LOG_ERROR, "%s(%d): Not support for HIF_QL yet!\n", __func__, __LINE__);
     pAd->WscHdrPshBtnCnt = 0;

@@ -6,14 +6,15 @@
 struct VSMP_ADAPTER;
 struct APCLI_ENTRY;
 
-void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *); // begins. The caller holds the link
+// Begins the search. The caller has raised the link's "Holds", so that it joins no network meanwhile.
+void WscPushPBCAction(VSMP_ADAPTER *, WSC_CTRL *);
 
-// When the link's timers run out.
+// Called when the link's timers run out.
 void WscPBCTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscScanTimeOutAction(VSMP_ADAPTER *, WSC_CTRL *);
 void WscProfileRetryTimeout(VSMP_ADAPTER *, WSC_CTRL *);
 
-// A run takes the link's band to another channel. 0: queued. However it ends, the band returns unless it brought a
-// network: that is looked after every other second.
+// Moves the link's band to the channel of the network that a run has found. 0: the move is queued.
 int go_for_setup(VSMP_ADAPTER *, APCLI_ENTRY &, u8 channel);
+// Called every two seconds. Moves the band back to its old channel after a run that brought no network.
 void return_from_setup(VSMP_ADAPTER *, APCLI_ENTRY &);

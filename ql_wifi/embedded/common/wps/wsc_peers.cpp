@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -13,40 +14,35 @@
 
 #include <algorithm>
 
-static constexpr u32 ASKS_FOR = 30 * OS_HZ, PUSHED_FOR = 120 * OS_HZ, BUTTONS_MAX = 4;
+static constexpr u32 ASKING_TICKS = 30 * OS_HZ, PUSHED_TICKS = 120 * OS_HZ, BUTTONS_MAX = 4;
 
 // --- whose turn it is ------------------------------------------------------------------------------------------------
-bool is_nobody(const u8 *addr)
-{
-    return std::all_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte == 0; });
-}
-
 bool is_serving(const WSC_CTRL &wsc)
 {
-    return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_nobody(wsc.EntryAddr);
+    return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_zero_addr(wsc.EntryAddr);
 }
 
 bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
 {
     if (is_serving(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !waits_for_guest(wsc) && // our own run is for whoever comes
-                       !is_nobody(wsc.Awaited.MacAddr) &&
-                       VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKS_FOR;
+    const bool waits = !waits_for_guest(wsc) && // the owner's run is for any station
+                       !is_zero_addr(wsc.Awaited.MacAddr) &&
+                       VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKING_TICKS;
     return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
 }
 
 void await_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // who is named again gets no more time
+    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // a second call gives it no more time
         return;
     os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
     wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
-    if (!is_serving(wsc)) // else it comes next
+    if (!is_serving(wsc)) // otherwise its turn is after that
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
-// --- one table for both. Whoever calls keeps softirqs out: frames from the air add to it ----------------------------
+// --- for both lists. The caller has softirqs off: received frames change the lists, too ------------------------------
 static WSC_PEER_ENTRY *end_of(WSC_PEER_LIST &list) { return list.Entry + list.Num; }
 
 static WSC_PEER_ENTRY *find(WSC_PEER_LIST &list, const u8 *mac)
@@ -85,7 +81,7 @@ static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
-    insert(*list, mac, ASKS_FOR, std::size(list->Entry));
+    insert(*list, mac, ASKING_TICKS, std::size(list->Entry));
 }
 
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
@@ -105,7 +101,7 @@ void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *list)
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
 {
     const BhOff off;
-    age(wsc->WscPeerList, ASKS_FOR);
+    age(wsc->WscPeerList, ASKING_TICKS);
 }
 
 // --- who pushed a button ---------------------------------------------------------------------------------------------
@@ -119,9 +115,9 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
     if (!uuid || !has_uuid(uuid))
-        return insert(list, mac, PUSHED_FOR, BUTTONS_MAX);
+        return insert(list, mac, PUSHED_TICKS, BUTTONS_MAX);
     remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
-    insert(list, mac, PUSHED_FOR, BUTTONS_MAX);
+    insert(list, mac, PUSHED_TICKS, BUTTONS_MAX);
     if (WSC_PEER_ENTRY *entry = find(list, mac); entry != end_of(list))
         os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
 }
@@ -130,7 +126,7 @@ bool others_pushed(VSMP_ADAPTER *pAd, const u8 *mac)
 {
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
-    age(list, PUSHED_FOR);
+    age(list, PUSHED_TICKS);
     return std::any_of(list.Entry, end_of(list),
                        [mac](const WSC_PEER_ENTRY &entry) { return !os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
 }
@@ -138,7 +134,7 @@ bool others_pushed(VSMP_ADAPTER *pAd, const u8 *mac)
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
 {
     const BhOff off;
-    age(pAd->WscPBCStations, PUSHED_FOR);
+    age(pAd->WscPBCStations, PUSHED_TICKS);
     pAd->WscPBCOverlap = pAd->WscPBCStations.Num >= 2;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCSessionOverlapCheck : WscPBCStaProbeCount = %d\n", pAd->WscPBCStations.Num);
 }
@@ -166,8 +162,9 @@ static const u8 *uuid_in(std::span<const u8> attributes) // or null
 
 void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> element)
 {
-    constexpr u32 vendor = 4, to = 4, from = 10;                    // in the element, and in the frame
-    if (element.size() <= vendor || is_of_this_house(frame + from)) // a link of ours: its button was pushed with ours
+    constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
+    // A request of one of our own links doesn't count: the owner's push was for the link, too.
+    if (element.size() <= vendor || is_of_this_house(frame + from))
         return;
     element = element.subspan(vendor);
     const u8 *const uuid = uuid_in(element);

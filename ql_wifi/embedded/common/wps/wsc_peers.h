@@ -5,29 +5,28 @@
 #include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/records/adapter.h"
 
-bool is_nobody(const u8 *addr); // zeros
-
-// --- whose turn it is: EntryAddr's ---
+// --- whose turn it is (EntryAddr) ---
 bool is_serving(const WSC_CTRL &);                    // a station has begun, and its exchange goes on
-bool may_take_turn(const WSC_CTRL &, const u8 *addr); // by EAPOL-Start, or to join for it
-// A registrar on the network waits for this one. Nobody else gets a turn for 30 s, unless he has begun.
+bool may_take_turn(const WSC_CTRL &, const u8 *addr); // to begin an exchange, or to join for one
+// Notes the one station that the daemon's registrar waits for. For 30 s no other station gets a turn, unless it has
+// begun already, or the owner begins a run.
 void await_station(WSC_CTRL &, const u8 *addr);
 
-// --- who asks, as "WscPeerList" shows it. The list is locked inside ---
+// --- stations that ask, as the command "WscPeerList" shows them. These functions lock the list themselves ---
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac); // or renews its time
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *, const u8 *mac);
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *);
-void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // who was silent for 30 s goes
+void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *); // removes those that were silent for 30 s
 int WscApShowPeerList(VSMP_ADAPTER *, char *);
 
-// Its button was pushed. Devices look around under other addresses than they join with: the UUID tells that it is the
-// same one. Null or zeros: unknown.
-bool has_uuid(const u8 *uuid);
+bool has_uuid(const u8 *uuid); // false: all zeros
+// Notes a station whose button was pushed. A device may search under another address than it joins with: the UUID tells
+// that it is the same one. Null or zeros: unknown.
 void WscPBC_DPID_FromSTA(VSMP_ADAPTER *, const u8 *mac, const u8 *uuid = nullptr);
-bool others_pushed(VSMP_ADAPTER *, const u8 *mac);
-void WscPBCSessionOverlapCheck(VSMP_ADAPTER *); // sets WscPBCOverlap
+bool others_pushed(VSMP_ADAPTER *, const u8 *mac); // in the last two minutes
+void WscPBCSessionOverlapCheck(VSMP_ADAPTER *);    // sets WscPBCOverlap
 
-// --- the house: its owner pushes one button, or types a PIN once, for the BSSs of all bands and cards ---
+// --- all BSSs of all cards: the owner pushes one button, or types a PIN once, for all of them ---
 template <class Action>
 void each_setup(Action action)
 {

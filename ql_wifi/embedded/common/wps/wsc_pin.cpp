@@ -52,7 +52,7 @@ void draw_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscEnrolleePinCodeLen = is_short ? 4 : 8;
     do
         wsc->WscEnrolleePinCode = is_short ? WscRandomGen4digitPinCode(pAd) : WscRandomGeneratePinCode(pAd);
-    while (!wsc->WscEnrolleePinCode); // it would stand for a pushed button
+    while (!wsc->WscEnrolleePinCode); // 0 would stand for a pushed button
 }
 
 static void take_digits(WSC_REG_DATA &data, u32 pin, u8 len)
@@ -101,7 +101,7 @@ static u8 random_key_length(VSMP_ADAPTER *pAd)
     return PASSPHRASE_LEN_MIN;
 }
 
-// "!" to "~", but for the one that parts the values of a profile.
+// A character from "!" to "~", but not ";", which separates values in a profile.
 static u8 random_character(VSMP_ADAPTER *pAd)
 {
     const u8 character = u8('!' + RandomByte(pAd) % ('~' - '!'));

@@ -1,4 +1,4 @@
-// The PIN that a Wi-Fi Protected Setup is entered with.
+// The PINs of protected setup: how they are made and checked, and which one an exchange uses.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"
@@ -14,15 +14,18 @@ u32 WscRandomGeneratePinCode(VSMP_ADAPTER *);
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *);
 void draw_own_pin(VSMP_ADAPTER *, WSC_CTRL *); // a new one for the interface
 
-// The digits that the exchange proves itself with, 4 or 8 of them. 0, or a run by button: zeros. WscPinCode stays.
+// Sets the PIN that this exchange is proved with, 4 or 8 digits long. In a run by button it is eight zeros. WscPinCode
+// stays as it is.
 void WscGetRegDataPIN(WSC_CTRL *, u32 pin, u8 len);
 
-// Whether a registrar may prove itself by a pushed button, and not by the interface's own PIN. It reads and changes
-// everything: to a network that has its settings a button leads guests alone.
+// True: a registrar may prove itself by a pushed button, without the interface's own PIN. Never on a configured BSS: a
+// registrar may read and change all settings, and there a button only lets stations in.
 bool trusts_button(const WSC_CTRL &);
-void expect_own_password(WSC_CTRL *); // the digits are those of a registrar
+// Sets the PIN that a registrar has to know: the interface's own, or zeros where a button is enough.
+void expect_own_password(WSC_CTRL *);
 
-// On any BSS of the house, by messages 4 and 6, to somebody who never proved to know it. It opens nothing any more.
+// True: messages 4 and 6 of any BSS have told this PIN to a station that hasn't proved that it knows it. The PIN is
+// refused from then on.
 bool pin_was_told(u32 pin);
 
 void WscGenRandomKey(VSMP_ADAPTER *, const WSC_CTRL *, u8 (&key)[64], u16 *len); // of a new network

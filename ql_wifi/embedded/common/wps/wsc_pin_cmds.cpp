@@ -1,4 +1,4 @@
-// Private commands for the PIN that an interface enters a protected setup with.
+// Private commands that set an interface's own PIN.
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"

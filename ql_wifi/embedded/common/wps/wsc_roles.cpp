@@ -18,7 +18,7 @@
 
 #include <algorithm>
 
-static constexpr u32 APPLY_AFTER = 1000, WAIT_FOR_REGISTRAR = 15000;
+static constexpr u32 APPLY_DELAY_MS = 1000, REGISTRAR_WAIT_MS = 15000;
 
 WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
@@ -30,12 +30,12 @@ WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 
 namespace {
 
-// What an end of the exchange does with a message: it is read, answered, and the exchange is in its next state.
+// What a role does with a message: reads it, answers it, and enters the next state.
 struct STEP {
     u8 msg_type;
     const char *line;
-    u32 state, or_state; // in which it is taken
-    u32 reading;         // status meanwhile
+    u32 state, or_state; // in any other one the message is ignored
+    u32 reading;         // the status while it is read
     WSC_PARSER read;
     WSC_BUILDER answer;
     u8 op_code;
@@ -73,7 +73,7 @@ u32 answer(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
-    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is none
+    return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is not valid
 }
 
 void enter(WSC_CTRL *wsc, u32 status, u32 state)
@@ -96,13 +96,14 @@ constexpr STEP kRegistrar[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-bool knows_password(const WSC_CTRL &wsc) // or needs none
+// True: the owner's run waits for a station, by button, or with a PIN that was not given away.
+bool has_valid_password(const WSC_CTRL &wsc)
 {
     return waits_for_guest(wsc) && (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(wsc.WscPinCode)));
 }
 
-// Another registrar may know the station.
-u32 put_off(const EXCHANGE &x)
+// Answers with M2D: we don't know the station's PIN, but another registrar may. It has 15 s to answer.
+u32 answer_with_m2d(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = answer(x, BuildMessageM2D, WSC_OPCODE_MSG))
@@ -110,33 +111,34 @@ u32 put_off(const EXCHANGE &x)
     wsc.WscState = WSC_STATE_SENT_M2D;
     wsc.M2DAckBalance++;
     if (!wsc.M2DTimerRunning)
-        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, WAIT_FOR_REGISTRAR);
+        arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
     return 0;
 }
 
-u32 take_step(const EXCHANGE &x, const STEP &step)
+u32 take_registrar_step(const EXCHANGE &x, const STEP &step)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
         return error;
-    // Message 3 commits the station to a PIN, which another network may have told meanwhile.
-    if (step.msg_type == WSC_MSG_M3 && !knows_password(wsc))
+    // Checked again before message 4 tells half of the PIN: another network may have given it away since message 1.
+    if (step.msg_type == WSC_MSG_M3 && !has_valid_password(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
         if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
-        if (!knows_password(wsc))
-            return put_off(x);
+        if (!has_valid_password(wsc))
+            return answer_with_m2d(x);
         if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
-        if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell him half of it
+        if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell it half of the PIN
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
     if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
         return error;
     enter(&wsc, step.status, step.next);
-    // Messages 4 and 6 tell the PIN to whoever tries it out: from now on it opens nothing, unless he proves to know it.
+    // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
+    // until message 7 proves that the station knows it.
     if (wsc.WscMode == WSC_PIN_MODE && step.msg_type >= WSC_MSG_M5)
         wsc.WscPinFailed = step.msg_type == WSC_MSG_M5;
     if (step.msg_type == WSC_MSG_M7) {
@@ -172,7 +174,7 @@ void registrar_fails(const EXCHANGE &x, u32 error)
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// A new network of ours is that of the credential which the station got.
+// Ends exchange and run. A BSS without settings takes those that the station got, a second later.
 void registrar_is_done(const EXCHANGE &x)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
@@ -182,7 +184,7 @@ void registrar_is_done(const EXCHANGE &x)
     if (wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED) {
         wsc.WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc.WscProfile.ApplyProfileIdx |= own_credential;
-        arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+        arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     }
     end_run_with_guest(x.pAd, &wsc);
 }
@@ -202,7 +204,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     if (wsc->WscState != step->state)
         return;
     wsc->WscStatus = step->reading;
-    const u32 error = take_step(x, *step);
+    const u32 error = take_registrar_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
     if (error)
         registrar_fails(x, error);
@@ -248,23 +250,24 @@ void begin(const EXCHANGE &x, const char *line)
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (!may_begin(x))
         return;
-    if (!x.entry && wsc.bUPnPExchangeActive) // he begins anew, and the old nonces go
+    if (!x.entry && wsc.bUPnPExchangeActive) // it begins anew, and M1 gets new nonces
         end_with_daemon(&wsc);
     if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
-        return; // whoever asked asks again
+        return; // the peer will ask again
     data.ReComputePke = FALSE;
     if (x.with_station())
         wsc.EapMsgRunning = TRUE;
     if (answer(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
-    if (x.entry || !wsc.bWscTrigger) // a run waits for its guest all the same
+    if (x.entry || !wsc.bWscTrigger) // the daemon's request doesn't change the status of a run
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
-    const bool has_guest = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1; // or he has left with his key
+    // A station's exchange goes on, or the station has left with its key and the timer is still to end the run.
+    const bool has_guest = wsc.EapolTimerRunning && wsc.WscState > WSC_STATE_SENT_M1;
     if (x.entry || !has_guest)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// The daemon's registrar begins with M2, unless a station is at it.
+// True: the daemon's registrar may send this message. It has to begin with M2, and not while a station is being served.
 bool admits_daemon(const EXCHANGE &x, u8 msg_type)
 {
     WSC_CTRL &wsc = *x.wsc;
@@ -280,8 +283,9 @@ bool admits_daemon(const EXCHANGE &x, u8 msg_type)
     return true;
 }
 
-// Before version 2 a registrar only reads a network that has its settings.
-bool keeps_settings(const WSC_CTRL &wsc)
+// True: a registrar may read the BSS's settings, but not change them. The BSS is configured, and is locked or of
+// version 1.
+bool refuses_new_settings(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
 }
@@ -294,16 +298,17 @@ u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
     u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0;
     if (error && (step.msg_type == WSC_MSG_M4 || step.msg_type == WSC_MSG_M6))
         WscCheckPinAttackCount(x.pAd, &wsc);
-    if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && keeps_settings(wsc)))
-        error = WSC_ERR_NO_CREDENTIAL; // 15 says that, too
+    if ((step.msg_type == WSC_MSG_M2 && wsc.bSetupLock) || (step.msg_type == WSC_MSG_M8 && refuses_new_settings(wsc)))
+        error = WSC_ERR_NO_CREDENTIAL; // its number, 15, also means "locked"
     if (error)
         return error;
-    const bool refuses = step.msg_type == WSC_MSG_M2D && x.with_station(); // a station without our PIN has no use
+    // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
+    const bool refuses = step.msg_type == WSC_MSG_M2D && x.with_station();
     if (step.answer)
         error = refuses ? answer(x, BuildMessageNACK, WSC_OPCODE_NACK) : answer(x, step.answer, step.op_code);
     if (error)
         return error;
-    const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's last word
+    const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's EAP-Fail
     enter(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
     if (step.msg_type == WSC_MSG_M6 && x.entry)
         WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
@@ -328,15 +333,16 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
         WscSendNACK(x.pAd, &wsc);
     else
         end_with_daemon(&wsc);
-    wsc.WscStatus = waits_for_guest(wsc)     ? WSC_STATUS_TRIGGERED // his guest may still come
+    wsc.WscStatus = waits_for_guest(wsc)     ? WSC_STATUS_TRIGGERED // the owner's run goes on
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
-    if (x.with_root()) // whose last word may get lost
+    if (x.with_root()) // its EAP-Fail may get lost
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
     wsc.WscState = WSC_STATE_OFF;
 }
 
-// The settings are ours. A peer that has not said its last word yet gets a moment for it.
+// Ends the run, and applies the settings that the interface got. A root access point has a second to end the exchange,
+// a station five.
 void enrollee_is_done(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
@@ -353,7 +359,7 @@ void enrollee_is_done(const EXCHANGE &x)
         WscWriteConfToApCliCfg(x.pAd, &wsc, &wsc.WscProfile.Profile[0]);
         return;
     }
-    arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_AFTER);
+    arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     WscAnnounce(x.pAd, &wsc);
 }
 

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_cmds.h"
@@ -88,7 +89,7 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
         settle_wps(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
-        WscOnOff(pAd, apidx, FALSE); // before version 2 every network can be set up
+        WscOnOff(pAd, apidx, FALSE); // version 1 can't switch it off
         WscInit(pAd, FALSE, apidx);
     }
     LOG(LOG_CFG, LOG_TRACE, "Set_WscV2Support_Proc::(bEnableWpsV2=%d)\n", wsc.bEnableWpsV2);
@@ -126,14 +127,15 @@ static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     begin_walk_time(wsc);
     if (!runs_by_button(*wsc))
         WscAnnounce(pAd, wsc);
-    each_run_by_button(WscAnnounce); // they have the same UUID
+    each_run_by_button(WscAnnounce); // all of them announce the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else
         WscClearPeerList(pAd, &wsc->WscPeerList);
 }
 
-// An access point that hears two devices with a pushed button lets neither in: the links of all cards are one.
+// Gives all links in a run by button the same UUID: an access point that hears two devices with a pushed button lets
+// neither in.
 static void take_uuid_of_house(WSC_CTRL *wsc)
 {
     each_card([wsc](const VSMP_ADAPTER *card) {
@@ -143,13 +145,13 @@ static void take_uuid_of_house(WSC_CTRL *wsc)
     });
 }
 
-// It leaves the network that it is in. While it looks for a pushed button it joins none.
+// Takes the link off its network, and begins its run. During the search for a pushed button the link joins no network.
 static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
     link->Holds++;
     ApCliIfDown(pAd);
     if (wsc->WscMode == WSC_PIN_MODE) {
-        if (!is_nobody(wsc->WscBssid)) { // both names are those of a network that a button's search found
+        if (!is_zero_addr(wsc->WscBssid)) { // SSID and BSSID are from an earlier search for a button
             os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
             os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
         }
@@ -224,7 +226,7 @@ static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
 {
     const WSC_CTRL *wsc = wsc_of_request(pAd);
     const u32 idx = pAd->OS_Handle->ioctl_if;
-    if (!wsc || !capable_net_admin()) // whoever knows it gets the passphrase as well
+    if (!wsc || !capable_net_admin()) // with the PIN a user gets the passphrase, too
         return FALSE;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
     show(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);

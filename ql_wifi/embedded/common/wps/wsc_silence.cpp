@@ -18,13 +18,13 @@ namespace {
 enum class AGAIN { NOTHING, EAPOL_START, START, MESSAGE };
 struct SILENCE {
     u32 state;
-    u8 most; // repetitions
+    u8 retries_max;
     u32 wait;
     AGAIN again;
     u32 as_role; // that repeats it
     u32 end;     // for WscTimeOutProcess
 };
-constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // ends with numbers of their own
+constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are no WscState
 constexpr SILENCE kSilences[] = {
     {WSC_STATE_SENT_EAPOL_START, 2, ANSWER_TIME, AGAIN::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
     {WSC_STATE_WAIT_START, 2, ANSWER_TIME, AGAIN::NOTHING, 0, WSC_STATE_WAIT_START},
@@ -83,7 +83,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         forget_exchange(wsc);
         return;
     }
-    if (wsc->M2DTimerRunning) { // which ends it, if no registrar comes
+    if (wsc->M2DTimerRunning) { // that one ends the exchange if no registrar answers
         wsc->EapolTimerRunning = FALSE;
         return;
     }
@@ -94,7 +94,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
                                       [wsc](const SILENCE &silence) { return silence.state == wsc->WscState; });
     if (row == std::end(kSilences))
         return;
-    if (wsc->EapolRetryCount >= row->most)
+    if (wsc->EapolRetryCount >= row->retries_max)
         return WscTimeOutProcess(pAd, entry, row->end, wsc);
     wsc->EapolRetryCount++;
     repeat(pAd, entry, wsc, *row);
@@ -104,7 +104,7 @@ void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
 {
     const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
-    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a moment
+    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a second
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, LAST_WORD_TIME);
         return;
     }
@@ -117,7 +117,7 @@ void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_C
         wsc->bWscTrigger = FALSE;
         WscAnnounce(pAd, wsc);
     }
-    if (has_network && !is_configured(*wsc)) { // the peer may have it: so it is ours from now on
+    if (has_network && !is_configured(*wsc)) { // the peer may have the new settings: so the BSS takes them
         wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         end_run_with_guest(pAd, wsc);

@@ -1,4 +1,4 @@
-// A peer that doesn't answer: the last message is sent again, and after some times the exchange ends.
+// A peer that doesn't answer gets the last message again, twice at most. Then the exchange ends.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

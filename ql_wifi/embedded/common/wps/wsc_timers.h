@@ -6,9 +6,9 @@
 constexpr u32 WALK_TIME = 120'000;   // ms: a run ends after it
 constexpr u32 ANSWER_TIME = 5000;    // ms: how long each side of an exchange waits for the next message
 constexpr u32 DAEMON_TIME = 15000;   // ms: the same for the daemon's registrar
-constexpr u32 LAST_WORD_TIME = 1000; // ms: for what only ends an exchange
+constexpr u32 LAST_WORD_TIME = 1000; // ms: the same for a message that only ends the exchange
 
-inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // anew, when it runs already
+inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // restarts one that runs
 {
     VSMPModTimer(&timer, ms);
     *running = 1;

@@ -16,7 +16,7 @@ constexpr u8 WFA_VENDOR_ID[] = {0x00, 0x37, 0x2A};
 constexpr u32 HEAD_LEN = 4;
 
 struct OWN_LENGTH {
-    u8 id; // 0x1000 less
+    u8 id; // the type less 0x1000
     u16 len;
 };
 constexpr OWN_LENGTH kOwnLengths[] = {
@@ -206,7 +206,7 @@ bool take_text(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> fiel
     return true;
 }
 
-bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIAL *credential) // false: not to be had
+bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIAL *credential) // false: invalid
 {
     const std::span<const u8> value = attribute.value;
     switch (attribute.type) {
@@ -244,7 +244,7 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
 {
     u32 current = 0;
     for (ATTRIBUTE attribute; next_attribute(plain, &attribute);) {
-        if (attribute.type == WSC_ID_CREDENTIAL) { // what is in it, and then what follows
+        if (attribute.type == WSC_ID_CREDENTIAL) { // its own attributes come next, then those behind it
             plain = {attribute.value.data(), plain.data() + plain.size()};
         } else if (attribute.type == WSC_ID_NETWORK_INDEX) {
             if (profile->ProfileCnt == std::size(profile->Profile))

@@ -64,7 +64,7 @@ struct ATTRIBUTE {
     std::span<const u8> value;
     u32 number() const; // 1 to 4 bytes in network order
 };
-// The next one, taken off the message. False: no whole one is left. Four bytes at the end are none.
+// Takes the next attribute off the message. False: no whole one is left. An empty attribute at the very end is ignored.
 bool next_attribute(std::span<const u8> &message, ATTRIBUTE *);
 
 // A message that grows in the caller's buffer.
@@ -74,22 +74,24 @@ struct WSC_WRITER {
     bool overflow; // something did not fit, and was left out whole
     std::span<const u8> written() const { return room.first(len); }
 };
-// A length of 0 is the attribute's own, as far as it has one. Returns what was written.
+// Length 0 stands for the fixed length of the attribute, if it has one. Returns the bytes written; 0: no room.
 u32 AppendWSCTLV(WSC_WRITER *, u16 type, const void *value, u32 len);
 u32 append_number(WSC_WRITER *, u16 type, u32 value);           // in network order, as long as the attribute is
 u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // as they are
-// Up to its end or its first 0. An empty one comes out of a field that is as wide as the attribute: as zeros.
+// Writes the text up to its first 0. An empty text is written as zeros, as many as the attribute is long: the field
+// that "text" shows has to be as wide.
 u32 append_text(WSC_WRITER *, u16 type, std::span<const char> text);
 
 // --- version 2 --------------------------------------------------------------------------------------------------------
-// The vendor extension. With authorised addresses: those of "selected", or everybody's.
+// Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
+// address if it waits for any.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
 void append_extra(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
 enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
-// Empty: the extension has none. Its value begins with the vendor.
+// The item's value. Empty: there is none. "extension" begins with the number of the vendor.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 
 // --- settings under the key wrap key ----------------------------------------------------------------------------------
 void log_codes(const char *line, const u8 *received, const u8 *calculated);      // eight bytes that should be the same
-void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // the secret nonces
+void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // reads the secret nonces
 int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty

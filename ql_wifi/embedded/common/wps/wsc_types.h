@@ -12,6 +12,6 @@ const char *WscGetEncryTypeStr(u16 encry_type);
 u32 WscGetAuthMode(u16 auth_type); // 0: the driver has none for it
 u32 WscGetWepStatus(u16 encry_type);
 
-// What the BSS takes up when it starts the next time.
+// Set what the BSS uses from its next start on.
 void WscSetAuthMode(VSMP_ADAPTER *, u32 apidx, const char *keyword);
 void WscSetEncrypType(VSMP_ADAPTER *, u32 apidx, const char *keyword);

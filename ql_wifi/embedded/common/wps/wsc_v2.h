@@ -1,9 +1,11 @@
-// What version 2 adds: a lock against those who guess the PIN, and room in the access list for who was let in.
+// What version 2 adds: a lock against guessed PINs, and an entry in the access list for each station that was set up.
 #pragma once
 
 #include "ql_wifi/records/wsc.h"
 
 struct VSMP_ADAPTER;
 
-int WscCheckPinAttackCount(VSMP_ADAPTER *, WSC_CTRL *); // one more wrong PIN. 1: below the limit
+// Counts a wrong PIN. 0: that was one too many (MaxPinAttack), and registrars are locked out for SetupLockTime minutes,
+// from the tenth wrong PIN on for good.
+int WscCheckPinAttackCount(VSMP_ADAPTER *, WSC_CTRL *);
 u32 WscAddEntryToAclList(VSMP_ADAPTER *, u32 apidx, const u8 *mac);

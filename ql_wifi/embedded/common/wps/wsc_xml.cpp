@@ -35,7 +35,7 @@ constexpr std::string_view kTemplate = R"(<?xml version="1.0"?>
 </wirelessProfile>
 )";
 constexpr std::string_view kKeyLine = "\t\t<networkKey xml:space=\"preserve\">CFG_KEY</networkKey>\n";
-constexpr u32 FILE_MAX = PROFILE_TEXT_SIZE; // of one that is read
+constexpr u32 FILE_MAX = PROFILE_TEXT_SIZE; // bytes of a file that is read
 
 struct TYPE_TEXT {
     std::string_view text;
@@ -54,7 +54,7 @@ struct ENTITY {
 constexpr ENTITY kEntities[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&apos;"}};
 
 // --- writing ---------------------------------------------------------------------------------------------------------
-constexpr u32 MOST_OF_ONE = 6; // characters that one becomes
+constexpr u32 MOST_OF_ONE = 6; // characters that stand for one
 constexpr u32 WRITTEN_MAX = u32(kTemplate.size()) + MOST_OF_ONE * (SSID_LEN_MAX + 64) + 2 * 36 + 2 * 8;
 
 char *put(char *to, std::string_view text) { return std::copy(text.begin(), text.end(), to); }
@@ -90,7 +90,7 @@ int write_file(const char *path, const char *text, u32 len)
 }
 
 // --- reading ---------------------------------------------------------------------------------------------------------
-// What stands between an opening tag, whatever its attributes, and the closing one. Empty, and logged: there is none.
+// The text between an opening tag, with any attributes, and its closing one. Empty: there is none, which is logged.
 std::string_view element(const char *who, const char *text, const char *open, const char *close)
 {
     const char *begin = std::strstr(text, open);
@@ -103,7 +103,7 @@ std::string_view element(const char *who, const char *text, const char *open, co
     return {begin + 1, std::size_t(end - begin - 1)};
 }
 
-// 0: it doesn't fit.
+// Returns the length. 0: the text doesn't fit.
 template <class Char, std::size_t Room>
 u32 unescape(std::string_view text, Char (&out)[Room])
 {

@@ -5,11 +5,11 @@
 
 struct VSMP_ADAPTER;
 
-// 1: done; 0: nothing has changed, or the file is no profile.
+// 1: done. 0: failed, and the BSS keeps its settings.
 int WscWriteProfileToUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path);
 int WscReadProfileFromUfdFile(VSMP_ADAPTER *, u32 apidx, const char *path); // the BSS takes it up when it starts anew
 
-// Its elements. 1: it is there, and makes sense.
+// Read its elements. 1: the element is there, and valid.
 int WscPassXmlDeclare(const char **text);
 int WscGetXmlSSID(const char *text, WSC_CREDENTIAL *);
 int WscGetXmlAuth(const char *text, u16 *auth_type);
