@@ -14,4 +14,5 @@ void APPeerDisassocReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);
 void APMlmeKickOutSta(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u16 reason);
 void MbssKickOutStas(VSMP_ADAPTER *, u32 bss_idx, u16 reason);    // every station of the network, one by one
 void APMlmeKickOutAllSta(VSMP_ADAPTER *, u8 bss_idx, u16 reason); // tells all with one frame, and keeps their entries
-void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);                   // data from a station that is not associated
+// Turns away a station that sends data without being associated: deletes its entry, and sends it a disassociation.
+void APCls3errAction(VSMP_ADAPTER *, RX_BLK *);
