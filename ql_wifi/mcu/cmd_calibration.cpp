@@ -64,7 +64,8 @@ int QlCmdSetRxFdCal(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache, u32 channel_g
                                        CAL_LINE ", u4ChGroupId %d\33[m", cache, channel_group);
 }
 
-// The item has only four bytes, so there is no RestoreHead to log.
+// Tells the firmware that it starts from a cold boot: it then calibrates what the cache could not give it. This command
+// has no RestoreHead, so send_item() gets no line to log.
 int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op = cal_item(EXT_CMD_ID_POR_CAL_INFO, "\33[41m %s: (ret = %d)\33[m ");

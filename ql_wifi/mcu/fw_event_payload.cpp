@@ -54,7 +54,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
     if (!head || payload.size() < form.header + blocks * form.block)
         return false;
 
-    if (pAd->PreCalWriteOffset == 0) // a new run: the last one may have broken off
+    if (pAd->PreCalWriteOffset == 0) // a new run counts its RXFD groups from 0: one that broke off left its count
         pAd->PreCalRxFdCount = 0;
     const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
