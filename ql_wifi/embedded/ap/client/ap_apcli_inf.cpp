@@ -4,17 +4,13 @@
 #include "ql_wifi/embedded/ap/ap_mbss.h"
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
-#include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/commands/ap_ioctl.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/embedded/common/frames/elements.h"
-#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
@@ -22,25 +18,20 @@
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/links/leaving.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
-#include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/os/linux/pci.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/rx_blk.h"
-
-#include <algorithm>
 
 static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 
@@ -180,7 +171,7 @@ void VS54xx_ApCli_Remove(VSMP_ADAPTER *pAd)
 }
 
 // --- one link -------------------------------------------------------------------------------------------------------
-static APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
+APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (net_dev && link.wdev.if_dev == net_dev)
@@ -400,131 +391,3 @@ LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)
     ApCliIfDown(pAd);
 }
 LinkHold::~LinkHold() { link.Holds--; }
-
-// --- frames ---------------------------------------------------------------------------------------------------------
-s32 ApCliIfLookUp(VSMP_ADAPTER *pAd, const u8 *own_addr)
-{
-    for (s32 idx = 0; idx < s32(MAX_APCLI_NUM); idx++)
-        if (os_equal_mem(pAd->ApCfg.ApCliTab[idx].wdev.if_addr, own_addr, ADDR_LEN)) {
-            LOG(LOG_CLIENT, LOG_TRACE, "%s():ApCliIfIndex=%d\n", __func__, idx);
-            return idx;
-        }
-    return -1;
-}
-
-void ApCliMgtMacHeaderInit(VSMP_ADAPTER *pAd, FrameHeader *header, FrameKind kind, u8 to_ds, const u8 *da,
-                           const u8 *bssid, u16 link)
-{
-    MgtMacHeaderInit(pAd, header, kind, to_ds, da, pAd->ApCfg.ApCliTab[link % MAX_APCLI_NUM].wdev.if_addr, bssid);
-}
-
-u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
-{
-    if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
-        return FALSE;
-    const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[wdev->func_idx];
-    const MAC_TABLE_ENTRY *root = may_connect(link) ? root_ap_of(pAd, link) : nullptr;
-    if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
-        return FALSE;
-    const bool to_group = pkt->data[0] & 1;
-    if (to_group && leaves_all_to_another(wdev))
-        return FALSE;
-    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !lives_next_door(pAd, pkt->data + ADDR_LEN);
-    const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
-    if (sender == REPT_TX_DROP)
-        return FALSE;
-    if (sender == REPT_TX_LINK)
-        *wcid = link.RootWcid;
-    pAd->ApCfg.TxOverLinks++;
-    packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
-    return TRUE;
-}
-
-// True: the repeater client has sent within the last 2 s. The root access point repeats a group frame at once, so a
-// later frame with this address comes from another device.
-static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
-{
-    constexpr u32 lately_s = 2;
-    return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
-}
-
-static const REPT_CLI_ENTRY *client_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
-}
-
-bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
-{
-    constexpr u8 address_of_station = 1;
-    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == address_of_station;
-}
-
-// Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
-// acknowledging frames for that host, and the host would miss them.
-static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
-{
-    if (clients_are_called_like_hosts(pAd))
-        each_card([host](VSMP_ADAPTER *card) { end_proxy_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
-}
-
-static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *source)
-{
-    for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-        if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
-            return &link.wdev;
-    const REPT_CLI_ENTRY *client = client_with_address(card, source);
-    return client && has_just_sent(card, *client) ? client->wdev : nullptr;
-}
-
-// The link that sent under this address, for itself or for a repeater client. Null: none did. If clients of two cards
-// have the address, this card's counts.
-static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
-{
-    const WDEV *sender = link_of_card_that_sent_as(pAd, source);
-    each_card([&](VSMP_ADAPTER *card) {
-        if (!sender && card != pAd)
-            sender = link_of_card_that_sent_as(card, source);
-    });
-    return sender;
-}
-
-bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
-{
-    const APCLI_ENTRY *link = link_of_device(pAd, dev);
-    const WDEV *sender = link_that_sent_as(pAd, source);
-    if (!sender)
-        leave_address_to_host(pAd, source);
-    if (!link || !sender || sender == &link->wdev)
-        return sender;
-    // The frame came over another link than that of the client with this address. Unless both links lead to one
-    // network, the sender may be a host there that has the address itself.
-    const bool may_be_host = clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
-                             !lead_to_one(&link->wdev, sender);
-    if (!may_be_host)
-        notice_that_links_meet(&link->wdev, sender);
-    return !may_be_host;
-}
-
-int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
-{
-    const u32 idx = root->func_tb_idx;
-    return idx < MAX_APCLI_NUM && !is_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
-}
-
-static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
-{
-    MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
-        return;
-    const REPT_CLI_ENTRY *client = client_with_address(card, source);
-    if (client && has_just_sent(card, *client)) // the client has sent the frame itself, over another link
-        return;
-    station->IsNextDoor = TRUE;
-    leave_address_to_host(card, source);
-}
-
-void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
-{
-    hear_next_door(pAd, source);
-    each_card([source](VSMP_ADAPTER *card) { notice_station_next_door(card, source); });
-}

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_frames.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"

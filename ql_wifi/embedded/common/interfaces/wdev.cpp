@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 
 #include "ql_wifi/embedded/ap/ap_data.h"
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/ap/client/apcli_frames.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"

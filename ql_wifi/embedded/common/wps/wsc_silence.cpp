@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/wps/wsc_silence.h"
 
-#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_ends.h"
