@@ -24,7 +24,8 @@ int ql_wtbltlv_debug(VSMP_ADAPTER *, u8 wcid, u8 tag, u8 action);  // 0 clears t
 int QlAsicUpdateProtectByFw(VSMP_ADAPTER *, const PROTECT_CFG *);
 int QlAsicUpdateRtsThldByFw(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 int QlAsicSetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
-int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *); // the band of everything that can be on one
+// Asks the firmware on which band each BSS, each repeater client and each shared unit of the chip is.
+int QlAsicGetDbdcCtrlByFw(VSMP_ADAPTER *, DBDC_BAND_CTRL *);
 int QlAsicGetTsfTimeByFirmware(VSMP_ADAPTER *, u32 *high, u32 *low, u8 hw_bssid);
 int QlAsicSetMacTxRxByFw(VSMP_ADAPTER *, int path, u8 enable, u8 band);
 int QlSetTmrCRByFw(VSMP_ADAPTER *, u8 role, u8 band);

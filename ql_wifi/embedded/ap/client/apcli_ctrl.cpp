@@ -30,7 +30,7 @@ constexpr u16 LISTEN_INTERVAL = 5;
 
 void forget_choice(const Party &who)
 {
-    if (who.client) // a repeater client joins the access point that its link is connected to
+    if (who.client) // a repeater client uses its link's choice, and must not clear it
         return;
     JOIN_RECORD &aux = who.link->MlmeAux;
     os_zero_mem(aux.Bssid, sizeof aux.Bssid);

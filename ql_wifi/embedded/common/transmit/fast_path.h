@@ -16,7 +16,8 @@ bool exceeds_share(VSMP_ADAPTER *, NDIS_PACKET *);
 bool fast_path_holds(VSMP_ADAPTER *, u8 wcid); // data for this station
 // Frees the data that waits for a station: the next station with its WCID must not get it.
 void fast_path_forget(VSMP_ADAPTER *, u8 wcid);
-void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind); // frees management frames of one PKT_KIND_*
+// Frees the management frames of this PKT_KIND_* that wait for a slot in a ring.
+void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind);
 
 // Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
 // the packet to send, which may be another one. Null: it was freed.

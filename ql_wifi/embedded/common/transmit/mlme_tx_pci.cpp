@@ -29,7 +29,7 @@ WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
 // How frames on the data ring, in order with the data, differ from those on the management queue beside it.
 struct TxRoad {
-    bool among_data;   // needs a slot of the ring now, and keeps the frame's power-save bits
+    bool among_data;   // a frame is refused while the ring is full, and its power-save bits stay unchanged
     u16 ndpa_duration; // 0: computed
     u8 unanswered_fc0; // a kind of frame that its receiver need not acknowledge
 };

@@ -380,6 +380,8 @@ static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 
 void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    close_namesakes(pAd, wsc); // while the network still has its old name
+    // Gives the same settings to the other open networks with this SSID. This comes first: take_up() may change the
+    // SSID by which they are found.
+    close_namesakes(pAd, wsc);
     take_up(pAd, wsc);
 }

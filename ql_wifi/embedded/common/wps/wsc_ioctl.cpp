@@ -169,7 +169,7 @@ int set_selected_registrar(const INFO_REQUEST &r)
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    if (waits_for_guest(wsc)) // the owner's run keeps its time
+    if (waits_for_guest(wsc)) // the daemon neither restarts nor stops the timer of a run that the owner began
         return 0;
     if (wsc.WscSelReg)
         arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WALK_TIME);
