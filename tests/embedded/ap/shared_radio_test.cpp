@@ -81,7 +81,7 @@ TEST_F(SharedRadio, IsKnownToTheFirmwareWhoeverBringsAnotherSide)
         EXPECT_EQ(4, house.qchip.firmware->asked.bsses[bss.wdev.bss_info_argument.BssIndex].centre) << bss.Ssid;
 }
 
-// --- what one interface was told, or brings along, holds for all ------------------------------------------------------
+// --- what one interface was told, or brings along, holds for all -----------------------------------------------------
 namespace {
 
 const std::string kTwoRadios = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n"

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <iterator>
 
-// --- two links to one network -------------------------------------------------------------------------------------------
+// --- two links to one network ----------------------------------------------------------------------------------------
 static APCLI_ENTRY &entry_of(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
 
 bool lead_to_one(const WDEV *link, const WDEV *other)
@@ -56,7 +56,7 @@ bool leaves_all_to_another(const WDEV *link)
     return carries && carries != link;
 }
 
-// --- hosts at the router ------------------------------------------------------------------------------------------------
+// --- hosts at the router ---------------------------------------------------------------------------------------------
 static bool has_two_links()
 {
     s64 links = 0;
@@ -93,7 +93,7 @@ bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *host)
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
-// --- two repeaters of one name -----------------------------------------------------------------------------------------
+// --- two repeaters of one name ---------------------------------------------------------------------------------------
 // Compares the cards that two addresses belong to. 0: one card. Bits in which the networks and links of one card differ
 // do not count.
 static s32 compare_cards(const u8 *a, const u8 *b)

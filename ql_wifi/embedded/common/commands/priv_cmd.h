@@ -43,7 +43,7 @@ COMMAND_FILES all_commands();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 
-// --- a table of commands -----------------------------------------------------------------------------------------------
+// --- a table of commands ---------------------------------------------------------------------------------------------
 // Each row has a keyword, and run_command_row(adapter, row, value) does what the row says.
 template <const auto &ROWS, std::size_t ROW>
 int run_row(VSMP_ADAPTER *pAd, char *text)

@@ -178,7 +178,7 @@ static void radar_defaults(VSMP_ADAPTER *pAd)
     DfsParamInit(pAd);
 }
 
-// --- what engineers look for and at -----------------------------------------------------------------------------------
+// --- what engineers look for and at ----------------------------------------------------------------------------------
 static void tool_defaults(VSMP_ADAPTER *pAd)
 {
     pAd->KtoFlashDebug = pAd->ThroughputBurst = pAd->BurstWithoutRts = 0;

@@ -31,7 +31,7 @@ void BigInteger_ClearHighBits(BIG_INTEGER *number)
 
 bool equals(const BIG_INTEGER &number, u32 value) { return number.ArrayLength == 1 && number.IntegerArray[0] == value; }
 
-// --- magnitudes -------------------------------------------------------------------------------------------------------
+// --- magnitudes ------------------------------------------------------------------------------------------------------
 // Adds factor * words to a number's words, and carries as far as it takes.
 void add_product(u32 *to, const u32 *words, u32 count, u32 factor)
 {
@@ -93,7 +93,7 @@ bool multipliable(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b
 
 } // namespace
 
-// --- bytes ------------------------------------------------------------------------------------------------------------
+// --- bytes -----------------------------------------------------------------------------------------------------------
 int BigInteger_Bin2BI(std::span<const u8> bytes, BIG_INTEGER *number)
 {
     if (bytes.size() > MODULUS_LEN)
@@ -132,7 +132,7 @@ int BigInteger_UnsignedCompare(const BIG_INTEGER &a, const BIG_INTEGER &b)
     return 0;
 }
 
-// --- arithmetic -------------------------------------------------------------------------------------------------------
+// --- arithmetic ------------------------------------------------------------------------------------------------------
 void BigInteger_Add(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum) { combine(a, b, b.Signed, sum); }
 void BigInteger_Sub(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *rest) { combine(a, b, -b.Signed, rest); }
 
@@ -204,7 +204,7 @@ void BigInteger_Div(const BIG_INTEGER &dividend, const BIG_INTEGER &divisor, BIG
     *remainder = rest;
 }
 
-// --- powers -----------------------------------------------------------------------------------------------------------
+// --- powers ----------------------------------------------------------------------------------------------------------
 const u8 WPS_DH_P_VALUE[MODULUS_LEN] = {
     0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xC9, 0x0F, 0xDA, 0xA2, 0x21, 0x68, 0xC2, 0x34, 0xC4, 0xC6,
     0x62, 0x8B, 0x80, 0xDC, 0x1C, 0xD1, 0x29, 0x02, 0x4E, 0x08, 0x8A, 0x67, 0xCC, 0x74, 0x02, 0x0B, 0xBE, 0xA6,

@@ -53,7 +53,7 @@ void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
-// --- timers -----------------------------------------------------------------------------------------------------------
+// --- timers ----------------------------------------------------------------------------------------------------------
 // Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
 static void release_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
@@ -149,7 +149,7 @@ void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHIN
     });
 }
 
-// --- who we are -------------------------------------------------------------------------------------------------------
+// --- who we are ------------------------------------------------------------------------------------------------------
 void WscGenerateUUID(VSMP_ADAPTER *pAd, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli)
 {
     constexpr u64 second = 10'000'000, since_1582 = 0x01B21DD213814000; // in steps of 100 ns, to 1970
@@ -265,7 +265,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     LOG(LOG_CFG, LOG_TRACE, "<----- WscInitRegistrarPair\n");
 }
 
-// --- on, and off ------------------------------------------------------------------------------------------------------
+// --- on, and off -----------------------------------------------------------------------------------------------------
 void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
 {
     WSC_CTRL *wsc = record_of(pAd, is_apcli, idx);
@@ -318,7 +318,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     wsc->WscState = WSC_STATE_OFF;
 }
 
-// --- its task ---------------------------------------------------------------------------------------------------------
+// --- its task --------------------------------------------------------------------------------------------------------
 void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
 static void write_profile(VSMP_ADAPTER *pAd)

@@ -88,7 +88,7 @@ void give_up_pin(WSC_CTRL *wsc)
     wsc->WscPinCode = 0;
 }
 
-// --- a client link leaves its setup association -----------------------------------------------------------------------
+// --- a client link leaves its setup association ----------------------------------------------------------------------
 void rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.Holds++;

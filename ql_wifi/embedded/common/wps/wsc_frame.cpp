@@ -30,7 +30,7 @@ enum : u8 { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
 enum : u8 { MORE_FRAGMENTS = 0x01, WITH_LENGTH = 0x02 };
 constexpr u32 START_TIME = 2000;
 
-// --- out --------------------------------------------------------------------------------------------------------------
+// --- out -------------------------------------------------------------------------------------------------------------
 struct EapolHead {
     u8 to[ADDR_LEN], from[ADDR_LEN];
     be16 ether_type;
@@ -215,7 +215,7 @@ void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->RegData.ReComputePke = TRUE;
 }
 
-// --- who is there -----------------------------------------------------------------------------------------------------
+// --- who is there ----------------------------------------------------------------------------------------------------
 MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     const u32 idx = index_of(wsc);
@@ -240,7 +240,7 @@ WSC_CTRL *setup_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer)
     return idx < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[idx].WscControl : nullptr;
 }
 
-// --- in ---------------------------------------------------------------------------------------------------------------
+// --- in --------------------------------------------------------------------------------------------------------------
 namespace {
 
 constexpr u32 CODE_AT = 36, TYPE_AT = 40, VENDOR_AT = 41, OP_CODE_AT = 48, FLAGS_AT = 49, DATA_AT = 50;

@@ -10,7 +10,7 @@
 
 static constexpr u8 WPS_DH_G_VALUE[] = {2};
 
-// --- the shared secret ------------------------------------------------------------------------------------------------
+// --- the shared secret -----------------------------------------------------------------------------------------------
 namespace {
 
 struct WORDING {
@@ -119,7 +119,7 @@ int make_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_
     return TRUE;
 }
 
-// --- what follows from it ---------------------------------------------------------------------------------------------
+// --- what follows from it --------------------------------------------------------------------------------------------
 void derive_session_keys(WSC_REG_DATA *data, const u8 *enrollee_mac)
 {
     static constexpr char label[] = "Wi-Fi Easy and Secure Key Derivation";

@@ -20,7 +20,7 @@ namespace {
 
 constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, SEAL_LEN = 4 + MAC_LEN; // a code and its attribute's head
 
-// --- what they carry --------------------------------------------------------------------------------------------------
+// --- what they carry -------------------------------------------------------------------------------------------------
 // Both the builder and the parser of a message go by this list. An authenticator is written behind all other
 // attributes.
 struct MESSAGE {
@@ -77,7 +77,7 @@ constexpr MESSAGE DONE{WSC_MSG_WSC_DONE, "DONE", true, false, 0, kAnswer};
 constexpr MESSAGE ACK{WSC_MSG_WSC_ACK, "ACK", true, false, 0, kAnswer};
 constexpr MESSAGE NACK{WSC_MSG_WSC_NACK, "NACK", true, false, 0, kRefusal};
 
-// --- where the registration data keeps it -----------------------------------------------------------------------------
+// --- where the registration data keeps it ----------------------------------------------------------------------------
 struct FIELD {
     u16 id;
     u16 at, len;
@@ -136,7 +136,7 @@ PLACE place_of(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message,
     return {};
 }
 
-// --- codes ------------------------------------------------------------------------------------------------------------
+// --- codes -----------------------------------------------------------------------------------------------------------
 void hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> parts, u8 (&code)[SHA256_DIGEST_SIZE])
 {
     HMAC_KEY<SHA256_CTX> key;
@@ -174,7 +174,7 @@ void make_own_nonce(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE
     os_move_mem(data->SelfNonce, nonce, sizeof nonce);
 }
 
-// --- building ---------------------------------------------------------------------------------------------------------
+// --- building --------------------------------------------------------------------------------------------------------
 using SETTINGS = void (*)(VSMP_ADAPTER *, WSC_CTRL *, WSC_WRITER *);
 
 void append_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WRITER *out)
@@ -253,7 +253,7 @@ void show_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
     AppendWSCTLV(out, ID, wsc->RegData.*Nonce, WSC_NONCE_LEN);
 }
 
-// --- credentials ------------------------------------------------------------------------------------------------------
+// --- credentials -----------------------------------------------------------------------------------------------------
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
 // Replaces mixed modes by WPA2-PSK and AES, for peers that know no mixed ones.
@@ -303,7 +303,7 @@ void hand_out_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
     os_zero_mem(bytes, sizeof bytes);
 }
 
-// --- reading ----------------------------------------------------------------------------------------------------------
+// --- reading ---------------------------------------------------------------------------------------------------------
 struct READ {
     u32 missing;                  // a bit for each attribute that is not there, or twice
     std::span<const u8> settings; // deciphered; null: there were none
@@ -469,7 +469,7 @@ void follow_method(WSC_REG_DATA *data)
 
 } // namespace
 
-// --- enrollee to registrar, and back ----------------------------------------------------------------------------------
+// --- enrollee to registrar, and back ---------------------------------------------------------------------------------
 u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
@@ -540,7 +540,7 @@ u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message
     return 0;
 }
 
-// --- each proves half the PIN, and then the other ---------------------------------------------------------------------
+// --- each proves half the PIN, and then the other --------------------------------------------------------------------
 u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
@@ -597,7 +597,7 @@ u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
     return check_half(wsc, M6, message, second);
 }
 
-// --- the settings -----------------------------------------------------------------------------------------------------
+// --- the settings ----------------------------------------------------------------------------------------------------
 u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     return build_and_keep(pAd, wsc, M7, room, show_network);
@@ -627,7 +627,7 @@ u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     return WscProcessCredential(pAd, read.settings, wsc) ? 0u : WSC_ERR_NO_CREDENTIAL;
 }
 
-// --- answers ----------------------------------------------------------------------------------------------------------
+// --- answers ---------------------------------------------------------------------------------------------------------
 u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, DONE, room); }
 u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, ACK, room); }
 u32 BuildMessageNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, NACK, room); }

@@ -29,7 +29,7 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
     return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
 }
 
-// --- where the band is meanwhile --------------------------------------------------------------------------------------
+// --- where the band is meanwhile -------------------------------------------------------------------------------------
 int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;

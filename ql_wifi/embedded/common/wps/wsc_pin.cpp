@@ -90,7 +90,7 @@ bool pin_was_told(u32 pin)
     return is_told;
 }
 
-// --- a new network's key ------------------------------------------------------------------------------------------------
+// --- a new network's key ---------------------------------------------------------------------------------------------
 static u8 random_key_length(VSMP_ADAPTER *pAd)
 {
     constexpr u32 draws = 21;

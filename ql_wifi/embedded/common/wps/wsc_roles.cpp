@@ -82,7 +82,7 @@ void enter(WSC_CTRL *wsc, u32 status, u32 state)
     wsc->WscState = state;
 }
 
-// --- who hands out the settings ---------------------------------------------------------------------------------------
+// --- who hands out the settings --------------------------------------------------------------------------------------
 constexpr STEP kRegistrar[] = {
     {WSC_MSG_M1, "WscEapRegistrarAction : Rx M1\n", WSC_STATE_WAIT_M1, WSC_STATE_WAIT_M1, WSC_STATUS_PROC_M1,
      ProcessMessageM1, BuildMessageM2, WSC_OPCODE_MSG, WSC_STATUS_SENT_M2, WSC_STATE_SENT_M2},
@@ -212,7 +212,7 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
         registrar_is_done(x);
 }
 
-// --- who gets them ----------------------------------------------------------------------------------------------------
+// --- who gets them ---------------------------------------------------------------------------------------------------
 namespace {
 
 constexpr STEP kEnrollee[] = {

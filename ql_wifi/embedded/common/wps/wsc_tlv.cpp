@@ -42,7 +42,7 @@ u32 own_length(u16 type) { return u8(type) < WITH_OWN_LENGTH ? kLengths[u8(type)
 
 } // namespace
 
-// --- reading ----------------------------------------------------------------------------------------------------------
+// --- reading ---------------------------------------------------------------------------------------------------------
 u32 ATTRIBUTE::number() const
 {
     u32 number = 0;
@@ -76,7 +76,7 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension)
     return {};
 }
 
-// --- writing ----------------------------------------------------------------------------------------------------------
+// --- writing ---------------------------------------------------------------------------------------------------------
 u32 AppendWSCTLV(WSC_WRITER *out, u16 type, const void *value, u32 len)
 {
     if (len == 0)
@@ -116,7 +116,7 @@ u32 append_bytes(WSC_WRITER *out, std::span<const u8> bytes)
     return u32(bytes.size());
 }
 
-// --- version 2 --------------------------------------------------------------------------------------------------------
+// --- version 2 -------------------------------------------------------------------------------------------------------
 static u32 WscAppendV2SubItem(u8 id, const void *value, u32 len, u8 *out)
 {
     out[0] = id;
@@ -145,7 +145,7 @@ void append_extra(const WSC_CTRL *wsc, WSC_WRITER *out)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);
 }
 
-// --- settings under the key wrap key ----------------------------------------------------------------------------------
+// --- settings under the key wrap key ---------------------------------------------------------------------------------
 void log_codes(const char *line, const u8 *received, const u8 *calculated)
 {
     const auto word = [](const u8 *bytes) { return u32(bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]); };

@@ -82,7 +82,7 @@ u32 append_bytes(WSC_WRITER *, std::span<const u8> attributes); // as they are
 // that "text" shows has to be as wide.
 u32 append_text(WSC_WRITER *, u16 type, std::span<const char> text);
 
-// --- version 2 --------------------------------------------------------------------------------------------------------
+// --- version 2 -------------------------------------------------------------------------------------------------------
 // Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
 // address if it waits for any.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
@@ -91,7 +91,7 @@ enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
 // The item's value. Empty: there is none. "extension" begins with the number of the vendor.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 
-// --- settings under the key wrap key ----------------------------------------------------------------------------------
+// --- settings under the key wrap key ---------------------------------------------------------------------------------
 void log_codes(const char *line, const u8 *received, const u8 *calculated);      // eight bytes that should be the same
 void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // reads the secret nonces
 int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty

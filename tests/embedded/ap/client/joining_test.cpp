@@ -40,7 +40,7 @@ void openAll(House &house, std::initializer_list<const char *> devices)
 
 } // namespace
 
-// --- automatic connect ------------------------------------------------------------------------------------------------
+// --- automatic connect -----------------------------------------------------------------------------------------------
 // The access point next door has one name on both bands. On 2.4 GHz it is off: nothing on 5 GHz replaces it, and the
 // house's own phones stay where they are.
 TEST(LinkSearch, StaysOnItsOwnBand)
@@ -177,7 +177,7 @@ TEST(LinkSearch, EndsWithTheCard)
     EXPECT_EQ(6, house.link.wdev.channel) << "of its profile";
 }
 
-// --- joining ----------------------------------------------------------------------------------------------------------
+// --- joining ---------------------------------------------------------------------------------------------------------
 // The first message of the handshake comes with the association response.
 TEST(LinkJoin, TakesTheFirstMessage)
 {
@@ -256,7 +256,7 @@ TEST(LinkJoin, GivesEachItsTurn)
     EXPECT_TRUE(house.isUp(120'000));
 }
 
-// --- strangers --------------------------------------------------------------------------------------------------------
+// --- strangers -------------------------------------------------------------------------------------------------------
 // Our own network is open, and anybody may come in under an address like that of the router's card.
 TEST(LinkStranger, WhoLooksLikeItsRoutersCardEndsNothing)
 {

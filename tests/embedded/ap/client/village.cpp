@@ -131,7 +131,7 @@ void Bridge::pass(std::size_t from, const air::Bytes &frame)
             ports[i](frame);
 }
 
-// --- the line -----------------------------------------------------------------------------------------------------------
+// --- the line --------------------------------------------------------------------------------------------------------
 void Relay::say(u8 word, air::Bytes more)
 {
     for (const air::Frame &frame : std::exchange(heard, {})) {

@@ -259,7 +259,7 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
     EXPECT_STREQ("new passphrase", house.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
 }
 
-// --- a file that is carried from one device to the next ----------------------------------------------------------------
+// --- a file that is carried from one device to the next --------------------------------------------------------------
 TEST(SetupFile, GoesFromOneAccessPointToTheNext)
 {
     Keeping house(

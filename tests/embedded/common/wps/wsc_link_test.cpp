@@ -264,7 +264,7 @@ TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
     EXPECT_LT(150u, at_home);
 }
 
-// --- by somebody else than who serves it ------------------------------------------------------------------------------
+// --- by somebody else than who serves it -----------------------------------------------------------------------------
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 
 // The link is at home next door. Somebody else's access point would set it up.
@@ -500,7 +500,7 @@ TEST(SetupOfALink, LeavesItToItsOwner)
     EXPECT_STREQ("home", house.link.WantedSsid);
 }
 
-// --- over a power cut --------------------------------------------------------------------------------------------------
+// --- over a power cut ------------------------------------------------------------------------------------------------
 struct RouterWithButton {
     RouterWithButton(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
         : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
