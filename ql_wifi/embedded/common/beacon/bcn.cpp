@@ -339,8 +339,8 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    // A BSS on 5 GHz is narrow because a station of its own asked for it, until nobody asks any more; or with its
-    // radio, since radar has closed the other half.
+    // On 5 GHz this only widens, and only if no request for 20 MHz is in force, the channel is not busy, and the radio
+    // has more than 20 MHz. It has no more after radar has closed the other half of the channel.
     const bool is_asked_for = pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST);
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)

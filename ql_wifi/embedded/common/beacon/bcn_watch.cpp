@@ -52,8 +52,10 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
         may_fail(QlCmdFwLog2Host(pAd, TO_N9, 0)); // its log only helps
 }
 
-// --- a BSS that nobody can join -------------------------------------------------------------------------------------
-// An open fails when the firmware refuses what it needs. A restart has nobody to tell, and is done again.
+// --- a BSS that no station can join ---------------------------------------------------------------------------------
+// True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
+// and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
+// caller to tell, so restart_dead repeats it.
 static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];

@@ -383,7 +383,8 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     }
     ba_end(pAd, ba);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
-    // Anybody may ask in the peer's name for a smaller window, and each frame that comes late would be lost.
+    // A repeated request never makes the window smaller: another device may have forged it, and frames that come late
+    // would be dropped as too old.
     ba->BAWinSize = std::max(wanted && wanted < most ? wanted : most, renews ? ba->BAWinSize : u8(0));
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;

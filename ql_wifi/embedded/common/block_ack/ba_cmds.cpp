@@ -11,7 +11,7 @@
 constexpr s32 TID_MAX = 7, SMPS_MODE_MAX = 3;
 
 struct PEER_ARG {
-    MAC_TABLE_ENTRY *entry; // null: the text is wrong, or nobody has the address
+    MAC_TABLE_ENTRY *entry; // null: the text is wrong, or the station table lacks the address
     u8 number;
 };
 

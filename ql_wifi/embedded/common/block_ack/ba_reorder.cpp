@@ -116,7 +116,8 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 }
 
 // --- the window ----------------------------------------------------------------------------------------------------
-// Each gap has its own time, from when the first behind it began to wait: behind several nobody waits longer.
+// Starts the time of the next gap. It counts from the arrival of the frame right behind that gap, so a frame behind
+// several gaps does not wait for each of them in turn.
 void restart_clock(BARecEntry *ba, u32 now) { ba->LastIndTime = ba->list.next ? ba->list.next->Since : now; }
 
 // All up to this number has gone up or never will; what waited for that goes up.
@@ -183,7 +184,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
     constexpr u8 tpid[2] = {0x81, 0x00};
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
     const WDEV *wdev = wdev_at(pAd, wdev_idx);
-    if (!wdev) { // whoever passes it up drops it
+    if (!wdev) { // the packet is dropped when its turn comes to go up
         LOG(LOG_MGMT, LOG_ERROR, "%s(): invalid wdev_idx(%d)", __func__, wdev_idx);
         return;
     }
@@ -348,8 +349,9 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     ba_flush_reordering_timeout_mpdus(pAd, ba, frame.now);
 }
 
-// Where an agreement begins: behind the start that the peer announced, and behind what came since. Whoever announces
-// something else than he sends begins with the first frame that comes.
+// The number that counts as the last one received when an agreement begins: the one before the start that the peer
+// announced, or a later one that the peer has sent since. If the first frame lies outside the window behind that
+// number, the agreement begins with this frame.
 u16 last_before(VSMP_ADAPTER *pAd, const BARecEntry *ba, const Arrival &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];

@@ -109,12 +109,12 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     pAd->CoexFallbackTo20 = TRUE;
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
-    run_fallback_timer(pAd); // who said so may leave
+    run_fallback_timer(pAd); // at its end the BSSs may widen again
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
             continue;
         if (wlan_operate_get_ht_bw(wdev) == HT_BW_20M && wlan_operate_get_ext_cha(wdev) == EXT_CHA_NONE)
-            continue; // the neighbour says so in each of his beacons
+            continue; // narrow already: each beacon of the neighbour repeats the event
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
         if (wdev->wdev_type == WDEV_TYPE_AP)
@@ -181,7 +181,8 @@ static bool has_all(ChannelSpan list, u8 centre, s32 reach)
     return true;
 }
 
-// A region may have a channel, and lack others of its block: nobody sends on those with his width either.
+// Takes 40, 80 or 160 MHz from a channel if the region lacks another channel of its block: the radio would send on that
+// one, too.
 static void drop_broken_blocks(std::span<CHANNEL_ENTRY> list)
 {
     constexpr s32 reach_of_80 = 6, reach_of_160 = 14;

@@ -56,7 +56,8 @@ static int judge_anew(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-// Without these rules nobody would end a move that beacons announce.
+// Ends an announced move before it switches the rules off: without them, the last beacon of the countdown would no
+// longer end it.
 static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 on = os_str_tol(value, nullptr, 10);
@@ -66,7 +67,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (judge_anew(pAd) && follow_up(pAd, nullptr, THEN_ALL_BEACONS)); // they tell limits of the power
+    return !changes || (judge_anew(pAd) && follow_up(pAd, nullptr, THEN_ALL_BEACONS)); // beacons announce power limits
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

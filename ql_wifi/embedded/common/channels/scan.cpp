@@ -39,7 +39,8 @@ bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
     return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel);
 }
 
-// While 5 GHz is silent, the chip would keep the questions until somebody lets it speak there.
+// The scan type for a channel. It is passive, without probe requests, where radar is possible, where the region demands
+// it, and on 5 GHz during the radar check: the chip would hold the requests back until the check ends.
 u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
@@ -104,8 +105,8 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }
 
-// A survey measured the channels: the access point moves to the best one, unless it is a repeater. False: nobody will
-// restart it.
+// Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
+// restart comes, because a client link keeps the band on its channel, or because the queue refused the command.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
@@ -268,7 +269,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
     tune_back(pAd, HcGetBandByWdev(wdev));
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
-    pAd->ApScanRunning = FALSE; // before anybody who waits for it is asked
+    pAd->ApScanRunning = FALSE; // first: the steps below may lead to another survey, which is refused while one runs
     if (op_mode != OPMODE_AP)
         return TRUE;
     if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
@@ -279,7 +280,7 @@ int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
-    may_fail(AsicEnableBcnSntReq(pAd, wdev)); // who watches the beacons starts a mute band anew
+    may_fail(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused
     go_on_with_push_button(pAd, wdev);
     return TRUE;
 }

@@ -46,7 +46,7 @@ void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
     }
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (wmode_2_rfic(link.wdev.PhyMode) & rf_of(channel))
-            link.PeerExist = FALSE; // whoever was heard says nothing of the new channel
+            link.PeerExist = FALSE; // the wanted network was heard on the old channel
 }
 
 static void take_along(VSMP_ADAPTER *pAd, u8 channel)
@@ -75,7 +75,7 @@ static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         mode = RD_SWITCHING_MODE;
     AsicSwitchChannel(pAd, channel, FALSE);
     APStartUpByRf(pAd, rf);
-    if (radar_rules && mode == RD_SWITCHING_MODE) // nobody has started there
+    if (radar_rules && mode == RD_SWITCHING_MODE) // no BSS has started, which would have set the mode
         mode = RD_NORMAL_MODE;
     return TRUE;
 }

@@ -74,7 +74,7 @@ void remove(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
     table->Count--;
 }
 
-// The first place that is free, or whose request nobody will answer any more.
+// The first place that is free, or whose request has had no answer for more than 500 ticks. Null: the table is full.
 SPECTRUM_REQ *take_place(SPECTRUM_REQ_TAB *table, u32 now)
 {
     constexpr u32 patience = 500; // ticks
@@ -170,7 +170,8 @@ namespace {
 
 enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_REP = 3, ACT_CHANNEL_SWITCH = 4 };
 
-// Who belongs to an interface knows that one; strangers know the card.
+// The addresses from which a peer gets its frames: those of the interface that it belongs to, or the card's own if the
+// station table lacks the peer.
 FrameSender sender_toward(VSMP_ADAPTER *pAd, const u8 *peer)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, peer);
@@ -265,7 +266,8 @@ FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
     return found;
 }
 
-// Reports change where we are and how loud: only those of somebody who has logged in count.
+// The sender of a frame that can change our channel or transmit power. Null: it is not associated, or its port is
+// closed, and the frame must not count.
 MAC_TABLE_ENTRY *trusted_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
@@ -282,7 +284,8 @@ void take_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                               request.body[2], {});
 }
 
-// Elsewhere it only closes the channel, and only to who was asked: nobody is to close them all unbidden.
+// Radar that a peer reports on a channel in use counts like radar that our own detector found. Any other channel is
+// only closed, and only if we had asked for the report: a peer could close all channels with unrequested ones.
 void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (heed_radar(pAd, channel) || !was_asked)

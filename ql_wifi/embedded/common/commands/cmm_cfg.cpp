@@ -147,7 +147,7 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
         return FALSE;
     }
     u8 addr[ADDR_LEN];
-    if (std::strcmp(text, "00:00:00:00:00:00") == 0 || !parse_mac(text, addr) || addr[0] & 1) { // nobody joins a group
+    if (std::strcmp(text, "00:00:00:00:00:00") == 0 || !parse_mac(text, addr) || addr[0] & 1) { // a group's address
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid mac setting \n", __func__);
         return FALSE;
     }
@@ -200,7 +200,7 @@ int VS_CfgSetWscPinCode(VSMP_ADAPTER *, const char *text, WSC_CTRL *wsc)
     const u32 digits = os_str_spn(text, "0123456789");
     const u32 pin = u32(number(text));
     const u8 len = std::strlen(text) == 4 ? 4 : 8;
-    const bool stands_for_button = pin == 0; // whoever comes by button would get in
+    const bool stands_for_button = pin == 0; // push-button setups use PIN 0: a station could join without a PIN
     if (digits == 0 || digits > 8 || stands_for_button || (len == 8 && !ValidateChecksum(pin))) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): the PIN is invalid\n", __func__);
         return FALSE;

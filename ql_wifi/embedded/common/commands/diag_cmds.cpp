@@ -213,7 +213,7 @@ int SetRF(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Beacons are the firmware's: nobody keeps times of them here.
+// Prints 0 for all times: the firmware sends the beacons, and the driver does not learn when.
 int Set_AP_DumpTime_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 history = 5, unknown = 0;

@@ -88,7 +88,7 @@ void trace_registers(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    char text[256] = {}; // the caller may change his own while we look
+    char text[256] = {}; // a copy: the caller could change the original while it is read
     if (const int status = call.req->length < 2 ? 0 : take_text(call.req, text))
         return status;
     char *next = text + std::strspn(text, " ");

@@ -38,7 +38,7 @@ struct COMMAND {
     char *value; // null: none
 };
 
-// Runs one command. False when nobody knows it: the ones behind it are not run then.
+// Runs one command. False: the keyword is unknown, and the caller runs none of the commands behind it.
 static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS rows, const COMMAND &command, int *result)
 {
     if (const PRIV_CMD_ENTRY *row = find_command(files, rows, command.keyword)) {
@@ -68,8 +68,8 @@ static char *next_command(char **text)
     return command;
 }
 
-// A word behind a value that is no command belongs to it: somebody's passphrase has a comma. The first half of it would
-// close his network.
+// True: a word behind a value is no command, so it belongs to that value, which has a comma. Of such a passphrase only
+// the first part would be set, and stations could no longer join.
 static bool has_cut_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;

@@ -130,7 +130,8 @@ static int Set_Debug_MonitorAddr(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-// Who subtracts what he saw last goes on: those totals stay, and so does what was measured last.
+// Clears all counters but the running totals of busy time, whose readers subtract the total that they saw before. The
+// latest measurements stay, too.
 static void clear_counters(MacCounters &counters)
 {
     MacCounters cleared;

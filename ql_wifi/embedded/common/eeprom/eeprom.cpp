@@ -220,7 +220,7 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     }
     if (addr[0] == 0xFF) // never programmed
         addr[0] = e2p_draw_address_byte(pAd, addr, 0);
-    addr[0] &= 0xFE; // nobody joins a group
+    addr[0] &= 0xFE; // clears the group bit: the address is that of one device
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }

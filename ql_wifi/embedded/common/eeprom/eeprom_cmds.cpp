@@ -12,7 +12,8 @@
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/records/adapter.h"
 
-// What stands in for a missing file is no success: whoever burns it next can't take it back.
+// Fails if the file can't be loaded, even if the eFuse or the default image takes its place: the caller may burn the
+// buffer into the eFuse next, which can't be undone.
 static int Set_LoadEepromBufferFromBin_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (number(value) < 0)

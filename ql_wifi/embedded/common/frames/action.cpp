@@ -202,7 +202,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
-    if (is_5g_channel(entry->wdev->channel)) // nobody is disturbed there, and anybody can forge such a frame
+    if (is_5g_channel(entry->wdev->channel)) // 40 MHz disturbs neighbours only on 2.4 GHz, and the frame may be forged
         return;
     const u8 reason = reason_to_fall_back(pAd, entry->wdev, frame);
     if (!reason)
@@ -231,7 +231,8 @@ void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         kByAction[action](pAd, elem);
 }
 
-// A frame of ours that the peer did not understand comes back with a mark: it says nothing of his.
+// Handles a received action frame, unless the highest bit of its category is set: then it is a frame of ours that the
+// peer did not understand and has returned.
 template <STATE_MACHINE_FUNC Handle>
 void received(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {

@@ -74,7 +74,8 @@ struct GROUP_RATES {
     TX_RATE_WORD Broadcast, Multicast;
 };
 
-// Nobody in a narrow BSS hears anything wider.
+// The rates of frames to all stations or to a group. They are no wider than the BSS is now: its stations could not
+// receive them.
 static GROUP_RATES group_rates_in_force(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u16 highest_vht_at_20 = 8;

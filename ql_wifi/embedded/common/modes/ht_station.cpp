@@ -71,7 +71,8 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
         note_no_greenfield(pAd, wdev);
     }
 
-    // A network on 2.4 GHz is narrow for others' sake, and widens with whoever has joined meanwhile.
+    // A network on 2.4 GHz may be at 20 MHz only for its neighbours' sake. A station that joins meanwhile keeps 40 MHz
+    // as its maximum, and uses it when the network widens again.
     const bool will_widen = wdev->wdev_type == WDEV_TYPE_AP && !is_5g_channel(wdev->channel);
     const bool wide = info & HT_CAP_WIDTH_40 && wlan_config_get_ht_bw(wdev) == HT_BW_40M &&
                       (will_widen || wlan_operate_get_ht_bw(wdev) == HT_BW_40M) &&
@@ -156,7 +157,7 @@ void take_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     TX_RATE_WORD &rate = entry->HTPhyMode;
     const MCS_USE use = usable_mcs(pAd, entry->wdev, entry);
     rate.MCS = (rate.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
-    if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // nobody hears it there
+    if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // 5 GHz has no CCK
         VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
     fix_rate(entry);
 }

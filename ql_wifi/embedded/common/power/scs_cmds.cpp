@@ -72,7 +72,7 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CC
     }
     const u8 band = HcGetBandByWdev(wdev);
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[band];
-    ctrl.SCSEnable = 2; // nobody adjusts them any more
+    ctrl.SCSEnable = 2; // neither 0 nor 1: the periodic adjustment leaves the thresholds alone
     ctrl.CckPdBlkTh = 256 - below[0];
     ctrl.OfdmPdBlkTh = 2 * (256 - below[1]);
     LOG(LOG_CFG, LOG_ERROR, "Band%d CckPdBlkTh  = -%ddBm (%d)\n", band, below[0], ctrl.CckPdBlkTh);

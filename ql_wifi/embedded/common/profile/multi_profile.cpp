@@ -84,7 +84,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         return PROFILE_FAILED;
     }
     remember(pAd, files, bands.bss_num);
-    write_profile(files.merged, text, true); // for whoever looks after the card; the driver never reads it
+    write_profile(files.merged, text, true); // for the administrator; the driver never reads it
     return PROFILE_MERGED;
 }
 

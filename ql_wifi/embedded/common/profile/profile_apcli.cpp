@@ -14,7 +14,7 @@ static s32 link_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return store(pAd->ApCfg.ApCliTab[idx].WscControl, Field, filter(profile_number(text)));
 }
 
-// --- whom to join --------------------------------------------------------------------------------------------------
+// --- the network that a link joins ---------------------------------------------------------------------------------
 static s32 set_enable(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return pAd->ApCfg.ApCliTab[idx].Enable = text[0] == '1';

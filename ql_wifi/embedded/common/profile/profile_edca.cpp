@@ -17,8 +17,8 @@ static void set_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
         wlan_config_set_edca_valid(&pAd->ApCfg.MBSSID[bss].wdev, valid);
 }
 
-// A valid set that no list fills would be all zeros: whoever has it never backs off. Whether it is valid, the main
-// BSS's value says.
+// Gives all sets the default parameters, in case the profile has no lists for them: with a valid set of zeros, a sender
+// would never back off. Whether a set is valid is decided afterwards, by set_valid.
 static void start_with_usual_parameters(VSMP_ADAPTER *pAd)
 {
     set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);

@@ -24,8 +24,9 @@ static int close_file(OS_FILE *file, const char *path)
     return STATUS_FAIL;
 }
 
-// The power went while somebody wrote it: without its end, say the line of a passphrase, a network would come up open.
-// A text that is whole may have zeros behind its last line, or one behind its last word.
+// True: the file holds zeros where text should be, as after a power cut during a write. If the line of a passphrase is
+// among what is lost, a network would come up open. A text that is whole may have zeros behind its last line, or one
+// behind its last word.
 static bool is_torn(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));

@@ -225,7 +225,7 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     radio_defaults(pAd);
     block_ack_defaults(pAd);
     vsmp_tx_swq_init(pAd);
-    // Nobody has asked for bursts in this run.
+    // Each run begins without bursts, and without the requests for them that the last run noted.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
     os_zero_mem(static_cast<BurstTuning *>(pAd), sizeof(BurstTuning));
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);

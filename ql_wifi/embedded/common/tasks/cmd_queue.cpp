@@ -92,7 +92,7 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     for (const WDEV *wdev : pAd->wdev_list) // a link may have the radio for itself
         if (wdev && wmode_2_rfic(wdev->PhyMode) & *rf && !IsHcRadioCurStatOffByWdev(wdev))
             return restart_band_of(pAd, wdev) ? 0 : STATUS_FAIL;
-    return 0; // nobody is there
+    return 0; // no interface of this radio is on
 }
 
 static int restart_one(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)

@@ -55,7 +55,7 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
         return;
     if (flags_any(&pAd->Flags, half.refusal.flags) || (half.refusal.recovery && IsStopingPdma(&pAd->SerCurStat))) {
         IrqOff off;
-        pAd->int_disable_mask &= ~half.source; // the chip learns it with the next mask that somebody writes
+        pAd->int_disable_mask &= ~half.source; // the chip learns it when REG_INT_MASK is next written
         return;
     }
 
@@ -239,7 +239,7 @@ static constexpr u32 mac_status(u32 group) { return 0x2463C + 8 * group; }
 static constexpr u32 mac_enable(u32 group) { return 0x24640 + 8 * group; }
 static constexpr u32 PRE_TBTT = 0x80000000; // in group 3
 
-// Nobody serves these groups: what fired is told and switched off.
+// For groups whose interrupts the driver does not use: logs those that fired, and switches them off.
 static void quiet_mac_group(VSMP_ADAPTER *pAd, u32 group, const char *text)
 {
     const u32 fired = reg_read(pAd, mac_status(group));
@@ -317,11 +317,13 @@ static void serve_mcu(VSMP_ADAPTER *pAd)
     }
 }
 
-// False when nobody is there to serve. During a halt only the sources stay that its end still needs.
+// False: the driver has not started, the card is gone, or nothing is left to serve during a halt. The halt keeps only
+// the sources that its end still needs.
 static bool is_served(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
-    // Also when nobody is served: a source that blocked registers hide keeps the line raised for good.
+    // Even if the answer is false: while register access is blocked, the handler can't acknowledge a source, and the
+    // line would stay raised for good.
     pAd->bRegAccessBlocked = 0;
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return false;

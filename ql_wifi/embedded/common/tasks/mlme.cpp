@@ -196,7 +196,7 @@ static void release_timers(VSMP_ADAPTER *pAd)
         for (VSMP_TIMER *timer : {&link.ProbeTimer, &link.AssocTimer, &link.AuthTimer})
             VSMPReleaseTimer(timer, &cancelled);
     VSMPReleaseTimer(&pAd->ScanCtrl.ScanTimer, &cancelled);
-    pAd->ApScanRunning = FALSE; // nobody is left to end it
+    pAd->ApScanRunning = FALSE; // the timer that would end the survey is gone
 }
 
 void MlmeHalt(VSMP_ADAPTER *pAd)

@@ -159,7 +159,7 @@ static constexpr PERIODIC_ROW kWork[] = {
     {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
     {TICKS_PER_SECOND, Mumimo_scenario_maintain},
     {TICKS_PER_SECOND, MlmeResetVesnorCounters},
-    {TICKS_PER_SECOND, MlmeWakeUp}, // whoever queued a message without a wake-up
+    {TICKS_PER_SECOND, MlmeWakeUp}, // for messages that were queued without a wake-up
     {1, scan_next_part},
     {1, poll_button},
 };
@@ -288,7 +288,7 @@ void MlmeCalculateChannelQuality(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         return percent_failed(failed, from->OneSecTxNoRetryOkCount + failed);
     };
     const s32 tx = s32(entry ? tx_failed(entry) : tx_failed(pAd));
-    const u32 errors = pAd->OneSecRxFcsErrCnt; // of the first band: nobody counts those of the other one
+    const u32 errors = pAd->OneSecRxFcsErrCnt; // of the first band only
     const bool counted = !entry || HcGetBandByWdev(entry->wdev) == 0;
     const s32 rx = counted ? s32(percent_failed(errors, errors + pAd->OneSecRxFrameCnt)) : 0;
     const s8 *rssi = (entry ? entry : &pAd->MacTab.Content[0])->LastRssi;
@@ -321,7 +321,8 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 }
 
 // --- radio --------------------------------------------------------------------------------------------------------
-// Whoever shares the radio stops and goes on with it.
+// Notes the radio's state in all interfaces of the band, and stops or wakes the queues of the open ones. The given
+// interface counts as open.
 template <void (*Do)(NetDevice *)>
 static void queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {

@@ -47,7 +47,8 @@ int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
     return TRUE;
 }
 
-// The next free element with the message in it. The caller holds the lock, and fills in the rest before he lets go.
+// Takes the next free element and puts the message into it. Null: the queue is full. The caller holds the lock until it
+// has filled in the other fields.
 static MLME_QUEUE_ELEM *put(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
 {
     MLME_QUEUE_ELEM *elem = &queue.Entry[queue.Tail];
