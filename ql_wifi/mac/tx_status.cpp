@@ -116,7 +116,7 @@ int InitTxSTypeTable(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // nobody listens yet
+int InitTxSCommonCallBack(VSMP_ADAPTER *) { return 0; } // the driver registers no handlers of its own
 
 int ExitTxSTypeTable(VSMP_ADAPTER *pAd)
 {

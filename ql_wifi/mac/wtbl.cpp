@@ -106,7 +106,7 @@ int ql_hw_tb_init(VSMP_ADAPTER *pAd, u8)
         .wtbl_entry_size = WTBL_ENTRY_SIZE,
         .wtbl_entry_cnt = u8(pAd->chipCap.wtbl_entry_num),
     };
-    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1)); // whoever opens the card looks at what came up
+    may_fail(VSMP_STA_ENTRY_ADD(pAd, 0, BROADCAST_ADDR, 1, 1)); // WifiSysConfirm checks later that the network is up
     return 1;
 }
 

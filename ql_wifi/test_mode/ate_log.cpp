@@ -102,7 +102,7 @@ bool has_room(ATE_LOG_CB *cb)
     return true;
 }
 
-// While it prints, nobody writes into the buffer.
+// Marks the buffer while it is printed: QL_ATEInsertLog then refuses new entries. False: it is being printed already.
 bool set_dumping(ATE_LOG_CB *cb, u8 on)
 {
     BhLock guard{cb->lock};

@@ -105,12 +105,13 @@ int QL_ATEDevInfoUpdate(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bssid)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, OwnMacIdx:%d BssIdx:%d Bssid:%pM\n", __func__, omac_idx, bss_idx, bssid);
+    // BSS_INFO_OWN_MAC connects the BSS to this own-MAC. Without it, the BSS would stay with the one that it had last.
     BSS_INFO_ARGUMENT bss{.State = BSS_INFO_STATE_ACTIVE,
                           .OwnMacIdx = omac_idx,
                           .BssIndex = bss_idx,
                           .NetworkType = NETWORK_INFRA,
                           .ConnectionType = CONN_TYPE_INFRA_AP,
-                          .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC}; // else it stays where it was last
+                          .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC};
     os_move_mem(bss.Bssid, bssid, ADDR_LEN);
     ate_note_bss(pAd, bss_idx);
     return AsicBssInfoUpdate(pAd, bss);
@@ -120,7 +121,7 @@ int QL_OnOffRDD(VSMP_ADAPTER *pAd, u32 detector, u32 selection, u32 start)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, ARB Rx On:%x\n", __func__, start);
     for (u8 band = 0; band < ate_band_num(pAd); band++) {
-        const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME; // and goes on behind it
+        const bool receives = pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME; // also after the detector stops
         if (const int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, start || receives, band))
             return status;
     }
@@ -300,7 +301,8 @@ static int send_for_training(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
     return status ? status : stopped;
 }
 
-// Until no frame is on its way any more: who counts then, counts his own.
+// Waits until TxDoneCount has not changed for 10 ms. No earlier frame is then on its way, and whatever the count grows
+// by afterwards belongs to the caller's next frames.
 static void wait_for_last_frames(const ATE_BAND_INFO &info)
 {
     constexpr u32 silence_ms = 10;
@@ -338,7 +340,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     const s32 control = info ? control_channel(*info, pri_sel) : -1;
-    if (control < 0 || !ate_running(pAd)) // else the access point would lose its own
+    if (control < 0 || !ate_running(pAd)) // outside a test, the access point would lose its channel
         return -1;
     info->ControlChannel = u8(control);
     info->ChannelBand = is_5g_channel(info->Channel) ? u8(1) : channel_band;

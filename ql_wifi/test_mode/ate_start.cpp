@@ -67,7 +67,9 @@ int retry_for_5_s(VSMP_ADAPTER *pAd, Order order)
 // --- registers that tests change -----------------------------------------------------------------------------------
 struct TEST_REGISTER {
     u32 offset;
-    u32 keep = ~0u; // and the value is set. All: test frames write it
+    // Bits that stay when the test starts; the others are taken from "value". ~0: the register is only saved, because
+    // the test may write it later.
+    u32 keep = ~0u;
     u32 value = 0;
 };
 constexpr TEST_REGISTER kRegisters[] = {
@@ -450,7 +452,7 @@ int end_test(VSMP_ADAPTER *pAd)
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
-        if (firmware_runs(pAd)) { // else the next open forgets who had it
+        if (firmware_runs(pAd)) { // if it is stopped, the card's next open releases the radio
             status |= silence_radio_again(pAd, band);
             status |= give_radio_back(pAd, band);
         }
@@ -470,7 +472,8 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
         status = tell_firmware(pAd, true);
-    may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr)); // without stations nobody is sounded
+    // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
+    may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
         status |= each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
         fast_path_forget_kind(pAd, PKT_KIND_TEST);

@@ -55,7 +55,7 @@ static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
 static int FWSwitchToROM(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    loopback_of(pAd).FwStopped = TRUE; // even if it fails: nobody knows what answers
+    loopback_of(pAd).FwStopped = TRUE; // also if the restart fails: firmware or ROM code may answer then
     NICRestartFirmware(pAd);
     const int status = ATECheckFWROMWiFiSysOn(pAd);
     if (status)

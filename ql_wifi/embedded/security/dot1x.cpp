@@ -208,7 +208,8 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
         os_move_mem(sec.PMK, key.key, sizeof sec.PMK);
-        os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK); // the next one's may come before his success
+        // The station gets a copy: the next station's key may replace the BSS's before this one's handshake starts.
+        os_move_mem(entry->SecConfig.PMK, key.key, sizeof sec.PMK);
         return;
     }
     const u32 idx = key.index & KEY_INDEX;

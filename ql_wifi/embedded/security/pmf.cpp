@@ -60,7 +60,7 @@ bool is_robust(const FrameHeader &header, std::span<const u8> body, bool receive
 {
     switch (FrameKind(header.subtype())) {
     case FrameKind::Action:
-    case FrameKind::ActionNoAck: // who hears one does the same
+    case FrameKind::ActionNoAck: // its receiver acts as on an Action frame
         return (received && header.fc1 & FC1_PROTECTED) || is_robust_category(body[0]);
     case FrameKind::Disassoc:
     case FrameKind::Deauth:
@@ -180,7 +180,8 @@ void stop_query(PMF_CONFIG *pmf)
     VSMPCancelTimer(&pmf->SAQueryConfirmTimer, &cancelled);
 }
 
-// A link and its clients have a peer of the same address: the WCID tells whom it means.
+// The entry of the peer that sent the query. A link and its repeater clients each have one for the same root access
+// point, with the same address: the WCID decides between them. Null: there is no entry, or it doesn't use PMF.
 MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
@@ -235,7 +236,8 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         return;
     BhOff guard;
     PMF_CONFIG &pmf = entry->SecConfig.PmfCfg;
-    const u16 id = query.id, first = pmf.FirstTransactionID; // who has to wake up first answers an earlier one
+    // An answer to any request of this query counts: a peer that has to wake up first may answer an earlier one.
+    const u16 id = query.id, first = pmf.FirstTransactionID;
     const bool was_asked = u16(id - first) <= u16(pmf.TransactionID - first);
     if (!was_asked || !(query.header.fc1 & FC1_PROTECTED)) {
         log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%pM)\n", __func__, entry->Addr);
@@ -282,7 +284,8 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->DataSize <= HEADER_LEN)
         return TRUE;
     FrameHeader header = *reinterpret_cast<const FrameHeader *>(pRxBlk->pHeader);
-    if (pRxBlk->CipherMis) // whatever it says: anybody can set that bit, and the chip tried no key
+    // CipherMis: the chip tried no key. The "protected" bit then proves nothing, as any device can set it.
+    if (pRxBlk->CipherMis)
         header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
     MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
@@ -405,7 +408,9 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     auto *entry = static_cast<MAC_TABLE_ENTRY *>(context);
     VSMP_ADAPTER *pAd = entry->pAd;
     log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
-    if (!over_client_link(entry)) // it may have slept, or looked around, while somebody else asked in its name
+    // A station is told that its entry is deleted: it may have missed the requests, asleep or on another channel, after
+    // another device had sent a frame in its name.
+    if (!over_client_link(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
     stop_query(&entry->SecConfig.PmfCfg);
     const u32 priv = priv_of(entry);

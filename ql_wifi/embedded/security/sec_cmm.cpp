@@ -342,7 +342,8 @@ static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
 static constexpr PRIV_CMD_PROC Set_SecKey3_Proc = Set_SecWEPKey_Proc<2>;
 static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 
-// 8 to 63 characters, or a key of 64 digits: with anything else nobody could join. An empty text takes it away.
+// True: 8 to 63 characters, a key of 64 hexadecimal digits, or an empty text, which stands for no passphrase. With any
+// other text no station could join.
 bool is_passphrase(const char *text, std::size_t len)
 {
     const bool is_key = std::all_of(text, text + len, [](char c) { return BtoH(c) != NOT_HEX; });

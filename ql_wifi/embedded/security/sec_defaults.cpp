@@ -3,7 +3,8 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/security.h"
 
-// The record lies in an interface that outlives a close, and its timers belong to whoever started them.
+// Clears the record, except its timers: an interface keeps its record after a close, and only the code that sets up a
+// timer releases it.
 void sec_defaults(SEC_CONFIG *sec)
 {
     VSMP_TIMER *const timers[] = {&sec->Start4WayTimer,      &sec->Start2WayTimer,

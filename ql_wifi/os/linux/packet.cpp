@@ -93,7 +93,7 @@ static NDIS_PACKET *replace(NDIS_PACKET *pkt, u32 headroom, u32 tailroom, const 
 
 NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *pkt)
 {
-    // The MIC is written behind the frame: into bytes that nobody else sends.
+    // The caller writes the MIC behind the frame: there must be room, and no other packet may share the bytes.
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= TKIP_MIC_LEN)
         return pkt;
     return replace(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,

@@ -204,7 +204,7 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
     if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
         return refuse_list(type);
 
-    s32 *items; // and their number
+    s32 *items; // their number, then the items
     if (os_alloc_mem_suspend(pAd, &items, (u32(count) + 1) * sizeof *items) != STATUS_OK) {
         REFUSE("%s: Mem allocate fail\n", __func__);
         return refuse_list(type);
@@ -245,7 +245,7 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
     const u32 type = u32(number(text));
     if (type > ATE_LOG_TYPE_RE_CAL)
         return FALSE;
-    if (type)                               // 0 is nobody's
+    if (type)                               // no log has type 0
         may_fail(QL_ATEDumpLog(pAd, type)); // an empty log has nothing to print
     ECHO("%s: log_type:%08x, driver:%08x\n", __func__, type, pAd->ATECtrl.en_log);
     return TRUE;
@@ -314,7 +314,8 @@ static int SetATESa(VSMP_ADAPTER *pAd, char *text)
     if (!take_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
-    return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0; // else it would be the access point's
+    // Outside a test, the address is only stored: own-MAC 0 is the access point's.
+    return !ate_running(pAd) || QL_ATEDevInfoUpdate(pAd, 0, 0, addr) == 0;
 }
 
 static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)

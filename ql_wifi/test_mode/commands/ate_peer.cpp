@@ -1,4 +1,4 @@
-// "ManualAssoc": a peer that nobody associated, for tests of rates and beams.
+// "ManualAssoc": enters a peer in the station tables without an association, for tests of rates and beams.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/mac/tx_rate.h"

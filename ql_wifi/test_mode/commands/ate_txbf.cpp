@@ -205,7 +205,7 @@ int SetATEEBfProfileConfig(VSMP_ADAPTER *pAd, char *text)
 int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 profile = 2;
-    u8 b[3]; // with a beam, to whom, how many
+    u8 b[3]; // 0: without a beam; the station's WCID; the number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band || !are_bytes(text, b))
         return FALSE;

@@ -142,7 +142,8 @@ struct EXCHANGE {
     PQT_FRAME request, reply;
 };
 
-// 0 also for a frame that nobody answers: the tool sees it by its buffer.
+// 0 also when the frame gets no answer, as with a wrong magic number or an unknown command: the tool then finds its
+// buffer unchanged.
 static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, EXCHANGE *frames)
 {
     if (frames->request.Magic != PQT_MAGIC)

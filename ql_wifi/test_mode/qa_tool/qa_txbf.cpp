@@ -256,7 +256,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- sounding ------------------------------------------------------------------------------------------------------
 int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr char widths[] = "2222222"; // and the band
+    constexpr char widths[] = "2222222"; // seven values for the command's text; the band follows them
     if (qa.length > sizeof(be32) * sizeof widths)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
@@ -272,7 +272,7 @@ int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &) { return done(Set_Stop_Sou
 
 constexpr QA_COMMAND kTxBf[] = {
     {.id = FIRST_TAG, .serve = set_tag, .last = FIRST_TAG + std::size(kTags) - 1},
-    {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST}, // else nobody takes the report
+    {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST}, // outside a test, the report is only printed
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},
     {0x1554, PQT_BFProfileDataRead, QA_IN_TEST},

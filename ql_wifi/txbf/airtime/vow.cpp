@@ -384,7 +384,8 @@ void vow_restore_quanta(VSMP_ADAPTER *pAd)
 void vow_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: start ...\33[m\n", __func__);
-    if (pAd->ApCfg.BssidNum <= VOW_GROUP_OF_LINKS) { // nobody limits the way up
+    // Client links have the last group. It has no limits, unless a sixteenth BSS shares it.
+    if (pAd->ApCfg.BssidNum <= VOW_GROUP_OF_LINKS) {
         VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_GROUP_OF_LINKS];
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
     }

@@ -42,7 +42,8 @@ u32 every_category(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
     return sum;
 }
 
-// The chip counts anew for whoever gets the place of somebody who left.
+// By how much a station's counter has grown since the last call. If it is lower than then, the chip has started it anew
+// for another station with the same WCID.
 u32 since(u32 now, u32 *last)
 {
     const u32 before = std::exchange(*last, now);

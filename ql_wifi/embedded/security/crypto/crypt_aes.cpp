@@ -360,7 +360,7 @@ int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *d
         decrypt(aes, state);
         os_move_mem(part, state + 8, 8);
     }
-    if (!os_equal_mem(state, kWrapCheck, sizeof kWrapCheck)) { // what came out is nobody's key
+    if (!os_equal_mem(state, kWrapCheck, sizeof kWrapCheck)) { // wrapped with another key, or damaged
         os_zero_mem(data, plain_len);
         return -4;
     }
