@@ -1,5 +1,6 @@
+// The security settings of an interface that was never configured: no keys, no servers.
 #pragma once
 
 struct SEC_CONFIG;
 
-void sec_defaults(SEC_CONFIG *); // no keys, no servers: the values of an interface that was never configured
+void sec_defaults(SEC_CONFIG *);

@@ -1,3 +1,4 @@
+// Finds a network device by its name.
 #pragma once
 
 #include "platform/kernel/netdev.h"

@@ -1,3 +1,4 @@
+// The kernel's clock, and ways to wait.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

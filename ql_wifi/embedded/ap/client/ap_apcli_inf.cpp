@@ -28,10 +28,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"
-#include "ql_wifi/os/linux/packet.h"
 #include "ql_wifi/os/linux/text.h"
 #include "ql_wifi/os/linux/time.h"
-#include "ql_wifi/records/rx_blk.h"
 
 static constexpr u32 LINK_DOWN_WAIT_MS = 300;
 

@@ -11,7 +11,6 @@
 #include "ql_wifi/embedded/common/modes/ht_station.h"
 #include "ql_wifi/embedded/common/power_save/uapsd.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
-#include "ql_wifi/embedded/mgmt/dismiss.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_handshake.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
@@ -26,8 +25,6 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
-#include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/os/linux/timer.h"
 
 void take_rates(Joining &j)
 {

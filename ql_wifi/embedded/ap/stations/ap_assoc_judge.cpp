@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_steps.h"
 
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/power/signal.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
@@ -9,7 +10,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
-#include "ql_wifi/os/linux/timer.h"
 
 static constexpr u8 MODE_G_ONLY = WMODE_G; // compared without the GN bit
 

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
-#include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 

@@ -8,7 +8,6 @@
 #include "ql_wifi/embedded/common/rings/tx_ring.h"
 #include "ql_wifi/embedded/common/transmit/ct_ring.h"
 #include "ql_wifi/embedded/common/transmit/ct_send.h"
-#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/os/linux/lock.h"
