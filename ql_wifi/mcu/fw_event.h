@@ -33,7 +33,7 @@ struct FW_EVENT_ROW {
 // The chip's event hook: data from FW_RXD on, within the packet.
 void DuvozQLRxEventHandler(VSMP_ADAPTER *, const u8 *data, NDIS_PACKET *);
 
-// The firmware's result of a command, told: event 1, or the generic extended one.
+// Logs the result that the firmware reports for a command, by event 1 or by the generic extended event.
 void GenericEventHandler(u8 event_id, std::span<const u8> payload);
 
 // Whether a reply of this length is what its sender expects. An extended one may have exactly that length; any

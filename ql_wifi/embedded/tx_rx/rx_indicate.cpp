@@ -97,8 +97,9 @@ void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const 
         return;
     const u16 type = u16(part.header[12] << 8 | part.header[13]);
     NDIS_PACKET *whole;
-    if (tag.vid &&
-        type == part.body.size()) { // only the part's own header lies there: the tag would hit the one before
+    // True: the part's header stands directly in front of its body. A VLAN tag takes 4 bytes more, and would overwrite
+    // the end of the part before.
+    if (tag.vid && type == part.body.size()) {
         whole = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, part.header, ETH_HEADER_LEN, part.body.data(),
                                    u32(part.body.size()), TPID);
         if (whole)

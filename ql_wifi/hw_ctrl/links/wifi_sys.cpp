@@ -162,7 +162,8 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (group)
         vsmp_tx_swq_exit(pAd, bss.BcMcWlanIdx); // group frames: their key is gone, and the WCID gets a new owner
     wdev->bcn_buf.bBcnSntReq = FALSE;
-    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE); // the record still exists: later nothing is sent
+    // Before the firmware's record of the BSS is deleted: afterwards nothing is sent for it.
+    UpdateBeaconHandler(pAd, wdev, BCN_REASON_STATE_CHANGE);
 
     bss.BssInfoFeature = BSS_IDENTITY | (wdev->OmacIdx ? BSS_INFO_EXT_BSS : 0u);
     bss.State = BSS_INFO_STATE_INACTIVE;

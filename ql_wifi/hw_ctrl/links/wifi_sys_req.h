@@ -18,7 +18,8 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
 // Does not wait: the thread that programs the chip calls it, too.
 [[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);
-[[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits); // then 0: the firmware took it
+// If it waits, 0 means that the firmware has accepted it. Otherwise 0 means that it is queued.
+[[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 
 // Sends away a station that the firmware did not take: else it would believe that it is connected. Only for the thread
 // that programs the chip, which releases WCIDs, and for the management task, which assigns them. Called from elsewhere

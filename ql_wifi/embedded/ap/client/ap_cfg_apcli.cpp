@@ -191,7 +191,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     if (kind == OFF)
         return stop_automatic_connect(pAd, link);
 
-    const u8 enable = link.Enable; // for a scan that cannot begin: the end of one enables the link
+    const u8 enable = link.Enable; // put back if no scan can begin. Otherwise the end of the scan enables the link
     set_enable(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;

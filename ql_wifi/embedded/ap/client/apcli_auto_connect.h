@@ -11,7 +11,8 @@ int start_automatic_connect(VSMP_ADAPTER *, APCLI_ENTRY &); // FALSE: no scan ca
 
 // True: the link is disabled while a scan looks for its network. Code that ends the scan early has to enable it.
 inline bool is_disabled_by_search(const APCLI_ENTRY &link) { return link.ScanPending && link.ApCliAutoConnectRunning; }
-// Every other second. A scan that was cut short, by a new channel or a network that closed, counts as ended.
+// Called every other second. Lets the link try the networks found once its scan has ended, also if a new channel or a
+// network that closed has cut the scan short.
 void notice_end_of_search(VSMP_ADAPTER *, APCLI_ENTRY &);
 void give_up_search(VSMP_ADAPTER *, APCLI_ENTRY &); // the link's device closes, and the scan ends
 

@@ -37,7 +37,8 @@ struct Outgoing {
     u8 *data; // the packet's bytes that are sent
     u32 len;
     u16 flags; // TXP_F_*
-    // Over a client link the root access point's, which the chip can't find by the destination. Else WCID_NONE.
+    // Over a client link: the root access point's WCID, which the chip can't find by the frame's destination. In a
+    // network: WCID_NONE.
     u8 peer_wcid;
 };
 

@@ -16,6 +16,6 @@ struct DEQ_INFO { // of one call
     u16 q_max_cnt[WMM_QUE_NUM]; // how many packets each queue may still send
     u16 deq_pkt_cnt;            // packets, and so places in the order, that the last gathering took
 };
-int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *);       // chooses queue and station; TRUE
+int vsmp_deq_req(VSMP_ADAPTER *, u32 max, DEQ_INFO *);       // chooses queue and station. Always TRUE
 int deq_packet_gatter(VSMP_ADAPTER *, DEQ_INFO *, TX_BLK *); // FALSE: nothing to send
-int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);             // TRUE
+int vsmp_deq_report(VSMP_ADAPTER *, DEQ_INFO *);             // always TRUE

@@ -66,7 +66,8 @@ void set_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
     os_move_mem(header->addr1, is_group(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN); // take_own_address() has put it there
+    // Toward the root access point the source is the link's own address already: take_own_address() wrote it.
+    os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
 

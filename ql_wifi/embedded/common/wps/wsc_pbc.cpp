@@ -202,7 +202,7 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
     if (moves != 0 || VSEnqueueInternalCmd(pAd, CMDTHREAD_APCLI_IF_DOWN, &idx, sizeof idx) != 0)
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS); // without memory: again in a second
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS); // no memory for it: tried again after 1 s
 }
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)

@@ -38,7 +38,7 @@ void await_station(WSC_CTRL &wsc, const u8 *addr)
         return;
     os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
     wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
-    if (!is_serving(wsc)) // otherwise its turn is after that
+    if (!is_serving(wsc)) // while an exchange runs, the station waits for its end
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
