@@ -57,11 +57,11 @@ static int Set_WscVersion_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_WscVersion2_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u8 least = 0x20;
+    constexpr u8 first_version2 = 0x20;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     const u8 version = u8(number(text, 16));
     LOG(LOG_CFG, LOG_TRACE, "Set_WscVersion2_Proc::(version=%x)\n", version);
-    if (!wsc || version < least)
+    if (!wsc || version < first_version2)
         return FALSE;
     wsc->RegData.SelfInfo.Version2 = version;
     return TRUE;
@@ -210,14 +210,14 @@ static void remove_blanks(char *text)
 // Doesn't log the PIN: with it, a reader of the log could join.
 static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    constexpr u32 most = 8, short_len = 4;
+    constexpr u32 long_len = 8, short_len = 4;
     WSC_CTRL *wsc = wsc_of_request(pAd);
     if (!wsc)
         return FALSE;
     log_wsc_origin(pAd, "Set_WscPinCode_Proc");
     remove_blanks(text);
     const u32 len = u32(std::strlen(text)), pin = u32(number(text));
-    if (len == 0 || len > most || os_str_spn(text, "0123456789") != len || pin == 0)
+    if (len == 0 || len > long_len || os_str_spn(text, "0123456789") != len || pin == 0)
         return FALSE;
     if (len != short_len && !ValidateChecksum(pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
@@ -234,7 +234,7 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         });
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
     wsc->WscPinFailed = FALSE;
-    wsc->WscPinCodeLen = len == short_len ? short_len : most;
+    wsc->WscPinCodeLen = len == short_len ? short_len : long_len;
     WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscPinCode_Proc\n", a[0], a[1], a[2], a[3], a[4],

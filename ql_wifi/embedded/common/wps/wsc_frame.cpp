@@ -282,12 +282,12 @@ bool is_setup_frame(const FrameView &frame)
 // to come, or the message is too long or not valid.
 std::span<const u8> join_pieces(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
-    constexpr u32 most = MLME_MSG_MAX_LEN - ADDR_LEN;
+    constexpr u32 message_max = MLME_MSG_MAX_LEN - ADDR_LEN;
     const u8 flags = frame.byte(FLAGS_AT);
     if (flags & WITH_LENGTH)
         wsc->WscRxBufLen = 0;
     const std::span<const u8> piece = frame.from(DATA_AT + (flags & WITH_LENGTH ? u32(sizeof(be16)) : 0)).left;
-    if (wsc->WscRxBufLen + piece.size() >= most) {
+    if (wsc->WscRxBufLen + piece.size() >= message_max) {
         wsc->WscRxBufLen = 0;
         return {};
     }

@@ -145,9 +145,9 @@ void derive_session_keys(WSC_REG_DATA *data, const u8 *enrollee_mac)
 
 int WscDeriveKey(std::span<const u8> key, std::span<const char> label, u8 (&out)[80], u32 bits)
 {
-    constexpr u32 most = 4;
-    const u32 rounds = std::min((bits / 8 + SHA256_DIGEST_SIZE - 1) / SHA256_DIGEST_SIZE, most);
-    u8 result[most * SHA256_DIGEST_SIZE];
+    constexpr u32 rounds_max = 4;
+    const u32 rounds = std::min((bits / 8 + SHA256_DIGEST_SIZE - 1) / SHA256_DIGEST_SIZE, rounds_max);
+    u8 result[rounds_max * SHA256_DIGEST_SIZE];
     os_zero_mem(result, sizeof result);
     HMAC_KEY<SHA256_CTX> hmac;
     hmac_key(&hmac, key.data(), u32(key.size()));

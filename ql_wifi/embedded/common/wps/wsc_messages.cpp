@@ -316,11 +316,11 @@ std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::sp
         LOG(LOG_SEC, LOG_ERROR, "ApEncrSettings array size is not enough, require %d\n", u32(value.size()));
         return {};
     }
-    constexpr u32 most = sizeof data->ApEncrSettings;
-    u32 len = most; // stays so if it can't be deciphered
+    constexpr u32 room = sizeof data->ApEncrSettings;
+    u32 len = room; // stays so if it can't be deciphered
     AES_CBC_Decrypt(value.data() + IV_LEN, u32(value.size()) - IV_LEN, data->KeyWrapKey, sizeof data->KeyWrapKey,
                     value.data(), IV_LEN, data->ApEncrSettings, &len);
-    return {len == most ? nullptr : data->ApEncrSettings, len == most ? 0 : len};
+    return {len == room ? nullptr : data->ApEncrSettings, len == room ? 0 : len};
 }
 
 // Cuts a text that is too long. False: any other value whose length is wrong.
