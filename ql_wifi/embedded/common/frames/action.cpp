@@ -159,7 +159,7 @@ u8 reason_to_fall_back(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
     return hurts ? information | COEX_NARROW : 0;
 }
 
-void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+void apply_requested_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 coex = pAd->BSSCoexist2040;
     LOG(LOG_MGMT, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!", (coex & COEX_20M_REQUEST) != 0,
@@ -213,7 +213,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     run_fallback_timer(pAd);
     for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
         SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
-    settle_width(pAd, entry->wdev);
+    apply_requested_width(pAd, entry->wdev);
 }
 
 // --- the rest -------------------------------------------------------------------------------------------------------
