@@ -415,6 +415,8 @@ struct DataPath::Inside {
         if (!chip.antenna || peer.own_mac >= chip.state.own_macs.size())
             return;
         const OwnMac &own = chip.state.own_macs[peer.own_mac];
+        if (!chip.state.bands[own.band].on)
+            return;
         air::Bytes frame = {peer.qos ? air::QOS_NULL : air::NULL_DATA, air::FROM_DS, 0, 0};
         for (const Address &address : {peer.address, own.address, own.address})
             air::add(frame, address);
