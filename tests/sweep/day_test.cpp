@@ -457,7 +457,8 @@ class Day : public Party {
         else
             command =
                 "WPAPSK=" + (key = "open " + std::to_string(100 + roll(900))) + ",SSID=" + name; // which starts it anew
-        if (!network.up)
+        const bool run_wins = at == kSafe && now() - setup.finished_at < 1500; // its settings apply a second later
+        if (!network.up || run_wins)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
         note(std::string(network.device) + " " + command);
