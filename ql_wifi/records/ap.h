@@ -102,7 +102,6 @@ struct AP_CFG {
     u8 ReptCliCount;  // repeater clients in use
     u8 ApCliUpCount;  // links and repeater clients that are connected
     u8 ApCliUapsdSet; // 1: the links have a U-APSD setting of their own
-    u32 TxOverLinks;  // packets
 };
 
 struct BCN_WATCH { // of a band: whether its beacons are sent and the firmware serves its BSSs

@@ -61,7 +61,7 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames; what tools mean by 0
+constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames; some commands take 0 for this
 
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*

@@ -2,12 +2,10 @@
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
-#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
-#include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_radio.h"
 

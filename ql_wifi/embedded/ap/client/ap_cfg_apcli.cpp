@@ -15,7 +15,6 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"

@@ -46,7 +46,6 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
         return FALSE;
     if (sender == REPT_TX_LINK)
         *wcid = link.RootWcid;
-    pAd->ApCfg.TxOverLinks++;
     packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
     return TRUE;
 }

@@ -14,8 +14,6 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
-
 static constexpr const char *HANDLER = "WrapDfsRddReportHandle";
 
 // TRUE: the report is new, and the band has to leave the channel.

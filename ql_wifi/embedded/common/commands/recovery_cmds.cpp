@@ -12,8 +12,6 @@
 #include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/os/linux/time.h"
 
-#include <cstring>
-
 #define PRINT(...) LOG(LOG_CFG, LOG_OFF, __VA_ARGS__)
 
 namespace {

@@ -309,7 +309,7 @@ static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
             return;
 }
 
-static void kick(VSMP_ADAPTER *pAd, u32 rings)
+void kick_tx_rings(VSMP_ADAPTER *pAd, u32 rings)
 {
     for (u32 r = 0; r < TX_RING_NUM; r++)
         if (rings & 1u << r)
@@ -328,7 +328,7 @@ void FastPathDequeBh(uptr data)
         Burst burst = begin_burst();
         if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
             send_all(pAd, &burst);
-        kick(pAd, burst.rings_used);
+        kick_tx_rings(pAd, burst.rings_used);
     }
     // While frames wait, the tasklet runs again: nothing else tells when a slot of ring 0 comes free. It ends with the
     // card, whose registers can't be read then.

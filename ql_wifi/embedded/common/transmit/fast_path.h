@@ -8,7 +8,8 @@
 int FullOffloadFrameTx(VSMP_ADAPTER *, NDIS_PACKET *, u8 que_idx, u8 user_priority);
 int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // its descriptor in front
 
-void FastPathDequeBh(uptr pAd); // the tasklet
+void FastPathDequeBh(uptr pAd);                // the tasklet
+void kick_tx_rings(VSMP_ADAPTER *, u32 rings); // tells the chip of their new frames. Bit N: ring N
 inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
 // True when the frame's receiver has so many frames in the chip that others would soon find no token. The frame is then
 // dropped, and TCP slows down: the chip keeps the frames of a station far away for long.

@@ -83,13 +83,6 @@ void close_queue(DEQ_INFO *deq)
     deq->closed |= u8(1 << deq->cur_qidx);
 }
 
-void kick(VSMP_ADAPTER *pAd, u32 rings)
-{
-    for (u32 r = 0; r < TX_RING_NUM; r++)
-        if (rings & 1u << r && !pAd->bRegAccessBlocked)
-            reg_write(pAd, pAd->TxRing[r].RegCpuIdx, pAd->TxRing[r].TxCpuIdx);
-}
-
 // Sends one packet. False: nothing more can be sent now. Bottom halves stay off from choice to report: a second dequeue
 // in between would take the same place in the order, and a later packet would have none.
 bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
@@ -223,7 +216,7 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
         LOG(LOG_TX, LOG_ERROR, "%s():ForceToBreak!!Buggy here?\n", __func__);
     if (rings_used) {
         BhLock ring{pAd->fp_ring_lock};
-        kick(pAd, rings_used);
+        kick_tx_rings(pAd, rings_used);
     }
     // A queue that found no room is tried again: nothing tells when a slot or a token comes free. This ends with the
     // card, whose registers can't be read then.

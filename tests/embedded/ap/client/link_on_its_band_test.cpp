@@ -41,6 +41,18 @@ bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 1
     return root.client(own) && root.client(own)->talks;
 }
 
+// Each of two links of one bridge has a router of its own.
+struct BridgedLinks : House {
+    explicit BridgedLinks(const std::string &more) : House(kTwoRadios + more)
+    {
+        openAll(*this, {"vn0", "vn1", "apcli0", "apcli1"});
+        bridge(*this, std::array{"apcli0", "apcli1"});
+    }
+    bool areUp() { return joins(*this, "apcli0", down) && joins(*this, "apcli1", up); }
+
+    RootAp down{air, NextDoor::ROOT, 6, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
+};
+
 } // namespace
 
 TEST(LinkOnItsBand, ObeysItsOwnLinkAlone)
@@ -306,11 +318,9 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
 // the router's neighbour, and a client took his place there for minutes.
 TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
 {
-    House house(kTwoRadios + "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
-    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    bridge(house, std::array{"apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    BridgedLinks house("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
+    ASSERT_TRUE(house.areUp());
+    RootAp &down = house.down, &up = house.up;
     const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = house.stack("apcli0").address();
     down.wired = [&](std::span<const u8> frame) { up.send(frame); };
     up.send(ethernet(EVERYONE, neighbour, "who is there"));
@@ -430,11 +440,9 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
 TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
 {
-    House house(kTwoRadios + "MACRepeaterEn=1\n");
-    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
-    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    bridge(house, std::array{"apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    BridgedLinks house("MACRepeaterEn=1\n");
+    ASSERT_TRUE(house.areUp());
+    RootAp &down = house.down, &up = house.up;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("high"));
     const Address link = house.stack("apcli0").address(), host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
