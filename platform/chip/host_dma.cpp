@@ -167,9 +167,14 @@ void HostDma::wake(kern::Event &event, u64 us)
 // work behind each interrupt.
 void HostDma::tell(const Ring &ring)
 {
-    chip.latch(ring.done);
+    const u32 late_us = chip.settings.slow_us / 8;
+    const auto latch = [this, source = ring.done] { chip.latch(source); };
+    if (late_us)
+        chip.later(late_us, latch);
+    else
+        latch();
     if (++told % EMPTY_TELLING == 0)
-        chip.later(EMPTY_AFTER_US, [this, source = ring.done] { chip.latch(source); });
+        chip.later(late_us + EMPTY_AFTER_US, latch);
 }
 
 void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
