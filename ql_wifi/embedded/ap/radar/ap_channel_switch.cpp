@@ -147,7 +147,8 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (zero_wait)
         settle_zero_wait(pAd);
     const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
-    // Silent until it starts: after radar the stop would wait for data that the firmware holds back.
+    // After radar the band counts as silent until it starts on the new channel: else its stop would wait for data that
+    // the firmware holds back, up to 3 s.
     pAd->Dot11_H.RDMode = zero_wait && !heard_radar ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
