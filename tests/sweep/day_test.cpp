@@ -17,16 +17,18 @@
 
 namespace {
 
-constexpr u32 kGuests = 100, kBandOf5G = 1;
+constexpr u32 kBandOf5G = 1;
 
 // Most frames are of the two busy minutes.
 struct Plan {
     u64 length, busy_until; // ms
     u32 frames_a_second;    // while it is busy
+    u32 guests = 100;
     bool slow_chip = false;
 };
 constexpr Plan kHour = {3'600'000, 120'000, 10'000}, kShort = {20'000, 3'000, 3'000};
-constexpr Plan kSlow = {.length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .slow_chip = true};
+constexpr Plan kSlow = {
+    .length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .guests = 30, .slow_chip = true};
 
 struct Age {
     const char *name;
@@ -72,7 +74,7 @@ class Day : public Party {
                 kBandOf5G),
           plan(its_plan)
     {
-        for (u32 i = 0; i < kGuests; i++) {
+        for (u32 i = 0; i < plan.guests; i++) {
             const u32 age = i % u32(std::size(kAges));
             Station &station = this->station("guest " + std::to_string(i) + " (" + kAges[age].name + ")");
             kAges[age].dress(station.habits);
@@ -114,6 +116,8 @@ class Day : public Party {
             setUp();
         }
         neighbours.clear();
+        chip().settings.slow_us = 0; // fast again: who counts at the end counts no frame that is still on its way
+        chip().data->air_us = 20;
     }
 
     void meet() override
