@@ -577,12 +577,17 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= connect_ticks)
+        if (!client.CliInUse)
             continue;
-        if (client.CtrlState == APCLI_LINK_IDLE)
+        // If a request fails here, the next look asks again, 2 s later.
+        const auto disconnect = [&](u32 why) { may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, why)); };
+        const bool is_late = !is_secured(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
+        if (leaves_all_to_another(client.wdev)) // else its host's broadcasts would leave under the other link's address
+            disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+        else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);
-        else // if this fails, the next look asks again, 2 s later
-            may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG));
+        else if (is_late)
+            disconnect(APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG);
     }
 }
 

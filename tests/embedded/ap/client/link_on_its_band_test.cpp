@@ -438,7 +438,7 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 
 // The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
-// With a slow firmware, a client was made on the wrong link after the links had learned of each other. It stayed there.
+// It was on the wrong link, and stayed there, after a slow answer of the firmware or a restart of the router's radio.
 TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
 {
     for (const u64 late_us : {0, 1000}) {
@@ -456,14 +456,24 @@ TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
         };
         down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
         up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
-        for (u32 i = 0; i < 5; i++, house.wait(1000)) { // clients join, the links learn of each other, a new one joins
-            senders.clear();
-            house.kernel.send("apcli1", ethernet(server, host, "hello"));
-            for (const char *device : {"apcli0", "apcli1"})
-                house.kernel.send(device, ethernet(EVERYONE, host, "where is the printer"));
-            house.wait(5);
-        }
-        EXPECT_EQ((std::vector{Address{link[0], link[1], link[2], host[3], host[4], host[5]}}), senders) << late_us;
+        const auto speak = [&] { // clients join, the links learn of each other, a new client joins
+            for (u32 i = 0; i < 5; i++, house.wait(1000)) {
+                senders.clear();
+                house.kernel.send("apcli1", ethernet(server, host, "hello"));
+                for (const char *device : {"apcli0", "apcli1"})
+                    house.kernel.send(device, ethernet(EVERYONE, host, "where is the printer"));
+                house.wait(5);
+            }
+            return senders;
+        };
+        const std::vector client{Address{link[0], link[1], link[2], host[3], host[4], host[5]}};
+        EXPECT_EQ(client, speak()) << late_us;
+        down.silent = true;
+        house.wait(10'000);
+        speak(); // over the other link
+        down.silent = false;
+        ASSERT_TRUE(house.areUp());
+        EXPECT_EQ(client, speak()) << "it is back";
     }
 }
 
