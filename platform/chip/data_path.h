@@ -100,7 +100,6 @@ class DataPath {
 
     // --- settings ------------------------------------------------------------------------------------
     Up token_ring = Up::Rx0;
-    bool pad = false;         // two bytes between descriptor and received frame
     bool hold_tokens = false; // keeps them until it is off and wake() was called
     u32 air_us = 20;          // from the ring to the air
     u32 at_once = ~0u;        // frames that leave then: few on slow air

@@ -20,8 +20,8 @@ constexpr u16 RETRY = 0x0800;
 
 struct Arrived {
     const RXD_HEADER *header;
-    const le32 *vector;
-    u8 *data; // the 802.3 frame
+    const le32 *vector; // null: it came without
+    u8 *data;           // the 802.3 frame
     u32 len;
     MAC_TABLE_ENTRY *from;
     u8 tid;
@@ -41,7 +41,7 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
     if (byte_cnt > pkt->len || byte_cnt < head + ETH_HEADER_LEN || wcid >= MAX_LEN_OF_MAC_TABLE)
         return false;
     frame->header = rxd_header(rxd);
-    frame->vector = rxd_vector(rxd, groups)->word;
+    frame->vector = groups & RXD_GROUP_3 ? rxd_vector(rxd, groups)->word : nullptr;
     frame->data = pkt->data + head;
     frame->len = byte_cnt - head;
     if (!kFrameCtrl.is(frame->header->frame_ctrl) || !kFirstFragment.is(frame->header->seq_ctrl) || frame->data[0] & 1)
@@ -51,7 +51,7 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
     frame->from = &from;
     if (from.EntryType != ENTRY_TYPE_STA_CLIENT || from.Sst != SST_ASSOC || !from.wdev || !from.wdev->if_dev ||
         !from.pMbss || !port_passes(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
-        !same_address(from.Addr, frame->header->ta) || !same_address(from.Addr, frame->data + ADDR_LEN))
+        !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
     frame->tid = u8(in_word(word2, rxd::TID));
     frame->agreement = agreement_of(pAd, from, frame->tid);
@@ -79,8 +79,10 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     count_for_bss(from.pMbss, frame.len);
     count_translated(&from, frame.len);
     from.IdleSeconds = 0;
-    from.LastRxRateWords[0] = frame.vector[0];
-    from.LastRxRateWords[1] = frame.vector[1];
+    if (frame.vector) {
+        from.LastRxRateWords[0] = frame.vector[0];
+        from.LastRxRateWords[1] = frame.vector[1];
+    }
 
     WDEV *wdev = from.wdev;
     VsmpOsPktInit(pkt, wdev->if_dev, frame.data, frame.len);
