@@ -739,7 +739,7 @@ struct DataPath::Inside {
 
             const u32 type_at = how.translated ? (begin + 12) / 2 : 0;
             put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | groups << 25 | FRAME << 29);
-            put32(b + 4, u32(how.ht_control) | kind << 1 | (NOISE & 8) |
+            put32(b + 4, u32(how.ht_control) | kind << 1 | 1u << 3 |
                              u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
                              u32(pad != 0) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
                              how.own_mac << 26);

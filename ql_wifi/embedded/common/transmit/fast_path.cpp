@@ -201,8 +201,8 @@ static bool is_film(FrameView frame, u16 type)
 }
 
 // True when a receiver that has more than 64 frames in the chip may get no more:
-// - The groups of all networks get no more films, which bridges flood into the Wi-Fi, and up to 128 other frames: DHCP,
-//   IPv6 and mDNS search by these. All must be out while a network closes. Those over a client link go to its access
+// - The groups of all networks get no more films, which bridges flood into the Wi-Fi. Above 128 frames they get nothing
+//   else, either, since all group frames must be out while a network closes. Those over a client link go to its access
 //   point, whose entry is none of a group.
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
