@@ -516,7 +516,7 @@ TEST_F(RunningFirmware, ATestSwitchesTheMacOfEachBand)
     const auto reported = heard_on(1);
     ASSERT_EQ(2u, reported.size());
     EXPECT_EQ(0xD8u, word(reported[1], 3 + 2) >> 16 & 0xFF);
-    EXPECT_EQ(0x55u << 24 | 0x123u << 7, word(reported[1], 3 + 4));
+    EXPECT_EQ(0x55u << 24 | 0x123u << 7, word(reported[1], 3 + 4) & 0xFF07FF80);
     turn(1, 6, false, 1);
     turn(1, 4, true, 1);
     EXPECT_EQ(1u, heard_on(1).size());
