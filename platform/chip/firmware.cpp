@@ -150,7 +150,7 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     const bool in_vain = counts && mute_in && --mute_in == 0;
     waited += counts;
     if (!manner.mute && !in_vain)
-        later(kThinking + manner.late_us,
+        later(kThinking + chip.settings.slow_us + manner.late_us,
               [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
 }
 
