@@ -88,11 +88,18 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
         GenericEventHandler(event.eid, event.payload);
 }
 
+// What the firmware reports for most commands, or null: the event carries something else.
+static const ExtCmdResult *generic_result(const FW_EVENT &event)
+{
+    const bool is_one = event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT &&
+                        event.payload.size() == sizeof(ExtCmdResult);
+    return is_one ? reply_at<ExtCmdResult>(event.payload) : nullptr;
+}
+
 // True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
 static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
-    return attr.rsp_buf && !attr.reads_result && event.eid == EVENT_ID_EXT_EVENT &&
-           event.ext_eid == EXT_EVENT_ID_CMD_RESULT && event.payload.size() == sizeof(ExtCmdResult);
+    return attr.rsp_buf && !attr.reads_result && generic_result(event);
 }
 
 // Logs the result of a command; no handler gets it. A command of the firmware download passes the status to its caller,
@@ -106,11 +113,10 @@ static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
-        if (const auto *result = reply_at<ExtCmdResult>(event.payload)) {
-            msg->result = result->status;
-            msg->answered = msg->attr.expect_size == 0; // reply_fits() refuses it, so no handler will set this
-        }
+    if (const ExtCmdResult *result = generic_result(event)) {
+        msg->result = result->status;
+        msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by it
+    }
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
@@ -123,18 +129,12 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// True: the event answers the command that waits. Its number alone is not enough: there are only 15, and a late answer
-// must not end the wait of the next command with that number. Events of the ROM code name no command.
+// False: the event is the late result of another command, whose sequence number has come round. There are only 15. No
+// other answer names its command.
 static bool answers_command(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
 {
-    const std::span<const u8> payload = event.payload;
-    if (event.eid == EVENT_ID_CMD_RESULT)
-        return payload.size() < sizeof(CmdResult) || payload[offsetof(CmdResult, cid)] == waiting.cmd_type;
-    if (event.eid != EVENT_ID_EXT_EVENT)
-        return true;
-    if (event.ext_eid != EXT_EVENT_ID_CMD_RESULT)
-        return event.ext_eid == waiting.ext_cmd_type;
-    return payload.empty() || payload[offsetof(ExtCmdResult, ext_cid)] == waiting.ext_cmd_type;
+    const ExtCmdResult *result = generic_result(event);
+    return !result || result->ext_cid == waiting.ext_cmd_type;
 }
 
 static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
