@@ -133,7 +133,7 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     const Operation *operation = find(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
     const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
-    const Event event{
+    Event event{
         .eid = eventFor(command.cid), .ext = manner.event.value_or(usual), .seq = command.seq, .core = command.core};
     Block payload = noise(4).byte(0, reply.status);
     if (reply.own)
@@ -143,6 +143,10 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     if (echoes)
         payload.append(command.payload);
 
+    if (manner.brief) {
+        event = {.eid = 1, .seq = command.seq};
+        payload = Block{u8(reply.status), command.cid};
+    }
     if (manner.length)
         payload.resize(*manner.length, kNoise);
 

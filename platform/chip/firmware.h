@@ -25,6 +25,7 @@ struct Manner {
     std::optional<u32> status; // not carried out, answered with this
     std::optional<u16> length; // payload of the answer, cut or filled up with noise
     std::optional<u8> event;   // extended number of the answer's event
+    bool brief = false;        // answered by event 1: the status and the command
 };
 
 class Firmware {

@@ -13,8 +13,6 @@ static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_
 
 // --- results ----------------------------------------------------------------------------------------------------
 
-static constexpr u32 RESULT_SUCCESS = 0, RESULT_NOT_SUPPORTED = 0xFE;
-
 struct CmdResult { // payload of EVENT_ID_CMD_RESULT
     u8 status, cid;
 };
@@ -22,9 +20,9 @@ WIRE_SIZE(CmdResult, 2);
 
 static void log_result(const char *name, u32 level, u32 status, const char *failure)
 {
-    if (status == RESULT_SUCCESS)
+    if (status == STATUS_OK)
         LOG(LOG_FW, level, "%s: CMD Success", name);
-    else if (status == RESULT_NOT_SUPPORTED)
+    else if (status == FW_STATUS_UNKNOWN)
         LOG(LOG_FW, level, "%s: CMD Non-Support", name);
     else
         LOG(LOG_FW, level, failure, name, status);
@@ -102,21 +100,25 @@ static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
     return attr.rsp_buf && !attr.reads_result && generic_result(event);
 }
 
-// Logs the result of a command; no handler gets it. A command of the firmware download passes the status to its caller,
-// as the ROM code's other answers do.
+// Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
+// the ROM code's other answers do. For any other command it is the result, but it answers none that reads a value.
 static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
-    if (msg->attr.ctrl_flags & CMD_FLAG_NA)
+    const auto *result = reply_at<CmdResult>(event.payload);
+    if (msg->attr.ctrl_flags & CMD_FLAG_NA) {
         msg->answered = copy_reply_part(msg, event.payload, offsetof(CmdResult, status), sizeof(CmdResult::status));
+    } else if (result) {
+        msg->result = result->status;
+        msg->answered = !msg->attr.rsp_buf;
+    }
 }
 
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    if (const ExtCmdResult *result = generic_result(event)) {
+    msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
+    if (const ExtCmdResult *result = generic_result(event))
         msg->result = result->status;
-        msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by it
-    }
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
