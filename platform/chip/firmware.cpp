@@ -10,7 +10,7 @@ namespace chip {
 namespace {
 
 constexpr u64 kThinking = 30; // µs from a command to its answer
-constexpr u8 kOfValue = 0x80; // answers that carry more than a result have events of their own: command and this bit
+constexpr u8 kOfValue = 0x80; // set in the event number of an answer that carries more than a result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -132,7 +132,7 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
 
     const Operation *operation = find(command);
     const bool echoes = operation && operation->echoes && command.core == Core::N9;
-    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0};
+    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
     Event event{
         .eid = eventFor(command.cid), .ext = manner.event.value_or(usual), .seq = command.seq, .core = command.core};
     Block payload = noise(4).byte(0, reply.status);

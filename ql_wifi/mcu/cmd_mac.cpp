@@ -78,7 +78,7 @@ static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
     return cmd;
 }
 
-// A card with one band has no entries to tell. An open succeeds also where the firmware refuses that.
+// A card with one band sends an empty list. An open succeeds also if the firmware refuses that one.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
     constexpr FwOp op = fw_set(EXT_CMD_ID_DBDC_CTRL);

@@ -131,8 +131,9 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// False: the event is the late result of another command, whose sequence number has come round. There are only 15. No
-// other answer names its command.
+// An answer belongs to the command with its sequence number. There are only 15 numbers, so a command may wait under
+// that of an earlier one, which was given up. False: the event is the late result of the earlier one. Only results name
+// their command.
 static bool answers_command(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
 {
     const ExtCmdResult *result = generic_result(event);

@@ -53,6 +53,12 @@ TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
     EXPECT_TRUE(open(0, {}));
 }
 
+TEST_F(FwOpen, WaitsForAFirmwareThatIsBusyWithTheImage)
+{
+    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
+    EXPECT_TRUE(open(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
+}
+
 // A firmware may confirm its settings by the short result.
 TEST_F(FwOpen, SucceedsHoweverSettingsAreConfirmed)
 {
