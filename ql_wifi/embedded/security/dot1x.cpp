@@ -2,7 +2,9 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
+#include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
+#include "ql_wifi/embedded/common/profile/profile_file.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_install.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
@@ -144,6 +146,15 @@ void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may
         open_port(pAd, entry);
 }
 
+// The length of a frame of the daemon, header included. An EAPOL packet tells its own: the daemon may declare its whole
+// buffer, whose rest would leave in clear.
+u32 length_of(std::span<const u8> frame)
+{
+    constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;
+    const FrameView view{frame};
+    return view.get_be16(type_at) == ETHER_EAPOL ? body_at + view.get_be16(body_len_at) : view.size();
+}
+
 MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, addr, wdev);
@@ -176,16 +187,28 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 
 void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
-    constexpr u32 longest = ETH_HEADER_LEN + ETHER_LENGTH_MAX;
+    constexpr u32 longest = ETH_HEADER_LEN + 2304; // a Wi-Fi frame holds no more
     MBSS_ENTRY *bss = bss_of_query(pAd, __func__);
     if (!bss)
         return;
     LOG(LOG_CFG, LOG_TRACE, "%s, IF(vn%d)\n", __func__, bss->wdev.func_idx);
     const SEC_CONFIG &sec = bss->wdev.SecConfig;
-    u8 frame[longest];
-    if ((sec.AuthMode & AKM_KIND_8021X || sec.IEEE8021X == 1) && req->length <= sizeof frame &&
-        copy_from_user(frame, req->pointer, req->length))
-        WpaSend(pAd, &bss->wdev, frame, req->length);
+    if (!(sec.AuthMode & AKM_KIND_8021X) && sec.IEEE8021X != 1)
+        return;
+    const SecretText payload(pAd, longest);
+    u8 *frame = reinterpret_cast<u8 *>(+payload);
+    if (!frame) {
+        LOG(LOG_CFG, LOG_ERROR, "!!!%s: out of resource!!!\n", __func__);
+        return;
+    }
+    const u32 declared = std::min<u32>(req->length, longest);
+    if (!copy_from_user(frame, req->pointer, declared))
+        return;
+    const u32 len = length_of({frame, declared});
+    if (len > longest)
+        LOG(LOG_CFG, LOG_ERROR, "%s: a packet of %d bytes does not fit into a frame\n", __func__, len);
+    else
+        WpaSend(pAd, &bss->wdev, frame, std::min(len, declared));
 }
 
 void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)

@@ -38,6 +38,12 @@ struct Daemon {
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
     void succeed(const Station &who) { say(who, "01000004 03070004"); }
+    void say(const Station &to, const Bytes &eapol, std::size_t declares = 0)
+    {
+        Bytes frame = air::ethernet(to.address(), house.stack(device).address(), air::EAPOL, eapol);
+        frame.resize(std::max(declares, frame.size()), 'x');
+        request(0x8542, frame);
+    }
     void giveKey(const Station &to, const Bytes &key)
     {
         Bytes record(4);
@@ -59,10 +65,7 @@ struct Daemon {
     }
 
   private:
-    void say(const Station &to, const char *eapol)
-    {
-        request(0x8542, air::ethernet(to.address(), house.stack(device).address(), air::EAPOL, hex(eapol)));
-    }
+    void say(const Station &to, const char *eapol) { say(to, hex(eapol)); }
     void request(u16 code, const Bytes &payload)
     {
         u8 *user = house.kernel.userMap(payload.size(), payload.size(), payload.size());
@@ -76,8 +79,9 @@ struct Daemon {
 
 struct KeysOfTheDaemon final : air::Supplicant { // without a handshake
     bool in = false;
+    Bytes told; // the last EAPOL packet
     bool finished() const override { return in; }
-    void eapol(Station &, std::span<const u8>) override {}
+    void eapol(Station &, std::span<const u8> ethernet) override { told.assign(ethernet.begin() + 14, ethernet.end()); }
 };
 
 // With one station, that its daemon has logged in.
@@ -496,6 +500,34 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     house.air.tap = nullptr;
     house.air.watcher.complaints.clear();
     EXPECT_EQ(0u, in_clear);
+}
+
+// A server's certificate comes in packets that fill a Wi-Fi frame. Some daemons declare their whole buffer for each.
+TEST(LogIn, ByCertificateTakesLongPackets)
+{
+    constexpr std::size_t longest = 2304, whole_buffer = 4096;
+    for (const char *cut : {"", "FragThreshold=256;256\n"}) {
+        House house(std::string("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n") + cut);
+        ASSERT_EQ(0, house.open("vn0"));
+        Daemon daemon{house, "vn0"};
+        Station &phone = house.station("phone");
+        phone.supplicant = std::make_unique<KeysOfTheDaemon>();
+        phone.habits.more_elements = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {1}}, true);
+        phone.seek("ci");
+        house.wait(500);
+        Bytes &told = static_cast<KeysOfTheDaemon &>(*phone.supplicant).told;
+        for (const std::size_t declares : {std::size_t{0}, whole_buffer})
+            for (const std::size_t len : {std::size_t{9}, std::size_t{1497}, longest, longest + 1}) {
+                Bytes packet = hex("0100 0000 0107 0000 0D");
+                packet[2] = packet[6] = u8((len - 4) >> 8), packet[3] = packet[7] = u8(len - 4);
+                packet.resize(len, 'c');
+                told.clear();
+                daemon.say(phone, packet, declares);
+                house.wait(50);
+                EXPECT_TRUE(told == (len > longest ? Bytes{} : packet))
+                    << told.size() << " of " << cut << len << ", declares " << declares;
+            }
+    }
 }
 
 // Power is back, and all devices ask at once.

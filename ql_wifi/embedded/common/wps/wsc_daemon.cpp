@@ -130,7 +130,6 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         // From now on the answer timer ends the exchange if the station is silent.
         wsc.WscState = WSC_STATE_SENT_M1;
         wsc.EapMsgRunning = TRUE;
-        wsc.EapolRetryCount = 0;
         arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
         [[fallthrough]];
     case WSC_MSG_M4:
@@ -142,6 +141,7 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         LOG(LOG_CFG, LOG_TRACE, "Recv WscMsg(%d) from UPnP, request EventID=%d! drop it!\n", msg_type, event_id);
         return;
     }
+    wsc.EapolRetryCount = 0; // it counts the answer times that pass without a new message
     WscSendMessage(pAd, &wsc, WSC_OPCODE_MSG, {elem.Msg, elem.MsgLen});
 }
 
@@ -192,8 +192,7 @@ static void relay_up(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type
 
 void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc)
 {
-    constexpr u32 from_daemon = 36;
-    const bool is_from_daemon = elem->MsgType == from_daemon;
+    const bool is_from_daemon = elem->MsgType == WSC_MSG_UPNP_EAP;
     const u32 event_id = is_from_daemon ? u32(elem->TimeStamp) : 0;
     LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction Enter!\n");
     LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction():pEntry=%p, ElemMsgType=%ld, MsgType=%d!\n", entry, elem->MsgType,

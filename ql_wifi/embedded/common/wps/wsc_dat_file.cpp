@@ -77,6 +77,7 @@ VALUE cipher(const REWRITE &w, u32 i)
     const u32 cipher = configured_cipher(sec(w, i));
     return shown("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
 }
+VALUE no_mix(const REWRITE &, u32) { return shown("%s", "NONE"); }
 VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode | wsc(w, i).RestingConfMode); }
 VALUE conf_status(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfStatus); }
 VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", configured_key_id(sec(w, i)) + 1); }
@@ -111,7 +112,7 @@ constexpr DAT_KEY kKeys[] = {
     {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
     {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", cipher, ADDED},
-    {"WpaMixPairCipher", auth_mode, 0}, // is read after those two, and would override them
+    {"WpaMixPairCipher", no_mix, 0}, // any other value would override AuthMode and EncrypType
     {"WPAPSK", passphrase, ADDED | TEXTS},
     {"WscConfMode", conf_mode, 0},
     {"WscConfStatus", conf_status, ADDED},

@@ -1,4 +1,8 @@
-// How an exchange with one peer ends, and how a run ends, in which peers may come.
+// How an exchange with one peer ends, and how a run ends, in which peers may come. Exchanges end where their last
+// message arrives (wsc_exchange.cpp, wsc_roles.cpp), and by these functions, which use those below:
+// - WscStop (wsc.h): the owner or the daemon stops a run, and the exchange in it
+// - WscTimeOutProcess (wsc_silence.h): the peer of an exchange has fallen silent
+// - end_relay (wsc_daemon.cpp): a station has its settings from the daemon's registrar
 #pragma once
 
 #include "ql_wifi/records/wsc.h"

@@ -14,6 +14,7 @@
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_ie.h"
+#include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
@@ -181,7 +182,6 @@ int set_selected_registrar(const INFO_REQUEST &r)
 // Lets a registrar begin to configure a BSS that has no settings yet: by its identity, or at once by M2.
 static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> message)
 {
-    constexpr u8 m2 = 5;
     static constexpr char identity[] = "SimpleConfig";
     WSC_CTRL &wsc = *r.wsc;
     if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !wps_usable(wsc) || is_serving(wsc) || wsc.EapMsgRunning ||
@@ -190,7 +190,8 @@ static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> messa
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
         WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
-    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == m2 && WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
+    } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 &&
+               WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
                (waits_for_guest(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // the owner's run goes on
         wsc.WscState = WSC_STATE_SENT_M1;
     }
@@ -198,7 +199,6 @@ static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> messa
 
 int take_eap_message(const INFO_REQUEST &r)
 {
-    constexpr u32 from_daemon = 36;
     struct DaemonHead {
         le32 event_id;
         u8 bss[ADDR_LEN];
@@ -221,7 +221,7 @@ int take_eap_message(const INFO_REQUEST &r)
         let_registrar_begin(r, {bytes + sizeof head, len - sizeof head});
 
     const int queued =
-        MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, from_daemon, len, bytes);
+        MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
     MlmeWakeUp(r.pAd);
     const bool is_missed = !queued && head.event_id != 0; // the daemon waits for the answer
     if (is_missed)

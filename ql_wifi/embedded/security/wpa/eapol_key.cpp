@@ -171,19 +171,15 @@ void WPACalculateMIC(u8 version, const u8 *ptk, EAPOL_KEY_FRAME *frame)
 bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == len && os_equal_mem(a.data(), b, len); }
 
 // True: the message repeats the element that its sender announced before the handshake. Otherwise another device may
-// have forged that one, so that both sides use a weaker cipher. A station's element comes first, an access point may
-// send several.
+// have forged that one, so that both sides use a weaker cipher. Other elements may stand before and behind it.
 bool element_fits(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
         return entry->EntryType != ENTRY_TYPE_STA_CLIENT;
     FrameView rest{data};
-    for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
+    for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
         if (equals(element.whole, entry->RsnIe, entry->RsnIeLen))
             return true;
-        if (msg == EAPOL_PAIR_MSG_2)
-            break;
-    }
     LOG(LOG_PMF, LOG_ERROR, "The element in %s is not the one that was announced\n", GetEapolMsgType(msg));
     return false;
 }

@@ -60,6 +60,8 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- EAPOL-Key -------------------------------------------------------------------------------------------------------
+// True: the packet is whole, and its descriptor is a known one. A peer with a later EAPOL version than ours is read as
+// if it had ours: later versions only add to it.
 bool is_sound(std::span<const u8> packet, const u8 *a)
 {
     if (!eapol_key_is_whole(packet)) {
@@ -70,7 +72,7 @@ bool is_sound(std::span<const u8> packet, const u8 *a)
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const bool known = key.Descriptor == EAPOL_KEY_DESC_WPA || key.Descriptor == EAPOL_KEY_DESC_RSN ||
                        key.Descriptor == EAPOL_KEY_DESC_RSN_LATER;
-    if ((key.Version == 1 || key.Version == 2) && known)
+    if (key.Version >= 1 && known)
         return true;
     LOG(LOG_PMF, LOG_ERROR, "Key descripter does not match with WPA rule from %02X-%02X-%02X-%02X-%02X-%02X\n", a[0],
         a[1], a[2], a[3], a[4], a[5]);
@@ -273,10 +275,11 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
     if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
-    // A station that logs in anew gets the key with message 3. One that has not answered to the last group key gets
-    // this one, too.
-    const bool gets_it = state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
-    if (gets_it || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
+    // GroupKeyState is "none" for two kinds of stations. One that logs in anew gets the new group key with message 3.
+    // One that has not yet answered to the last group key gets the new one from here.
+    const bool gets_it_with_message_3 =
+        state.GroupKeyState == GROUP_KEY_STATE_NONE && state.MsgType != EAPOL_GROUP_MSG_1;
+    if (gets_it_with_message_3 || entry->pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED)
         return;
     state.MsgRetryCounter = 0;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;

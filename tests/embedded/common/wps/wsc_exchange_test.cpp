@@ -309,13 +309,19 @@ TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
     EXPECT_TRUE(joins("phone", "from afar", "a key from afar"));
 }
 
-// The access point only carries the messages, or says first that it does not know the PIN itself.
+// The access point only carries the messages, or says first that it does not know the PIN itself. A registrar in
+// another house takes its time.
 TEST_F(SetupExchange, TheDaemonsRegistrarLetsAStationIn)
 {
-    for (const char *roles : {"WscConfMode=2", "WscConfMode=7"}) {
-        SCOPED_TRACE(roles);
-        EXPECT_EQ(0, set("vn0", roles));
+    const struct {
+        const char *roles;
+        u64 answers_after_ms;
+    } cases[] = {{"WscConfMode=2", 100}, {"WscConfMode=7", 100}, {"WscConfMode=2", 12'000}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.roles + std::string(", ms: ") + std::to_string(c.answers_after_ms));
+        EXPECT_EQ(0, set("vn0", c.roles));
         SetupDaemon daemon(*this, "vn0");
+        daemon.answers_after_ms = c.answers_after_ms;
         SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
         auto setup = std::make_unique<air::ProtectedSetup>(PIN);
         const SetupPartner &phone = setup->partner;

@@ -6,6 +6,7 @@
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
 
+#include "platform/air/handshake.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -68,6 +69,11 @@ struct Client : testing::Test {
             ap.Handshake.ReplayCounter[7]++;
         EAPOL_KEY_FRAME frame;
         ASSERT_TRUE(WPAConstructEapolMsg(&ap_entry, msg, &ap, &ap, &frame));
+        frame.key.Version = 3; // a later EAPOL version than the driver's
+        if (msg != EAPOL_PAIR_MSG_1) {
+            std::fill_n(frame.key.Mic, 16, u8{0});
+            std::ranges::copy(air::micOf(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
+        }
         std::vector<u8> bytes(EAPOL_AT);
         std::fill_n(&bytes[10], 6, STATION_BYTE);
         bytes.insert(bytes.end(), &frame.key.Version, &frame.key.Version + frame.length());

@@ -4,6 +4,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "tests/fixtures/house.h"
 
+#include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
@@ -123,6 +124,40 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
         EXPECT_EQ(32, std::count(sec.PMK, sec.PMK + 32, 0)) << "its keys go with it";
         EXPECT_EQ(64, std::count(sec.PTK, sec.PTK + 64, 0));
     }
+}
+
+// It names a later EAPOL version, and puts an element of its maker in front of the one that message 2 repeats.
+TEST(WpaHandshake, AStationOfAnotherMakerGetsIn)
+{
+    Home home(kWpa2);
+    Station &phone = home.station("phone");
+    Passphrase &wpa = home.with(phone);
+    wpa.manners.element = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {2}}, true);
+    wpa.manners.element_later = {air::VENDOR_ELEMENT, 4, 0, 1, 2, 3};
+    air::add(wpa.manners.element_later, wpa.manners.element);
+    Bytes anonce, snonce;
+    home.air.fate = [&](const air::Frame &frame) {
+        constexpr std::size_t llc_len = 8;
+        if (!isEapol(frame))
+            return air::Fate::Arrives;
+        Bytes said = frame.bytes;
+        const std::span<u8> packet = std::span(said).last(frame.body().size() - llc_len);
+        const auto nonce = packet.subspan(air::NONCE, 32);
+        const bool is_its_own = frame.address(2) == phone.address();
+        if (Bytes &seen = is_its_own ? snonce : anonce; seen.empty())
+            seen.assign(nonce.begin(), nonce.end());
+        if (!is_its_own || std::exchange(packet[0], 3) == 3)
+            return air::Fate::Arrives;
+        std::fill_n(&packet[air::MIC], 16, u8{0});
+        const Bytes ptk =
+            air::ptkOf(air::pmkOf(kKey, "ci"), {phone.accessPoint(), phone.address(), anonce, snonce}, false);
+        std::ranges::copy(air::micOf(2, ptk, packet), &packet[air::MIC]);
+        phone.raw(said);
+        return air::Fate::IsLost;
+    };
+    home.join(phone);
+    EXPECT_EQ((Heard{1, 3}), wpa.heard);
+    EXPECT_EQ("one all up", home.talk(phone));
 }
 
 TEST(WpaHandshake, SecinfoShowsWhoIsSecured)
