@@ -182,8 +182,8 @@ TEST(ChipDma, ALongFrameTakesSeveralSlotsOrNone)
         host.chip.data->receiveEthernet(1, frame, 3, 2);
         const auto got = host.received();
         ASSERT_EQ(1u, got.size());
-        ASSERT_EQ(frame, std::vector<u8>(got[0].begin() + 56, got[0].end()));
-        EXPECT_EQ(4056u, word(got[0], 0) & 0xFFFF);
+        ASSERT_EQ(frame, Received(got[0]).frame);
+        EXPECT_EQ(got[0].size(), word(got[0], 0) & 0xFFFF);
         EXPECT_EQ(3u, word(got[0], 2) & 0xFF);
         EXPECT_EQ(2u, word(got[0], 1) >> 26);
     }
