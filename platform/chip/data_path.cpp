@@ -19,6 +19,10 @@ u32 get32(const u8 *p) { return get16(p) | u32(get16(p + 2)) << 16; }
 u16 getNet16(const u8 *p) { return u16(p[0] << 8 | p[1]); }
 void put16(u8 *p, u32 value) { p[0] = u8(value), p[1] = u8(value >> 8); }
 void put32(u8 *p, u32 value) { put16(p, value), put16(p + 2, value >> 16); }
+void fill(u8 *p, u32 mask, u32 value) { put32(p, (get32(p) & ~mask) | (value & mask)); }
+
+// Stands where a descriptor or report says nothing: the host must not care.
+constexpr u8 NOISE = 0xA5;
 
 constexpr u32 TOKENS = 4096, TOKENS_AN_EVENT = 64, TOKEN_WAIT_US = 1000;
 constexpr u32 DESCRIPTOR = 32, TXP = 44, FRONT = 72; // of a slot's first buffer
@@ -28,6 +32,7 @@ constexpr u32 MOST_WAITING = 32;                           // for one station th
 constexpr u32 WRONG_CIPHER = 1 << 18, WRONG_KEY = 1 << 20; // of a received frame's descriptor
 
 enum Report : u32 { TX_STATUS = 0, VECTORS = 1, FRAME = 2, TIMING = 4, TX_FREE = 6 };
+constexpr u32 REPORT_HEAD = 0xE01FFFFF; // of a report with entries: length, number, kind
 
 // What a station does while it dozes: it polls for a frame, or opens a U-APSD period for those of some categories.
 enum Way : u8 { BY_POLL, BY_PERIOD };
@@ -622,24 +627,30 @@ struct DataPath::Inside {
     {
         const u32 rate = bits(sent.rate, 16, 12), now = u32(chip.now());
         if (bits(frame.txd[5], 10, 1)) {
-            u8 status[4 + 28]{};
-            put32(status, sizeof status | 1u << 16 | TX_STATUS << 29);
+            u8 status[4 + 28];
+            std::fill_n(status, sizeof status, NOISE);
+            fill(status, REPORT_HEAD, sizeof status | 1u << 16 | TX_STATUS << 29);
             u8 *entry = status + 4;
             const u32 to_mcu = bits(frame.txd[5], 9, 1), format = bits(frame.txd[5], 8, 1);
             put16(entry, rate | (frame.txd[2] >> 31) << 12 | format << 13 | to_mcu << 14 | 1u << 15);
+            entry[2] = NOISE & 0x80; // no error
             entry[3] = u8(frame.txd[5]);
             entry[4] = 0x80; // the last MPDU
             entry[5] = u8(bits(frame.txd[1], 21, 3) << 1 | bits(frame.txd[6], 0, 2) << 6);
+            put16(entry + 6, NOISE & 0xF); // its antennas
             put16(entry + 8, out.air_us);
+            entry[10] = 0;
             entry[11] = sent.station;
-            put16(entry + 12, bits(frame.txd[3], 16, 12));
+            put16(entry + 12, bits(frame.txd[3], 16, 12) | (NOISE & 0xF0) << 8);
             entry[15] = 1;
             chip.toHost(Up::Rx0, status, true);
         }
         if (bits(frame.txd[2], 30, 1)) {
             u8 timing[28]{};
             const u32 type = bits(frame.txd[7], 20, 2), subtype = bits(frame.txd[7], 16, 4);
-            timing[2] = u8(type << 4 | (subtype & 3) << 6);
+            timing[2] = u8(type << 4 | (subtype & 3) << 6 | (NOISE & 3));
+            timing[4] = timing[6] = timing[7] = NOISE;
+            timing[5] = NOISE & 0xC0;
             timing[3] = u8(subtype >> 2 | 0xC | 1 << 4 | TIMING << 5); // both times valid, initiator
             put16(timing, sizeof timing);
             if (sent.station < WTBL_ENTRIES) {
@@ -672,10 +683,11 @@ struct DataPath::Inside {
             const u32 n = u32(std::min<std::size_t>(done.size() - start, TOKENS_AN_EVENT));
             u8 event[8 + 2 * TOKENS_AN_EVENT];
             put32(event, (8 + 2 * n) | n << 16 | TX_FREE << 29);
-            put32(event + 4, 0);
-            for (u32 i = 0; i < n; i++) {
-                put16(event + 8 + 2 * i, done[start + i]);
-                tokens[done[start + i]] = false;
+            std::fill_n(event + 4, 4, NOISE);
+            for (u32 i = 0; i < n; i++) { // not in the order of the frames
+                const u16 token = done[start + n - 1 - i];
+                put16(event + 8 + 2 * i, token);
+                tokens[token] = false;
             }
             out.counters.tokens_returned += n;
             out.counters.token_events++;
@@ -686,6 +698,7 @@ struct DataPath::Inside {
     }
 
     // --- up ------------------------------------------------------------------------------------------
+    static constexpr u32 HEADER_BYTES = 16;
     enum Part : u32 { LAST = 1, MIDDLE, FIRST }; // of an A-MSDU; one alone is a first one
     struct Heard {
         u32 station = NOBODY, own_mac = NO_OWN_MAC;
@@ -693,69 +706,85 @@ struct DataPath::Inside {
         u32 header_length = 0, tid = 0, part = 0; // part: 0 outside an A-MSDU
         u32 flags = 0;                            // of word 2
         bool sealed = false, ht_control = false;
-        const u8 *translated = nullptr; // the 16 bytes that stand for the 802.11 header
+        const u8 *translated = nullptr; // HEADER_BYTES that stand for the 802.11 header
     };
 
-    // Descriptor, vector and frame, n times; the sequence number counts on.
+    // The groups that may follow a descriptor, in this order.
+    static constexpr u32 HEADER = 8, UNREAD_16 = 1, UNREAD_8 = 2, VECTOR = 4;
+    static u32 lengthOf(u32 groups)
+    {
+        u32 length = 16;
+        for (const auto &[group, its] : {std::pair{HEADER, 16u}, {UNREAD_16, 16u}, {UNREAD_8, 8u}, {VECTOR, 24u}})
+            length += groups & group ? its : 0;
+        return length;
+    }
+
+    // Descriptor, vector and frame, n times; the sequence number counts on. Padding and groups change from frame to
+    // frame, and some data comes without a vector.
     void up(u32 n, std::span<const u8> frame, const Heard &how, const Radio &radio, const u8 *receiver)
     {
-        const u32 head = how.translated ? 56 : 40, pad = out.pad ? 2 : 0;
-        buffer.resize(head + pad + frame.size());
-        u8 *const b = buffer.data();
-        std::fill_n(b, head + pad, u8(0));
-
+        const bool control = !how.translated && (frame[0] & 0xC) == 4, data = how.translated || (frame[0] & 0xC) == 8;
         const u32 kind =
             receiver[0] & 1 ? std::all_of(receiver, receiver + 6, [](u8 x) { return x == 0xFF; }) ? 3 : 2 : 1;
         const u32 security = how.sealed && how.key_at < WTBL_ENTRIES ? chip.mac->field(how.key_at, 2, 4, 4) : 0;
-        const u32 type_at = how.translated ? (head + pad + 12) / 2 : 0;
-        put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | (how.translated ? 0xCu : 0x4u) << 25 | FRAME << 29);
-        put32(b + 4, u32(how.ht_control) | kind << 1 | u32(chip.state.bands[radio.band].control_channel) << 8 |
-                         how.header_length << 16 | u32(out.pad) << 22 | u32(how.translated != nullptr) << 23 |
-                         how.part << 24 | how.own_mac << 26);
-        put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
-                         radio.errors | 3u << 30);
-        if (how.translated)
-            std::copy_n(how.translated, 16, b + 16);
-        vector(b + head - 24, radio);
-        std::copy(frame.begin(), frame.end(), b + head + pad);
-
-        // Control frames carry no sequence number.
-        u8 *const control = how.translated ? b + 16 + 8 : b + head + pad + 22;
-        const bool counts = how.translated || (frame.size() >= 24 && (frame[0] & 0xC) != 4);
         for (u32 i = 0; i < n; i++) {
+            const u32 turn = u32(out.counters.up++) * 0x9E3779B1 >> 24;
+            const u32 groups =
+                (how.translated ? HEADER : 0) | (turn & (UNREAD_16 | UNREAD_8)) | (data && turn < 32 ? 0 : VECTOR);
+            const u32 pad = turn & 4 ? 2 : 0, head = lengthOf(groups), begin = head + pad;
+            buffer.resize(begin + frame.size());
+            u8 *const b = buffer.data();
+            std::fill_n(b, begin, NOISE);
+            std::copy(frame.begin(), frame.end(), b + begin);
+
+            const u32 type_at = how.translated ? (begin + 12) / 2 : 0;
+            put32(b, (u32(buffer.size()) & 0xFFFF) | type_at << 16 | groups << 25 | FRAME << 29);
+            put32(b + 4, u32(how.ht_control) | kind << 1 | 1u << 3 |
+                             u32(chip.state.bands[radio.band].control_channel) << 8 | how.header_length << 16 |
+                             u32(pad != 0) << 22 | u32(how.translated != nullptr) << 23 | how.part << 24 |
+                             how.own_mac << 26);
+            put32(b + 8, how.station | how.tid << 8 | security << 12 | u32(radio.fcs_error) << 17 | how.flags |
+                             radio.errors | 3u << 30);
+            if (how.translated)
+                std::copy_n(how.translated, HEADER_BYTES, b + 16);
+            if (groups & VECTOR)
+                vector(b + head - 24, radio);
+            if (u8 *const number = how.translated ? b + 16 + 8 : b + begin + 22;
+                how.translated || (frame.size() >= 24 && !control))
+                put16(number, get16(number) + 0x10 * i);
             chip.toHost(Up::Rx0, buffer, false);
-            if (counts)
-                put16(control, get16(control) + 0x10);
         }
-        out.counters.up += n;
 
         // The host may ask for the vectors of all frames besides; two words stand before each.
         const u32 wanted = 0x191u << 16 * radio.band;
         if ((chip.peek(0x20C70) & wanted) != wanted && !test(radio.band).vectors)
             return;
-        u8 report[4 + 44]{};
-        put32(report, sizeof report | 1u << 16 | VECTORS << 29);
+        u8 report[4 + 44];
+        std::fill_n(report, sizeof report, NOISE);
+        fill(report, REPORT_HEAD, sizeof report | 1u << 16 | VECTORS << 29);
         vector(report + 4 + 8, radio);
-        put32(report + 4 + 8 + 32, radio.last_word & 0xFFFFFF);
+        fill(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
         for (u32 i = 0; i < n; i++)
             chip.toHost(Up::Rx0, report, true);
     }
 
+    // Into noise, which stays where a vector says nothing.
     static void vector(u8 *v, const Radio &radio)
     {
         constexpr u8 OFDM_CODES[8] = {11, 15, 10, 14, 9, 13, 8, 12};
         const u32 mcs = radio.mode == 2 || radio.mode == 3 ? radio.mcs + 8u * (radio.streams - 1)
                         : radio.mode == 1                  ? OFDM_CODES[radio.mcs & 7]
                                                            : radio.mcs;
-        v[0] = u8((mcs & 0x3F) | radio.stbc << 7);
-        v[1] = u8(radio.stbc | radio.ldpc << 1 | (radio.mode & 7) << 4 | (radio.bandwidth & 1) << 7);
-        v[2] = u8((radio.bandwidth >> 1 & 1) | radio.short_gi << 3);
-        put32(v + 4, ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
+        fill(v, 0x9F3FF,
+             (mcs & 0x3F) | radio.stbc * 0x180u | u32(radio.ldpc) << 9 | (radio.mode & 7u) << 12 |
+                 (radio.bandwidth & 3u) << 15 | u32(radio.short_gi) << 19);
+        fill(v + 4, 0x7FE00000,
+             ((radio.streams - 1u) & 3) << 27 | (radio.group & 0x3Fu) << 21 | u32(radio.for_several) << 30);
         v[10] = u8(radio.in_band);
         v[11] = u8(radio.wide_band);
-        put32(v + 16, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
         for (u32 i = 0; i < 4; i++)
             v[12 + i] = u8(2 * radio.dbm[i] + 220);
+        fill(v + 16, 0xFF07FF80, (radio.frequency & 0xFFFu) << 7 | u32(radio.snr) << 24);
     }
 
     const Asked::Band::Test &test(u32 band) const { return chip.firmware->asked.bands[band].test; }
@@ -797,9 +826,11 @@ struct DataPath::Inside {
     {
         const bool to_ds = frame[1] & 1, from_ds = frame[1] & 2, qos = frame[0] & 0x80;
         const bool amsdu = qos && frame[how.header_length - (frame[1] & 0x80 ? 6 : 2)] & 0x80;
-        u8 header[16]{};
+        u8 header[HEADER_BYTES];
+        std::fill_n(header, sizeof header, NOISE);
         std::copy_n(frame.begin(), 2, header);
-        std::copy_n(frame.begin() + 10, 6, header + 2);
+        if (to_ds && from_ds) // otherwise the transmitter is the 802.3 frame's source, or the access point
+            std::copy_n(frame.begin() + 10, 6, header + 2);
         std::copy_n(frame.begin() + 22, 2, header + 8);
         how.translated = header;
 
@@ -979,8 +1010,9 @@ void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 
 {
     if (frame.size() < 14 || !in->hears(radio, frame.size(), n))
         return;
-    u8 header[16] = {0x08, 0x01}; // data to the distribution system
-    std::copy_n(frame.begin() + 6, 6, header + 2);
+    u8 header[Inside::HEADER_BYTES];
+    std::fill_n(header, sizeof header, NOISE);
+    header[0] = 0x08, header[1] = 0x01; // data to the distribution system
     put16(header + 8, u32(in->sequence) << 4);
     in->sequence = u16((in->sequence + n) & 0xFFF);
     constexpr u8 TO_US[6]{};

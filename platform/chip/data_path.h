@@ -75,7 +75,8 @@ class DataPath {
 
     // --- up ------------------------------------------------------------------------------------------
     // An 802.11 frame as it is heard, n times in a row with counting sequence numbers. Data of a known station
-    // comes to the host translated, all else as it is.
+    // comes to the host translated, all else as it is. Which groups its descriptor has, and whether padding follows,
+    // changes from frame to frame.
     void receive(u32 n, std::span<const u8> frame, const Radio & = {});
     // Translated data without a look at the stations: an 802.3 frame.
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
@@ -100,7 +101,6 @@ class DataPath {
 
     // --- settings ------------------------------------------------------------------------------------
     Up token_ring = Up::Rx0;
-    bool pad = false;         // two bytes between descriptor and received frame
     bool hold_tokens = false; // keeps them until it is off and wake() was called
     u32 air_us = 20;          // from the ring to the air
     u32 at_once = ~0u;        // frames that leave then: few on slow air

@@ -22,7 +22,7 @@ void Rom::reset()
     fw.chip.poke(kSync, powered ? kRomReady : 0);
 }
 
-Block Rom::status(u32 value) const { return Block(4).byte(0, value); }
+Block Rom::status(u32 value) const { return noise(4).byte(0, value); }
 
 Block Rom::refuse(u32 value, const std::string &why) const
 {
@@ -169,7 +169,7 @@ Block Rom::access(const Command &command) const
     const u32 address = command.word(4);
     if (command.byte(0) == 1)
         fw.chip.pokeAt(address, command.word(8));
-    return Block(8).word(0, address).word(4, fw.chip.peekAt(address));
+    return noise(8).word(4, fw.chip.peekAt(address));
 }
 
 } // namespace chip

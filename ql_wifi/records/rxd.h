@@ -75,7 +75,7 @@ constexpr u32 rxd_len(u32 group_valid) { return RXD_LEN[group_valid]; }
 
 struct RXD_HEADER { // group 4: what a translated frame's 802.11 header said
     le16 frame_ctrl;
-    u8 ta[ADDR_LEN];
+    u8 ta[ADDR_LEN]; // only of a frame with four addresses
     le16 seq_ctrl;
     u8 reserved10[6];
 };

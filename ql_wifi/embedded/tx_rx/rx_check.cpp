@@ -21,19 +21,18 @@ u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_inf
 
 bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    return os_equal_mem(entry->Addr, transmitter_of(pRxBlk), ADDR_LEN);
+    return os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN);
 }
 
-bool is_peer(const MAC_TABLE_ENTRY *entry)
+bool is_station_or_root(const MAC_TABLE_ENTRY *entry)
 {
-    return entry->EntryType == ENTRY_TYPE_STA_CLIENT || entry->EntryType == ENTRY_TYPE_APCLI_ROOT ||
-           entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
+    return entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry);
 }
 
 // --- an HT control field that the chip takes into account where the peer did not ----------------------------------
 bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
 {
-    return entry && is_peer(entry) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
+    return entry && is_station_or_root(entry) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
 // True: the entry belongs to the receiver of the frame. A link and its repeater clients have entries of their own for
@@ -64,7 +63,7 @@ void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (!log_wanted(LOG_RX, LOG_WARN))
         return;
-    const u8 *to = pRxBlk->Addr1, *from = transmitter_of(pRxBlk);
+    const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     LOG_PIECE(LOG_RX, LOG_WARN, "ICV Error");
     LOG_PIECE(LOG_RX, LOG_WARN, ", Addr1 = %pM", to);
     LOG(LOG_RX, LOG_WARN, ", Addr2 = %pM", from);

@@ -82,7 +82,7 @@ bool has_key(const MAC_TABLE_ENTRY &entry)
 
 MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const u8 *from = transmitter_of(pRxBlk);
+    const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
     if (!entry || !same_address(entry->Addr, from)) {
@@ -93,7 +93,6 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!entry) {
         set_sender(pAd, pRxBlk, WCID_NONE);
-        pRxBlk->Addr2 = from;
         return nullptr;
     }
     if (over_client_link(entry) && pAd->ApCfg.RepeaterEnable) {
@@ -111,11 +110,14 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // The station that sent a data frame. The chip's WCID counts only if its entry has the transmitter's address, since the
 // chip's table may be older than ours. Otherwise the address decides, but never for a station with a key, which the
 // chip did not try, or for one of another BSS. Null: a stranger.
+// A translated part of an A-MSDU has only the source that the station wrote into it, which may be any address: there
+// the WCID decides.
 inline MAC_TABLE_ENTRY *find_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
+    const bool is_part = pRxBlk->PayloadFormat && pRxBlk->Flags & fRX_HDR_TRANS;
     const bool certain =
-        entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && same_address(entry->Addr, transmitter_of(pRxBlk));
+        entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && (is_part || same_address(entry->Addr, pRxBlk->Addr2));
     return certain ? entry : look_up_sender(pAd, pRxBlk);
 }
 
@@ -194,6 +196,13 @@ bool is_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     const bool is_packet = begins_with(amsdu_of(pRxBlk), SNAP_802_1H);
     entry->RefusedAmsdu = is_packet ? number : u16(0);
     return is_packet;
+}
+
+// Some frames come without a receive vector: the rate of the last one with it stays.
+inline void note_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+{
+    if (pRxBlk->pRxInfo->U2M && field_get(pRxBlk->rmac_info->word, rxd::GroupValid) & RXD_GROUP_3)
+        os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
 }
 
 // Goes from the 802.11 header to the body, and notes TID, agreement and A-MSDU on the way. False: the frame is too
@@ -419,8 +428,7 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
 
-    if (pRxBlk->pRxInfo->U2M)
-        os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
+    note_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
         return;
     count_translated(entry, pRxBlk->MPDUtotalByteCnt);
@@ -449,8 +457,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (is_duplicate(pAd, entry, pRxBlk))
         return refuse(pAd, pRxBlk);
 
-    if (pRxBlk->pRxInfo->U2M)
-        os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
+    note_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk))
         return;
     entry->RxBytes += pRxBlk->MPDUtotalByteCnt;

@@ -24,13 +24,6 @@ inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
     pRxBlk->pEntry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
-// The address of the transmitter. In a translated frame Addr2 is the Ethernet source, which may be a host behind the
-// transmitter.
-inline const u8 *transmitter_of(const RX_BLK *pRxBlk)
-{
-    return pRxBlk->Flags & fRX_HDR_TRANS ? rxd_header(pRxBlk->rmac_info)->ta : pRxBlk->Addr2;
-}
-
 // Counters: of every frame, and of those that their sender was allowed to send.
 inline void count_frame(VSMP_ADAPTER *pAd)
 {

@@ -12,15 +12,15 @@ constexpr u32 RXD_PAD = 2;
 
 constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> __builtin_ctz(field.mask); }
 
-// Frame control: QoS data from a station to its access point, with no more fragments to come. Frames without QoS have
-// no share in agreements, but the chip reports TID 0 for them.
+// Frame control: QoS data from a station to its access point, with no more fragments to come. Word 2 excludes the
+// later ones. Frames without QoS have no share in agreements, but the chip reports TID 0 for them.
 constexpr UsualBits kFrameCtrl{0x078C, 0x0188};
-constexpr UsualBits kFirstFragment{0xF, 0};
 constexpr u16 RETRY = 0x0800;
 
 struct Arrived {
     const RXD_HEADER *header;
-    const le32 *vector;
+    const le32 *vector; // only if has_vector
+    bool has_vector;
     u8 *data; // the 802.3 frame
     u32 len;
     MAC_TABLE_ENTRY *from;
@@ -42,16 +42,17 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
         return false;
     frame->header = rxd_header(rxd);
     frame->vector = rxd_vector(rxd, groups)->word;
+    frame->has_vector = groups & RXD_GROUP_3;
     frame->data = pkt->data + head;
     frame->len = byte_cnt - head;
-    if (!kFrameCtrl.is(frame->header->frame_ctrl) || !kFirstFragment.is(frame->header->seq_ctrl) || frame->data[0] & 1)
+    if (!kFrameCtrl.is(frame->header->frame_ctrl) || frame->data[0] & 1)
         return false;
 
     MAC_TABLE_ENTRY &from = pAd->MacTab.Content[wcid];
     frame->from = &from;
     if (from.EntryType != ENTRY_TYPE_STA_CLIENT || from.Sst != SST_ASSOC || !from.wdev || !from.wdev->if_dev ||
         !from.pMbss || !port_passes(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
-        !same_address(from.Addr, frame->header->ta) || !same_address(from.Addr, frame->data + ADDR_LEN))
+        !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
     frame->tid = u8(in_word(word2, rxd::TID));
     frame->agreement = agreement_of(pAd, from, frame->tid);
@@ -79,12 +80,14 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     count_for_bss(from.pMbss, frame.len);
     count_translated(&from, frame.len);
     from.IdleSeconds = 0;
-    from.LastRxRateWords[0] = frame.vector[0];
-    from.LastRxRateWords[1] = frame.vector[1];
 
     WDEV *wdev = from.wdev;
     VsmpOsPktInit(pkt, wdev->if_dev, frame.data, frame.len);
     packet_marks(pkt).wcid = from.wcid;
+    if (frame.has_vector) {
+        from.LastRxRateWords[0] = frame.vector[0];
+        from.LastRxRateWords[1] = frame.vector[1];
+    }
     if (!same_address(frame.data, wdev->if_addr)) {
         Announce_or_Forward_802_3_Packet(pAd, pkt, u8(wdev->wdev_idx), pAd->OpMode);
         return true;

@@ -20,10 +20,10 @@ struct UsualBits {
 };
 constexpr u32 in_place(HwField field, u32 value) { return value << __builtin_ctz(field.mask); }
 
-// Word 0: a normal frame, with its 802.11 header and its receive vector.
-constexpr u32 USUAL_GROUPS = in_place(rxd::GroupValid, RXD_GROUP_3 | RXD_GROUP_4);
-constexpr UsualBits kUsualWord0{rxd::PktType.mask | USUAL_GROUPS,
-                                in_place(rxd::PktType, RMAC_RX_PKT_TYPE_RX_NORMAL) | USUAL_GROUPS};
+// Word 0: a normal frame, with what its 802.11 header said.
+constexpr u32 USUAL_GROUP = in_place(rxd::GroupValid, RXD_GROUP_4);
+constexpr UsualBits kUsualWord0{rxd::PktType.mask | USUAL_GROUP,
+                                in_place(rxd::PktType, RMAC_RX_PKT_TYPE_RX_NORMAL) | USUAL_GROUP};
 // Word 1: for us alone, translated to 802.3, no part of an A-MSDU, without an HT control field.
 constexpr UsualBits kUsualWord1{rxd::HTC.mask | rxd::AddrClass.mask | rxd::HdrTrans.mask | rxd::PayloadFormat.mask,
                                 in_place(rxd::AddrClass, RXD_ADDR_UC2ME) | rxd::HdrTrans.mask};

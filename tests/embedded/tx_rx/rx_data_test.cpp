@@ -83,7 +83,7 @@ struct DataUp : testing::Test {
                               (from == OTHER ? OTHER_WCID : WCID) | flags, 0};
         Bytes buffer(16);
         std::memcpy(buffer.data(), words, 16);
-        buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + six(from) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
+        buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + Bytes(6) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
         card.qchip.toHost(chip::Up::Rx0, buffer, true);
         card.kernel.run(2000);
         return card.kernel.received("vn0");
@@ -189,6 +189,7 @@ TEST_F(DataUp, EachPartOfWhatIsNoAmsduGoes)
     EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 3, OTHER));
     EXPECT_EQ(0u, part(six(OUTSIDE) + six(STATION_BYTE) + rest, 1, STATION_BYTE));
     EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 1, OTHER));
+    EXPECT_EQ(0u, part(six(OUTSIDE) + six(OTHER) + rest, 3, STATION_BYTE)) << "real, but in another's name";
 }
 
 TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)

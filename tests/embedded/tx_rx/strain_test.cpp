@@ -251,6 +251,8 @@ TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
     for (u32 i = 0; i < 5000; i++)
         house.kernel.send("vn0", air::ethernet({1, 0, 0x5E, 1, 2, 3}, lan.address(), 0x0800, film));
     const Frames others{air::ethernet(air::EVERYONE, lan.address(), 0x0806, Bytes(28)),
+                        air::ethernet(air::EVERYONE, lan.address(), 0x0800, Bytes(300)),              // DHCP
+                        air::ethernet({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)), // who has it?
                         air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
     for (const Bytes &frame : others)
         house.stack("vn0").send(frame);

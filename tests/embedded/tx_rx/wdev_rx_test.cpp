@@ -13,19 +13,16 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
     seat_station(card.pAd);
     card.kernel.run(10000); // the last commands of the open are answered
     const u64 packets = card.kernel.ledger().packets;
-    for (const bool pad : {false, true}) {
-        card.qchip.data->pad = pad;
-        std::vector<std::vector<u8>> frames;
-        for (std::size_t length = 14; length <= 4000; length += 37) {
-            std::vector<u8> frame = station_frame(length);
-            for (std::size_t i = 14; i < length; i++)
-                frame[i] = u8(i * length >> 3);
-            frames.push_back(frame);
-            card.qchip.data->receiveEthernet(1, frame);
-        }
-        card.kernel.run(10000);
-        EXPECT_EQ(frames, card.kernel.received("vn0"));
+    std::vector<std::vector<u8>> frames;
+    for (std::size_t length = 14; length <= 4000; length += 19) {
+        std::vector<u8> frame = station_frame(length);
+        for (std::size_t i = 14; i < length; i++)
+            frame[i] = u8(i * length >> 3);
+        frames.push_back(frame);
+        card.qchip.data->receiveEthernet(1, frame);
     }
+    card.kernel.run(10000);
+    EXPECT_EQ(frames, card.kernel.received("vn0"));
     EXPECT_EQ(packets, card.kernel.ledger().packets);
     EXPECT_EQ(0, card.close("vn0"));
 }

@@ -90,7 +90,7 @@ struct ScriptedAp : ScriptedAir, Host {
                     continue;
                 buffers.push_back(buffer);
                 const bool translated = word(buffer, 1) >> 23 & 1;
-                heard.push_back({.bytes = {buffer.begin() + (translated ? 56 : 40), buffer.end()}});
+                heard.push_back({.bytes = Received(buffer).frame});
                 if (!translated)
                     answer(heard.back());
             }

@@ -158,6 +158,7 @@ TEST(ChipDma, AFullRingDropsFramesAndKeepsEvents)
 {
     Host host;
     const std::vector<u8> frame = ethernet(100);
+    host.chip.read(0x24818); // it may begin anywhere
     host.chip.data->receiveEthernet(600, frame);
     for (u8 i = 0; i < 3; i++)
         host.chip.toHost(Up::Rx0, std::vector<u8>(20, i), true);
@@ -181,8 +182,8 @@ TEST(ChipDma, ALongFrameTakesSeveralSlotsOrNone)
         host.chip.data->receiveEthernet(1, frame, 3, 2);
         const auto got = host.received();
         ASSERT_EQ(1u, got.size());
-        ASSERT_EQ(frame, std::vector<u8>(got[0].begin() + 56, got[0].end()));
-        EXPECT_EQ(4056u, word(got[0], 0) & 0xFFFF);
+        ASSERT_EQ(frame, Received(got[0]).frame);
+        EXPECT_EQ(got[0].size(), word(got[0], 0) & 0xFFFF);
         EXPECT_EQ(3u, word(got[0], 2) & 0xFF);
         EXPECT_EQ(2u, word(got[0], 1) >> 26);
     }
@@ -227,6 +228,8 @@ TEST(ChipTables, CountersClearAsTheHostAsks)
 {
     Host host;
     chip::Chip &chip = host.chip;
+    EXPECT_NE(0u, chip.read(0x24A14)) << "a counter may begin anywhere";
+    chip.write(0x10814, 5u << 20);
     chip.data->receiveEthernet(3, ethernet(100), 255, 0, {.band = 1, .fcs_error = true});
     EXPECT_EQ(3u, chip.read(0x24A14));
     EXPECT_EQ(0u, chip.read(0x24A14));

@@ -69,7 +69,10 @@ TEST(ChipDataPath, FramesLeaveWholeAndTheirTokensComeBackOnce)
     for (u32 i = 0; i < 200; i++)
         ASSERT_EQ(frames[i], host.chip.data->sent[i].frame);
     const auto events = host.received();
-    EXPECT_EQ(expected, tokens(events));
+    std::vector<u16> returned = tokens(events);
+    EXPECT_NE(expected, returned) << "in no order";
+    std::sort(returned.begin(), returned.end());
+    EXPECT_EQ(expected, returned);
     EXPECT_GE(7u, events.size()) << "many tokens share an event";
     EXPECT_EQ(std::vector<std::string>{}, host.chip.complaints);
 }
@@ -100,7 +103,7 @@ TEST(ChipDataPath, APaddedFrameGoesOutWithoutItsPad)
 
     const auto up = host.received();
     ASSERT_EQ(2u, up.size());
-    EXPECT_EQ(32u | 1u << 16, word(up[0], 0)) << "the status report";
+    EXPECT_EQ(32u | 1u << 16, word(up[0], 0) & 0xE01FFFFF) << "the status report";
     EXPECT_EQ(0x2A, up[0][7]);
     EXPECT_EQ(9, up[0][15]);
 }
@@ -250,42 +253,62 @@ TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
     host.chip.state.own_macs[1] = {.active = true, .address = BSSID};
     host.chip.data->receive(1, data); // nobody knows the station yet
     addStation(host);
-    host.chip.data->receive(2, data, {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true});
+    host.chip.data->receive(2, data);
     host.chip.data->receive(1, stationData(BSSID, STATION, 0x888E, 50));
-    host.chip.data->pad = true;
-    host.chip.data->receive(1, data);
 
     const auto up = host.received();
-    ASSERT_EQ(5u, up.size());
-    EXPECT_EQ(data, std::vector<u8>(up[0].begin() + 40, up[0].end()));
+    ASSERT_EQ(4u, up.size());
+    EXPECT_EQ(data, Received(up[0]).frame);
     EXPECT_EQ(255u | 5u << 8, word(up[0], 2) & 0xFFF);
     EXPECT_EQ(1u, word(up[0], 1) >> 26) << "its own-MAC";
 
     for (u32 i = 1; i < 3; i++) {
-        EXPECT_EQ(0xCu, word(up[i], 0) >> 25 & 0xF);
+        const Received it(up[i]);
         EXPECT_EQ(1u, word(up[i], 1) >> 23 & 1);
         EXPECT_EQ(9u, word(up[i], 2) & 0xFF);
-        EXPECT_EQ(0x0188u, word(up[i], 4) & 0xFFFF);
-        EXPECT_EQ(0x1230u + 0x10 * (i - 1), word(up[i], 6) & 0xFFFF) << "each frame counts on";
+        EXPECT_EQ(0x0188u, word(it.header, 0) & 0xFFFF);
+        EXPECT_EQ(0x1230u + 0x10 * (i - 1), word(it.header, 2) & 0xFFFF) << "each frame counts on";
         std::vector<u8> expected(6, 0x66);
         expected.insert(expected.end(), STATION.begin(), STATION.end());
         expected.insert(expected.end(), {0x08, 0x00});
         expected.insert(expected.end(), 50, 0x5A);
-        EXPECT_EQ(expected, std::vector<u8>(up[i].begin() + 56, up[i].end()));
-        EXPECT_EQ((std::vector<u8>{9, 0x40, 0x09}), std::vector<u8>(up[i].begin() + 32, up[i].begin() + 35));
-        EXPECT_EQ(0x08, up[i][39]);
-        EXPECT_EQ(120, up[i][44]);
+        EXPECT_EQ(expected, it.frame);
     }
     EXPECT_EQ(0u, word(up[3], 1) >> 23 & 1) << "EAPOL keeps its header";
     EXPECT_EQ(9u, word(up[3], 2) & 0xFF);
-    EXPECT_EQ(1u, word(up[4], 1) >> 22 & 1);
-    EXPECT_EQ(0x66, up[4][58]);
 
     host.chip.write(0x20C70, 0x191); // RX vectors on
     host.chip.data->receive(1, data);
     const auto both = host.received();
     ASSERT_EQ(2u, both.size());
-    EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0));
+    EXPECT_EQ(48u | 1u << 16 | 1u << 29, word(both[1], 0) & 0xE01FFFFF);
+}
+
+// The host may need nothing of what differs here.
+TEST(ChipDataPath, DescriptorsOfEqualFramesDiffer)
+{
+    Host host;
+    addStation(host);
+    host.chip.data->receive(100, stationData(BSSID, STATION, 0x0800, 50),
+                            {.mode = 4, .mcs = 9, .streams = 2, .bandwidth = 2, .short_gi = true});
+    u32 with_16 = 0, with_8 = 0, padded = 0, without_vector = 0;
+    for (const auto &buffer : host.received()) {
+        const Received it(buffer);
+        EXPECT_NE(0, std::memcmp(STATION.data(), &it.header[2], 6)) << "only frames with four addresses tell it here";
+        with_16 += it.groups & 1;
+        with_8 += it.groups >> 1 & 1;
+        padded += it.pad;
+        if (it.vector.empty()) {
+            without_vector++;
+            continue;
+        }
+        EXPECT_EQ(0x94009u, word(it.vector, 0) & 0x9F3FF);
+        EXPECT_EQ(1u, word(it.vector, 1) >> 27 & 3);
+        EXPECT_EQ(120, it.vector[12]);
+    }
+    for (const u32 count : {with_16, with_8, padded})
+        EXPECT_NEAR(50, count, 20);
+    EXPECT_NEAR(12, without_vector, 6);
 }
 
 TEST(ChipDataPath, AnAmsduComesInParts)
@@ -308,7 +331,7 @@ TEST(ChipDataPath, AnAmsduComesInParts)
     const auto up = host.received();
     ASSERT_EQ(3u, up.size());
     for (u32 i = 0; i < 3; i++) {
-        EXPECT_EQ(56u + 14 + 10 + i, up[i].size());
+        EXPECT_EQ(14 + 10 + i, Received(up[i]).frame.size());
         EXPECT_EQ(3 - i, word(up[i], 1) >> 24 & 3) << "first 3, middle 2, last 1";
     }
 }

@@ -126,6 +126,25 @@ inline u32 word(const std::vector<u8> &bytes, u32 number)
            u32(bytes[4 * number + 3]) << 24;
 }
 
+// A received frame, read by what its descriptor says.
+struct Received {
+    u32 groups, pad;
+    std::vector<u8> header, vector, frame; // the first two: empty if there is none
+    explicit Received(const std::vector<u8> &b) : groups(word(b, 0) >> 25 & 0xF), pad(word(b, 1) >> 22 & 1)
+    {
+        auto at = b.begin() + 16;
+        const auto group = [&](u32 bit, u32 length) {
+            const auto begin = at;
+            at += groups & bit ? length : 0;
+            return std::vector<u8>(begin, at);
+        };
+        header = group(8, 16);
+        group(1, 16), group(2, 8);
+        vector = group(4, 24);
+        frame = {at + 2 * pad, b.end()};
+    }
+};
+
 inline std::vector<u8> ethernet(std::size_t length, u8 seed = 1)
 {
     std::vector<u8> frame(length);

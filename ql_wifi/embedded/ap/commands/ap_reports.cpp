@@ -33,7 +33,7 @@ namespace {
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
 // --- who is associated -----------------------------------------------------------------------------------------------
-bool is_peer(const MAC_TABLE_ENTRY &entry)
+bool is_associated(const MAC_TABLE_ENTRY &entry)
 {
     const u32 type = entry.EntryType;
     return entry.Sst == SST_ASSOC &&
@@ -103,9 +103,9 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     bool answers = true; // a deaf firmware costs seconds for each question
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC counts;
-        if (is_peer(entry) && answers)
+        if (is_associated(entry) && answers)
             answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
-        if (is_peer(entry) && !add_peer(pAd, text, entry))
+        if (is_associated(entry) && !add_peer(pAd, text, entry))
             break;
     }
     if (text.send(&declared) == -T_ENOMEM)

@@ -4,8 +4,10 @@
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
 #include "ql_wifi/embedded/common/frames/action.h"
+#include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/security/random_byte.h"
@@ -16,12 +18,21 @@
 #include <utility>
 
 // --- requests -------------------------------------------------------------------------------------------------------
-static const MAC_TABLE_ENTRY *find_peer(const VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
+// Whom a command asks, and from which address: one peer by its number, or for 0 all stations of the network on whose
+// device the command was typed.
+struct Asked {
+    const u8 *addr; // null: nobody
+    FrameSender from;
+};
+static Asked find_asked(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
 {
-    if (wcid >= 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_peer(&pAd->MacTab.Content[wcid]))
-        return &pAd->MacTab.Content[wcid];
+    const MBSS_ENTRY *bss = wcid == 0 ? bss_of_request(pAd) : nullptr;
+    if (bss)
+        return {BROADCAST_ADDR, {bss->wdev.if_addr, bss->wdev.bssid}};
+    if (wcid > 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_peer(&pAd->MacTab.Content[wcid]))
+        return {pAd->MacTab.Content[wcid].Addr, sender_toward(pAd, &pAd->MacTab.Content[wcid])};
     LOG(LOG_CFG, LOG_ERROR, "%s: unknow sta of Aid(%d)\n", caller, wcid);
-    return nullptr;
+    return {};
 }
 
 struct MeasureRequest {
@@ -45,8 +56,8 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     LOG(LOG_CFG, LOG_TRACE, "%s::Aid = %d, MeasureReqType=%d MeasureCh=%d\n", __func__, aid, type, channel);
-    const MAC_TABLE_ENTRY *peer = find_peer(pAd, aid, __func__);
-    if (!peer)
+    const Asked asked = find_asked(pAd, aid, __func__);
+    if (!asked.addr)
         return FALSE;
 
     const u8 token = RandomByte(pAd);
@@ -61,26 +72,24 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
                                  .channel = u8(channel),
                                  .start = {},
                                  .duration = 2000};
-    const int status = send_action(pAd, peer, CATEGORY_RADIO, 0, request);
+    const int status = send_action(pAd, asked.addr, asked.from, {CATEGORY_RADIO, 0, &request, sizeof request});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CFG, LOG_TRACE, "%s() allocate memory failed \n", __func__);
     return status == STATUS_OK;
 }
 
-static int ask_for_power(VSMP_ADAPTER *pAd, const u8 *addr, u8 token)
-{
-    TpcReqInsert(pAd, token);
-    return EnqueueTPCReq(pAd, addr, token) == STATUS_OK;
-}
-
 static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 wcid = os_str_tol(value, nullptr, 16);
-    const MAC_TABLE_ENTRY *peer = find_peer(pAd, wcid, __func__);
-    if (!peer)
+    const Asked asked = find_asked(pAd, wcid, __func__);
+    if (!asked.addr)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::wcid = %d\n", __func__, wcid);
-    return ask_for_power(pAd, peer->Addr, RandomByte(pAd));
+    constexpr u8 ask_power = 2, tpc_request = 34;
+    const u8 token = RandomByte(pAd), request[] = {token, tpc_request, 0};
+    TpcReqInsert(pAd, token);
+    return send_action(pAd, asked.addr, asked.from, {CATEGORY_SPECTRUM, ask_power, request, sizeof request}) ==
+           STATUS_OK;
 }
 
 static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -91,7 +100,8 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     const u8 token = RandomByte(pAd);
     LOG(LOG_CFG, LOG_TRACE, "%s: TpcReqToken = %d (0x%02X)\n", __func__, token, token);
-    return ask_for_power(pAd, addr, token);
+    TpcReqInsert(pAd, token);
+    return EnqueueTPCReq(pAd, addr, token) == STATUS_OK;
 }
 
 // --- our own power --------------------------------------------------------------------------------------------------

@@ -74,16 +74,20 @@ int send_farewell(VSMP_ADAPTER *pAd, const Farewell &farewell)
     return send_frame(pAd, farewell.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
 }
 
-int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
+int send_action(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)
 {
-    const FrameSender from = sender_toward(pAd, to);
     if (!from.addr)
         return STATUS_FAIL;
     FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, to->Addr, from.addr, from.bssid);
+    MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, to, from.addr, from.bssid);
     return send_frame(
         pAd, action.queue,
         {{&header, sizeof header}, {&action.category, 1}, {&action.action, 1}, {action.body, action.length}});
+}
+
+int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
+{
+    return send_action(pAd, to->Addr, sender_toward(pAd, to), action);
 }
 
 // --- null frames -----------------------------------------------------------------------------------------------------

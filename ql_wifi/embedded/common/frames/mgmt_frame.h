@@ -45,6 +45,7 @@ struct ActionFrame {
     u32 length;
     u8 queue;
 };
+int send_action(VSMP_ADAPTER *, const u8 *to, FrameSender, const ActionFrame &);
 int send_action(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *to, const ActionFrame &);
 template <class Body>
 int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, u8 category, u8 action, const Body &body)

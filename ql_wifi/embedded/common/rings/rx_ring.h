@@ -22,9 +22,12 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// Reads ring 0 while usual_frames_flow() and the ring has no tokens. Usual frames go up at once, and each lowers
-// "left". Returns the first frame that isn't one, its block filled. Null as above, when usual frames flow no more, and
-// when "left" is 0.
+// Takes frames from ring 0 while usual_frames_flow(), if the ring has no tokens. A usual frame goes up at once, and
+// lowers "left". The first frame of another kind is returned, its block filled. Null has four reasons:
+// - "left" is 0: the run has had its share, and there may be more.
+// - usual_frames_flow() no longer holds: GetPacketFromRxRing() takes the others.
+// - pRxPending is not 0: a buffer was dropped. Go on.
+// - pRxPending is 0: the ring is empty, or lacks memory for new buffers. rx_ring_holds_frames() tells which.
 NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
 void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // frees the packet, and its token if it has one
 

@@ -9,7 +9,8 @@
 
 static constexpr u8 ALL_CHAINS = 15;
 
-// Every interface of the band pauses in turn, and the first one still finds the receiver as it was.
+// True: an interface has paused already. Before a scan all interfaces of a band pause, one after the other, and each
+// changes the receiver's gain. So only the first one reads the gain that the receiver gets back after the scan.
 static bool somebody_rests(const VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list),

@@ -194,21 +194,29 @@ static void drop_unaddressed(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
+// IPv4 frames to a group beyond 224.0.0.x, in which hosts and routers of one link find each other.
+static bool is_film(FrameView frame, u16 type)
+{
+    return type == ETHER_IPV4 && frame.byte(0) == 0x01 && (frame.byte(3) || frame.byte(4));
+}
+
 // True when a receiver that has more than 64 frames in the chip may get no more:
-// - The groups of a network never do. Bridges flood films into the Wi-Fi, and all group frames must be out while the
-//   network closes. Those over a client link go to its access point, whose entry is none of a group.
+// - The groups of all networks get no more films, which bridges flood into the Wi-Fi. Above 128 frames they get nothing
+//   else, either, since all group frames must be out while a network closes. Those over a client link go to its access
+//   point, whose entry is none of a group.
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
 // - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
 [[gnu::noinline]] static bool is_too_many(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
+    constexpr u32 group_frames_max = 128;
     constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_part(pkt);
     const u16 type = frame.get_be16(12);
     if (type == ETHER_ARP || type == ETHER_EAPOL)
         return false;
     if (pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
-        return true;
+        return has > group_frames_max || is_film(frame, type);
     const u32 left = tx_tokens_left(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
