@@ -32,11 +32,15 @@ int main()
                 "// clang-format off\n"
                 "namespace {\n\n");
     print("patch", chip::romPatch(1230));
+    print("patch_e1", chip::romPatch(580, 0));
     print("n9", chip::n9Image(6072));
+    print("n9_e1", chip::n9Image(5296, 0));
     print("cr4", chip::cr4Image(1536));
     std::printf("} // namespace\n\n"
                 "constinit const std::span<const u8> ql5290_rom_patch = patch_bytes;\n"
+                "constinit const std::span<const u8> ql5290_rom_patch_e1 = patch_e1_bytes;\n"
                 "constinit const std::span<const u8> ql5290_fw_n9 = n9_bytes;\n"
+                "constinit const std::span<const u8> ql5290_fw_n9_e1 = n9_e1_bytes;\n"
                 "constinit const std::span<const u8> ql5290_fw_cr4 = cr4_bytes;\n\n"
                 "const FwSymbol symbol_map[] = {\n");
     u32 address = 0x020A7000;

@@ -58,7 +58,7 @@ Reply beamforming(Firmware &fw, const Command &command)
     const Action &row = kActions[action];
     if (!row.report)
         return {};
-    Block report(8);
+    Block report = noise(8);
     report.byte(0, row.report);
     switch (row.report) {
     case 16: // the tag's second part belongs to a beamformer

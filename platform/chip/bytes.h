@@ -21,7 +21,7 @@ class View : public std::span<const u8> {
     View from(std::size_t at, std::size_t length) const { return subspan(at, length); }
 };
 
-// What goes up: zeroed, then filled where it says something.
+// Bytes of one's own, zero until they are written.
 class Block : public std::vector<u8> {
   public:
     using std::vector<u8>::vector;
@@ -46,5 +46,10 @@ class Block : public std::vector<u8> {
         return *this;
     }
 };
+
+// What every event and answer to the host begins as. Where it says nothing it stays noise, so that no driver comes to
+// need those bytes.
+constexpr u8 kNoise = 0xA5;
+inline Block noise(std::size_t length) { return Block(length, kNoise); }
 
 } // namespace chip

@@ -31,7 +31,7 @@ Reply channelResult(Firmware &fw, const Command &command)
     const View data = command.payload.from(12);
     Block &kept = fw.asked.calibration[{command.ext, frequency}];
 
-    Block answer(command.payload.size());
+    Block answer = noise(command.payload.size());
     answer.byte(0, command.byte(0)).half(4, frequency).byte(6, command.byte(7)).byte(9, 1); // with the width, and valid
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
@@ -117,8 +117,8 @@ Block powerReport(Firmware &fw)
 {
     constexpr std::size_t kNextBand = 55;
     constexpr u8 kMost = 63;
-    Block report(ReportSize);
-    report.byte(Amplifier, 1).byte(Amplifier + 1, 1);
+    Block report = noise(ReportSize);
+    report.byte(0, 0).byte(Amplifier, 1).byte(Amplifier + 1, 1);
     for (u8 band = 0; band < 2; band++) {
         const Asked::Band &asked = fw.asked.bands[band];
         const auto &limits = asked.channel.limits;
@@ -131,6 +131,7 @@ Block powerReport(Firmware &fw)
         report.copy(BackoffWithout + 10 * band, asked.bf_backoff[1]);
         report.copy(BackoffNow + 10 * band, asked.bf_backoff[on(2) ? 0 : 1]);
         report.copy(MacPower + kNextBand * band, limits).byte(MacPower + kNextBand * band + limits.size(), kMost);
+        report.byte(MacPower + kNextBand * band + limits.size() + 1, 0);
     }
     report.byte(UpperBound, fw.asked.power[{4, 0}]).byte(UpperBound + 1, kMost).byte(UpperBound + 2, kMost);
     return report.byte(Compensation, 1).byte(Compensation + 1, static_cast<u8>(fw.temperature));
@@ -191,7 +192,7 @@ Reply temperature(Firmware &fw, const Command &command)
 {
     const u32 value =
         command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
-    return own(Block(8).word(0, value));
+    return own(noise(8).word(0, value));
 }
 
 Reply thermalProtection(Firmware &fw, const Command &command)
@@ -217,7 +218,7 @@ Reply radiate(Firmware &fw, const Command &command, u32 function)
         return refuse(fw, command, text("no band %u", band));
     auto &test = fw.asked.bands[band].test;
     (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
-    return own(Block(8).word(0, function));
+    return own(noise(8).word(0, function));
 }
 
 // An RF function, or the operation mode. A calibration of everything reports more.
@@ -227,7 +228,7 @@ Reply rfTest(Firmware &fw, const Command &command)
         return refuse(fw, command, text("action %u", command.byte(0)));
     if (command.byte(0) == 0) {
         fw.asked.test_mode = command.word(4);
-        return own(Block(8));
+        return own(noise(8));
     }
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
@@ -236,13 +237,13 @@ Reply rfTest(Firmware &fw, const Command &command)
         return radiate(fw, command, function);
     if (function == kCaptured)
         fw.later(200, [&fw] {
-            Block result = Block(32).word(0, kCaptured).word(4, 24);
+            Block result = noise(32).word(0, kCaptured).word(4, 24);
             for (std::size_t i = 0; i < fw.captured.size(); i++)
                 result.word(8 + 4 * i, fw.captured[i]);
             fw.report(0x04, result);
         });
     const bool everything = function <= 2 && command.word(8) == 0x80000000;
-    return own(Block(everything ? 112 : 8).word(0, function));
+    return own(noise(everything ? 112 : 8).word(0, function));
 }
 
 // Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
@@ -281,7 +282,7 @@ Reply testFunction(Firmware &fw, const Command &command)
         if ((function == sets || function == tells) && band >= bands.size())
             return refuse(fw, command, text("no band %u", band));
         if (function == tells)
-            return own(Block(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
+            return own(noise(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
         if (function == sets)
             bands[band].test.corrects[i] = command.byte(4) != 0;
     }
@@ -303,13 +304,13 @@ Reply testFunction(Firmware &fw, const Command &command)
         return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];
-        return own(Block(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
+        return own(noise(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
     }
     case 19:
         kept[function] = Block(command.payload);
         return setTiming(fw, command, command.payload.from(4));
     case 22: // is it on?
-        return own(Block(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
+        return own(noise(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
     default:
         kept[function] = Block(command.payload);
         return {};
@@ -318,7 +319,7 @@ Reply testFunction(Firmware &fw, const Command &command)
 
 Reply verify(Firmware &, const Command &)
 {
-    return own(Block(4).byte(0, 1)); // passed
+    return own(noise(4).byte(0, 1)); // passed
 }
 
 // --- raw samples (56) ----------------------------------------------------------------------------------------
@@ -337,8 +338,8 @@ Reply spectrum(Firmware &fw, const Command &command)
         return refuse(fw, command, text("function %u", function));
     for (u32 packet = 0; packet < 128; packet++) {
         fw.later(100 + 50 * packet, [&fw, packet] {
-            Block samples(12 + 4 * 256);
-            samples.word(0, 2).word(8, packet);
+            Block samples = noise(12 + 4 * 256);
+            samples.word(8, packet);
             for (u32 i = 0; i < 256; i++)
                 samples.word(12 + 4 * i, (packet << 8 | i) * 0x01010101u);
             fw.report(kSamples, samples);
@@ -352,8 +353,12 @@ Reply spectrum(Firmware &fw, const Command &command)
 Reply timing(Firmware &fw, const Command &command)
 {
     constexpr u8 kTimingReport = 0x51;
+    constexpr std::size_t kMeasurement = 28;
     if (command.byte(4))
-        fw.later(500, [&fw] { fw.report(kTimingReport, Block(52).word(0, 4u << 29 | 28).word(48, 1)); });
+        fw.later(500, [&fw] {
+            const Block measurement = Block(kMeasurement).word(0, 4u << 29 | kMeasurement);
+            fw.report(kTimingReport, noise(52).copy(0, measurement).word(48, 1));
+        });
     return {};
 }
 

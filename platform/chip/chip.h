@@ -52,7 +52,8 @@ struct Settings {
     bool rx_stalled = false;
     bool rx_pse_idle = true;
     bool pse_reset_fails = false;
-    u32 pse_status = 0;               // 0x800C006C
+    u32 pse_status = 0; // 0x800C006C
+    u32 slow_us = 0; // by so much later it answers each command; each interrupt of a ring comes an eighth of that late
     bool complaints_are_fatal = true; // a rule that the driver clearly broke ends the process
 };
 

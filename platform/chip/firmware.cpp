@@ -10,6 +10,7 @@ namespace chip {
 namespace {
 
 constexpr u64 kThinking = 30; // µs from a command to its answer
+constexpr u8 kOfValue = 0x80; // set in the event number of an answer that carries more than a result
 
 constexpr const std::span<const Operation> *kGroups[] = {&kRecords,     &kStationTable, &kRadio,        &kRegisters,
                                                          &kCalibration, &kBeamforming,  &kMiscellaneous};
@@ -129,20 +130,25 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     if (!command.waits())
         return;
 
-    const Event event{.eid = eventFor(command.cid),
-                      .ext = reply.own && command.cid == kExtended ? command.ext : u8{0},
-                      .seq = command.seq,
-                      .core = command.core};
-    Block payload = Block(4).byte(0, reply.status);
+    const Operation *operation = find(command);
+    const bool echoes = operation && operation->echoes && command.core == Core::N9;
+    const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
+    Event event{
+        .eid = eventFor(command.cid), .ext = manner.event.value_or(usual), .seq = command.seq, .core = command.core};
+    Block payload = noise(4).byte(0, reply.status);
     if (reply.own)
         payload = std::move(*reply.own);
     else if (command.cid == kExtended)
-        payload = Block(8).byte(0, command.ext).word(4, reply.status);
-    if (const Operation *operation = find(command); operation && operation->echoes && command.core == Core::N9)
+        payload = noise(8).byte(0, command.ext).word(4, reply.status);
+    if (echoes)
         payload.append(command.payload);
 
+    if (manner.brief) {
+        event = {.eid = 1, .seq = command.seq};
+        payload = Block{u8(reply.status), command.cid};
+    }
     if (manner.length)
-        payload.resize(*manner.length);
+        payload.resize(*manner.length, kNoise);
 
     // An open sends some 450 settings of airtime, one like the other. Who breaks each moment once meets the first ones.
     const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
@@ -150,7 +156,7 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     const bool in_vain = counts && mute_in && --mute_in == 0;
     waited += counts;
     if (!manner.mute && !in_vain)
-        later(kThinking + manner.late_us,
+        later(kThinking + chip.settings.slow_us + manner.late_us,
               [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
 }
 

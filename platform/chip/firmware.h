@@ -23,7 +23,9 @@ struct Manner {
     bool mute = false;         // carried out, but not answered
     u64 late_us = 0;           // answered later than usual
     std::optional<u32> status; // not carried out, answered with this
-    std::optional<u16> length; // payload of the answer, cut or filled up with zeros
+    std::optional<u16> length; // payload of the answer, cut or filled up with noise
+    std::optional<u8> event;   // extended number of the answer's event
+    bool brief = false;        // answered by event 1: the status and the command
 };
 
 class Firmware {

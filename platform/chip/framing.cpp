@@ -80,8 +80,8 @@ Block frame(const Event &event, std::span<const u8> payload)
     const std::size_t header = isShort(event.eid) ? 8 : 12;
     const u32 length = static_cast<u32>(header + payload.size());
 
-    Block buffer(16 + header);
-    buffer.word(0, 0xE0000000 | (16 + length));
+    Block buffer = noise(16 + header);
+    buffer.half(0, 16 + length).byte(3, 0xE0 | (kNoise & 0x1F)); // an event; the other bits tell of frames
     buffer.half(16, length).byte(20, event.eid).byte(21, event.seq);
     if (!isShort(event.eid))
         buffer.byte(24, event.ext).byte(27, static_cast<u32>(event.core));

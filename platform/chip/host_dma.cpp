@@ -21,6 +21,7 @@ constexpr u8 TX_FREE = 6; // type of a buffer that goes up
 constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
 constexpr u32 BURST = 32;            // descriptors of one ring in one visit
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
+constexpr u32 EMPTY_TELLING = 251, EMPTY_AFTER_US = 100; // each so many interrupts, one more without work
 
 // A descriptor as it lies in the host's memory: four little-endian words.
 struct Descriptor {
@@ -162,6 +163,20 @@ void HostDma::wake(kern::Event &event, u64 us)
         kern::event_in(event, us);
 }
 
+// Now and then the source is raised once more, when the host has long taken what it told of: no rule says that there is
+// work behind each interrupt.
+void HostDma::tell(const Ring &ring)
+{
+    const u32 late_us = chip.settings.slow_us / 8;
+    const auto latch = [this, source = ring.done] { chip.latch(source); };
+    if (late_us)
+        chip.later(late_us, latch);
+    else
+        latch();
+    if (++told % EMPTY_TELLING == 0)
+        chip.later(late_us + EMPTY_AFTER_US, latch);
+}
+
 void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
@@ -218,7 +233,7 @@ bool HostDma::take(Down kind, TxRing &ring)
     d.words[1] |= 1u << 31;
     bus->write(address + 4, bytes(d).subspan(4, 4));
     at(ring, RING_DMA) = index + 1 == count ? 0 : index + 1;
-    chip.latch(ring.done);
+    tell(ring);
 
     if (!ends)
         return true;
@@ -303,7 +318,7 @@ bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
         bus->write(base + 16 * index + 4, bytes(d).subspan(4));
         index = index + 1 == count ? 0 : index + 1;
         at(ring, RING_DMA) = index;
-        chip.latch(ring.done);
+        tell(ring);
     }
     return true;
 }

@@ -40,6 +40,7 @@ class HostDma {
     u32 &at(const Ring &, u32 offset) const;
     bool pending(const Ring &) const;
     void forgetTokens();
+    void tell(const Ring &); // of a descriptor that is done
     void breaks(Ring &, u32 sources, const std::string &why);
     u32 config(u32 stored) const;
     void resetIndexes();
@@ -56,6 +57,7 @@ class HostDma {
     std::array<RxRing, 2> up{};
     kern::Event tx_event{}, rx_event{};
     bool is_held = false;
+    u32 told = 0;
 };
 
 } // namespace chip

@@ -20,13 +20,14 @@ constexpr Section kCr4{0x00200000, 0x52, 0x02, "202503141202C"};
 std::span<const u8> bytes(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
 // Bytes that differ at every place and in every section, with their CRC-32 at the end.
-Block filled(std::size_t length, u32 seed)
+Block filled(std::size_t length, u32 seed, u8 revision = 0)
 {
     Block section(length);
     for (std::size_t i = 0; i + 4 < length; i++) {
         seed = seed * 1664525 + 1013904223;
         section.byte(i, seed >> 24);
     }
+    section.byte(0, revision);
     return section.word(length - 4, crc32(std::span(section).first(length - 4)));
 }
 
@@ -58,23 +59,25 @@ bool intact(std::span<const u8> section)
     return View(section).word(length) == crc32(section.first(length));
 }
 
-Block romPatch(std::size_t length)
+bool fits(std::span<const u8> section, u8 revision) { return !section[0] == !revision; }
+
+Block romPatch(std::size_t length, u8 revision)
 {
     Block image(kPatchHeader);
     image.copy(0, bytes("20250314115900a")).copy(16, bytes("QL52"));
     image.copy(20, bytes("\x8a\x10\x8a\x10")).copy(24, bytes("\x01\x02\x03\x04"));
-    const Block data = filled(length - kPatchHeader, 1);
+    const Block data = filled(length - kPatchHeader, 1, revision);
     u16 sum = 0;
     for (u8 value : data)
         sum = static_cast<u16>(sum + value);
     return image.half(28, sum).append(data);
 }
 
-Block n9Image(std::size_t length)
+Block n9Image(std::size_t length, u8 revision)
 {
     const std::size_t data = (length - 2 * kTrailer) / 5, instructions = length - 2 * kTrailer - data;
-    Block image = filled(instructions, 2);
-    return image.append(filled(data, 3)).append(trailer(kInstructions, instructions)).append(trailer(kData, data));
+    Block image = filled(instructions, 2, revision).append(filled(data, 3, revision));
+    return image.append(trailer(kInstructions, instructions)).append(trailer(kData, data));
 }
 
 Block cr4Image(std::size_t length)

@@ -15,7 +15,12 @@ constexpr u32 SET_GATES = 0x20D00, BAND_GATES = 0x20D10, CLOCK = 0x24210;
 constexpr u32 QUEUES_EMPTY = 0x80B0, STATION_QUEUES_EMPTY = 0x8300, PAUSED_STATIONS = 0x8360, PAGES_EMPTY = 0xC0B0;
 constexpr u32 ADDRESS_LOW = 0x2145C, ADDRESS_ACCESS = 0x21460;
 constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
+constexpr u32 OF_A_VISIT[] = {0x4C, 0x58, 0x94}; // to a channel beside the traffic: at its end they tell of it alone
+constexpr u32 OTHERS_AIRTIME = 0x215D8, PREAMBLES = 0x1020C, FRAMES = 0x10220, PHY_SIZE = 0x200;
 constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
+
+// Where a counter begins, no rule says: the host takes what it reads first as the start.
+constexpr u32 anyStart(u32 offset) { return 0x9E3779B1 * offset; }
 
 } // namespace
 
@@ -52,8 +57,15 @@ MacTables::MacTables(Chip &c) : chip(c)
 
     // Behind the control words each band's block is counters.
     for (u32 band = 0; band < 2; band++)
-        for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4)
-            chip.clearsOnRead(MIB + MIB_SIZE * band + offset);
+        for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4) {
+            const u32 counter = MIB + MIB_SIZE * band + offset;
+            if (std::ranges::find(OF_A_VISIT, offset) == std::end(OF_A_VISIT))
+                chip.poke(counter, anyStart(counter));
+            chip.clearsOnRead(counter);
+        }
+    for (u32 band = 0; band < 2; band++)
+        for (const u32 counter : {OTHERS_AIRTIME + 4 * band, PREAMBLES + PHY_SIZE * band, FRAMES + PHY_SIZE * band})
+            chip.poke(counter, anyStart(counter));
     // What is to be flushed is flushed at once, and a reset is over before anybody looks.
     for (u32 queue = 0x20D20; queue <= 0x20D3C; queue += 4)
         chip.onWrite(queue, [](u32, u32) { return 0u; });
@@ -65,15 +77,15 @@ MacTables::MacTables(Chip &c) : chip(c)
 
     chip.onWrite(0x215C4, [this](u32, u32 written) {
         if (written >> 30)
-            chip.word(0x215D8) = chip.word(0x215DC) = 0;
+            chip.word(OTHERS_AIRTIME) = chip.word(OTHERS_AIRTIME + 4) = 0;
         return written;
     });
     for (u32 band = 0; band < 2; band++)
         chip.onWrite(0x10614 + 0x200 * band, [this, band](u32, u32 written) {
             if (written & 1u << 20)
-                chip.word(0x1020C + 0x200 * band) = 0;
+                chip.word(PREAMBLES + PHY_SIZE * band) = 0;
             if (written & 1u << 22)
-                chip.word(0x10220 + 0x200 * band) = 0;
+                chip.word(FRAMES + PHY_SIZE * band) = 0;
             return written;
         });
 
@@ -224,8 +236,8 @@ void MacTables::count(u32 band, u32 offset, u32 amount) { chip.word(MIB + MIB_SI
 
 void MacTables::detected(u32 band)
 {
-    chip.word(0x1020C + 0x200 * (band & 1))++;
-    chip.word(0x10220 + 0x200 * (band & 1))++;
+    chip.word(PREAMBLES + PHY_SIZE * (band & 1))++;
+    chip.word(FRAMES + PHY_SIZE * (band & 1))++;
 }
 
 void MacTables::usedAir(u32 entry, u32 tid, bool by_us, u32 us)

@@ -19,7 +19,7 @@ Reply key(Firmware &fw, const Command &command)
 {
     if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
         return refuse(fw, command, text("%u bytes for station %u", command.byte(13), command.byte(2)));
-    return own(Block(12).word(0, command.byte(2)));
+    return own(noise(12).word(0, command.byte(2)).word(4, 0));
 }
 
 // What was sent to a station and what failed of it since the last question. Station 0 stands for all together, whose
@@ -30,7 +30,7 @@ Reply statistics(Firmware &fw, const Command &command)
     const u8 station = command.byte(4);
     if (station >= WTBL_ENTRIES)
         return refuse(fw, command, text("no station %u", station));
-    Block answer = Block(36).word(0, fields);
+    Block answer = noise(36).word(0, fields);
     if (fields & 1) {
         const MacTables::Account sent = fw.chip.mac->clearSent(station);
         answer.word(4, sent.frames).word(8, sent.failed);
@@ -46,17 +46,20 @@ Reply statistics(Firmware &fw, const Command &command)
     return own(answer);
 }
 
-// Airtime: the record comes back, with the result where each kind has it.
+// Airtime: the features come back as a whole, of the other records what they are about, with the result.
 Reply airtime(Firmware &fw, const Command &command)
 {
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
-    Block answer(command.payload);
+    if (command.ext == 0x38)
+        return own(Block(command.payload));
+    Block answer = noise(command.payload.size()).word(0, command.word(0));
     if (command.ext == 0x36 || command.ext == 0x37)
-        answer.byte(5, 1);
+        return own(answer.byte(5, 1));
+    answer.word(4, 0).word(8, 0);
     if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 1) // no Wi-Fi
-        answer.word(24, fw.chip.peek(0x215B4));
+        answer.word(24, fw.chip.peek(0x215B4)).byte(28, command.byte(28));
     if (command.ext == 0x4A && command.half(0) == 4 && command.half(2) == 2) // other networks
-        answer.word(32, fw.chip.peek(0x215B8));
+        answer.word(32, fw.chip.peek(0x215B8)).byte(36, command.byte(36));
     return own(answer);
 }
 

@@ -175,7 +175,7 @@ Reply dualBand(Firmware &fw, const Command &command)
     if (count > 64)
         return refuse(fw, command, text("%u entries", count));
 
-    Block answer = Block(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
+    Block answer = noise(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
     for (std::size_t at = 4; at < 4 + 4u * count; at += 4) {
         const std::pair<u8, u8> what{command.byte(at), command.byte(at + 1)};
         const u8 band = command.byte(at + 2);
@@ -206,13 +206,13 @@ Reply information(Firmware &fw, const Command &command)
     case 1: // how long the band's channel was busy
         if (index >= 2)
             return noBand(fw, command, index);
-        return own(Block(8).half(0, kind).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
+        return own(noise(8).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
     case 2:
-        return own(Block(12).half(0, kind).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
+        return own(noise(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
     case 4: {
         if (index > 24)
             return refuse(fw, command, text("%u queues", index));
-        Block answer = Block(8 * (index + 1u)).half(0, kind).byte(4, index);
+        Block answer = noise(8 * (index + 1u)).byte(4, index);
         for (std::size_t i = 0; i < index; i++) {
             const u32 number = command.word(8 + 4 * i);
             if (number >= fw.asked.queues.size())
@@ -223,8 +223,8 @@ Reply information(Firmware &fw, const Command &command)
         }
         return own(answer);
     }
-    case 5: // interrupts since the start; nothing here interrupts the processor
-        return own(Block(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
+    case 5: // interrupts so far, from any number on
+        return own(noise(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
     default:
         return refuse(fw, command, text("kind %u", kind));
     }

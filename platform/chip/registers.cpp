@@ -19,13 +19,10 @@ Reply efuseBlock(Firmware &fw, const Command &command)
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
         data.fill(0xFF); // means nothing
-    return own(Block(24).word(0, address).word(4, valid).copy(8, data));
+    return own(noise(24).word(0, address).word(4, valid).copy(8, data));
 }
 
-Reply freeBlocks(Firmware &fw, const Command &command)
-{
-    return own(Block(8).byte(0, command.ext).word(4, fw.chip.efuse->freeBlocks()));
-}
+Reply freeBlocks(Firmware &fw, const Command &) { return own(noise(8).word(4, fw.chip.efuse->freeBlocks())); }
 
 // RF registers stand on their own: by part and offset.
 Reply rfRegister(Firmware &fw, const Command &command)
@@ -39,7 +36,7 @@ Reply rfRegister(Firmware &fw, const Command &command)
 // Entries of {kind, address, value}; kind 0 is a register of the MAC, 1 one of the RF part in bits 8 to 15.
 Reply severalRegisters(Firmware &fw, const Command &command)
 {
-    Block answer = Block(20).byte(0, command.ext);
+    Block answer = noise(20);
     for (std::size_t at = 0; at < command.payload.size(); at += 12) {
         const u32 kind = command.word(at), address = command.word(at + 4);
         if ((kind & 0xFF) > 1)
@@ -55,12 +52,12 @@ Reply severalRegisters(Firmware &fw, const Command &command)
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }
-    return own(command.sets() ? Block(32).byte(0, command.ext) : answer);
+    return own(command.sets() ? noise(32).word(20, 0) : answer); // success
 }
 
 Reply memory(Firmware &fw, const Command &command)
 {
-    Block answer = Block(68).word(0, command.word(0));
+    Block answer = noise(68).word(0, command.word(0));
     for (u32 i = 0; i < 64; i += 4)
         answer.word(4 + i, fw.chip.peekAt(command.word(0) + i));
     return own(answer);
@@ -69,7 +66,7 @@ Reply memory(Firmware &fw, const Command &command)
 Reply versions(Firmware &, const Command &)
 {
     constexpr std::string_view kText = "20250314120000a\0001.0.0.0\0\0\0\0";
-    return own(Block(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
+    return own(noise(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
 }
 
 // Where the firmware takes its calibration and power tables from: one-time memory, or what the host brings.
@@ -90,7 +87,7 @@ Reply singleRegister(Firmware &fw, const Command &command)
     const u32 address = command.word(0);
     if (command.sets())
         fw.chip.pokeAt(address, command.word(4));
-    return own(Block(8).word(0, address).word(4, fw.chip.peekAt(address)));
+    return own(noise(8).word(0, address).word(4, fw.chip.peekAt(address)));
 }
 
 constexpr Operation kRows[] = {

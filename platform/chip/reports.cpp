@@ -110,7 +110,7 @@ void Firmware::dataFlows(u8 station, u8 tid)
     report(kAgreement, Block{station, tid}, Core::CR4);
 }
 
-void Firmware::powerTable(std::span<const u8> bands) { report(kPower, Block{1, 0, 0, 0}.append(bands)); }
+void Firmware::powerTable(std::span<const u8> bands) { report(kPower, noise(4).byte(0, 1).append(bands)); }
 
 void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
 

@@ -22,13 +22,15 @@ void Rom::reset()
     fw.chip.poke(kSync, powered ? kRomReady : 0);
 }
 
-Block Rom::status(u32 value) const { return Block(4).byte(0, value); }
+Block Rom::status(u32 value) const { return noise(4).byte(0, value); }
 
 Block Rom::refuse(u32 value, const std::string &why) const
 {
     fw.refuse("ROM: " + why);
     return status(value);
 }
+
+u8 Rom::revision() const { return u8(fw.chip.peek(0x1004)); }
 
 void Rom::take(View piece)
 {
@@ -119,6 +121,8 @@ Block Rom::finishPatch()
         return refuse(kInvalid, text("%zu of %u bytes of the patch came", patch.data.size(), patch.length));
     if (!intact(patch.data))
         return refuse(kWrongCrc, "the patch is damaged");
+    if (!fits(patch.data, revision()))
+        return refuse(kInvalid, text("a patch for revision %02x", patch.data[0]));
     patched = true;
     return status(0);
 }
@@ -141,6 +145,8 @@ Block Rom::start(const Command &command)
                                          section.address));
         if (!intact(section.data))
             return refuse(kWrongCrc, text("the section at %08x is damaged", section.address));
+        if (!cr4 && !fits(section.data, revision()))
+            return refuse(kInvalid, text("a section for revision %02x", section.data[0]));
         ready++;
     }
     if (ready != (cr4 ? 1 : 2) || address != entry)
@@ -163,7 +169,7 @@ Block Rom::access(const Command &command) const
     const u32 address = command.word(4);
     if (command.byte(0) == 1)
         fw.chip.pokeAt(address, command.word(8));
-    return Block(8).word(0, address).word(4, fw.chip.peekAt(address));
+    return noise(8).word(4, fw.chip.peekAt(address));
 }
 
 } // namespace chip

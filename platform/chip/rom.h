@@ -27,6 +27,7 @@ class Rom {
         bool whole() const { return data.size() == length; }
     };
 
+    u8 revision() const;
     Block status(u32 value) const;
     Block refuse(u32 status, const std::string &why) const;
     Block semaphore(bool get);

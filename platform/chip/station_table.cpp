@@ -123,7 +123,7 @@ struct Entry {
 
     Block query(const Element &e)
     {
-        Block filled(e);
+        Block filled = noise(e.size()).copy(0, e.from(0, 4));
         for (const Field &field : kFields) {
             if (field.tag == e.tag())
                 filled.byte(field.at, mac.field(index, field.word, field.lowest_bit, field.bits));
@@ -154,7 +154,7 @@ Reply update(Firmware &fw, const Command &command)
 
     Entry entry(fw, index);
     if (operation == kQuery) {
-        Block answer = Block(kAnswerHeader).byte(0, command.ext).copy(8, command.payload.from(0, kHeader));
+        Block answer = noise(kAnswerHeader);
         for (const Element &element : list)
             answer.append(entry.query(element));
         return own(answer);

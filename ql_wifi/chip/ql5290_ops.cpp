@@ -129,16 +129,18 @@ const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *pAd)
 
 void ql5290_use_built_in_firmware(VSMP_ADAPTER *pAd)
 {
+    const bool is_e1 = u8(pAd->FwVersion) == 0;
+    const std::span<const u8> patch = is_e1 ? ql5290_rom_patch_e1 : ql5290_rom_patch;
+    const std::span<const u8> n9 = is_e1 ? ql5290_fw_n9_e1 : ql5290_fw_n9;
     CHIP_CAP &cap = pAd->chipCap;
-    cap.rom_patch_image = ql5290_rom_patch.data();
-    cap.rom_patch_len = ql5290_rom_patch.size();
-    cap.fw_image = ql5290_fw_n9.data();
-    cap.fw_len = ql5290_fw_n9.size();
+    cap.rom_patch_image = patch.data();
+    cap.rom_patch_len = patch.size();
+    cap.fw_image = n9.data();
+    cap.fw_len = n9.size();
     cap.cr4_fw_image = ql5290_fw_cr4.data();
     cap.cr4_fw_len = ql5290_fw_cr4.size();
 }
 
-// The module holds one set of images, and every revision runs it.
 void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 {
     const u8 revision = pAd->FwVersion;

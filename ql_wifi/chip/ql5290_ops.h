@@ -6,8 +6,8 @@
 // --- images ----------------------------------------------------------------------------------------------------
 const u8 *ql5290_get_default_bin_image(VSMP_ADAPTER *);        // of the card, EEPROM_SIZE bytes
 const char *ql5290_get_default_bin_image_file(VSMP_ADAPTER *); // the file that replaces that image
-void ql5290_use_built_in_firmware(VSMP_ADAPTER *);
-void ql5290_fw_prepare(VSMP_ADAPTER *); // at every open: chooses patch and firmware by the chip's revision
+void ql5290_use_built_in_firmware(VSMP_ADAPTER *);             // the patch and firmware for the chip's revision
+void ql5290_fw_prepare(VSMP_ADAPTER *);                        // at every open, before the download
 
 // --- set-up ----------------------------------------------------------------------------------------------------
 int ql5290_init_mac_cr(VSMP_ADAPTER *);

@@ -4,6 +4,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/wtbl.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 
@@ -41,7 +42,7 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
 
     may_fail(AsicRxHeaderTransCtl(pAd, 1, 0, 0, 1, 0)); // frames then come in 802.11 form
     for (u32 i = 0; i < std::size(untranslated); i++)
-        if (AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i]) != STATUS_OK)
+        if (!taken_or_unknown(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
             return 1; // EAPOL frames would come translated, and no station could log in
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
     return 0;

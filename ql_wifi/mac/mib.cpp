@@ -17,8 +17,10 @@ constexpr u32 MIB_STRIDE = 0x200;
 constexpr BandRegister FCS_ERR{0x24814, MIB_STRIDE}, FIFO_FULL{0x24818, MIB_STRIDE}, MDRDY{0x24830, MIB_STRIDE};
 constexpr BandRegister AMPDU_MPDUS{0x24840, MIB_STRIDE}, AMPDU_SUCCESS{0x24844, MIB_STRIDE};
 constexpr BandRegister AGG_RANGE_LOW{0x248A8, MIB_STRIDE}, AGG_RANGE_HIGH{0x248AC, MIB_STRIDE};
+constexpr BandRegister kRaw[] = {FCS_ERR, FIFO_FULL, MDRDY, AMPDU_MPDUS, AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH};
 
-// What both buckets hold. The busy time comes from its running total.
+// A counter's place in the two buckets, and its register. The busy time has no register here, since it has several
+// readers: it is the growth of ch_busy_total().
 struct Sample {
     u32 (MIB_HALF_BUCKET::*half)[HDEV_BAND_NUM][2];
     u32 (MIB_SECOND_BUCKET::*second)[HDEV_BAND_NUM];
@@ -47,6 +49,30 @@ void sample_busy_time(VSMP_ADAPTER *pAd, u32 band)
     const u32 busy = ch_busy_total(pAd, u8(band));
     (bucket.*kBusy.half)[band][bucket.CurrIdx] = busy - pAd->MibBusySeen[band];
     pAd->MibBusySeen[band] = busy;
+}
+
+// One write restarts the airtime of other networks on both bands, so it comes after both were read.
+void restart_others_airtime(VSMP_ADAPTER *pAd) { reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); }
+void restart_preambles(VSMP_ADAPTER *pAd, u32 band)
+{
+    reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
+}
+
+// The chip's counters may begin with any number, so the first reading is dropped. It is due until a channel was busy
+// for the first time: before that there is nothing to count.
+void drop_first_reading(VSMP_ADAPTER *pAd)
+{
+    if (pAd->MibBusySeen[0] || pAd->MibBusySeen[1])
+        return;
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        pAd->MibBusySeen[band] = ch_busy_total(pAd, u8(band));
+        for (const BandRegister &reg : kRaw)
+            reg.read(pAd, band);
+        for (const Sample &sample : kAirtimes)
+            sample.reg.read(pAd, band);
+        restart_preambles(pAd, band);
+    }
+    restart_others_airtime(pAd);
 }
 
 template <std::size_t N>
@@ -79,18 +105,19 @@ void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
     bucket.CurrIdx = !bucket.CurrIdx;
     if (bucket.Enabled != 1)
         return;
+    drop_first_reading(pAd);
     const u32 bands = HcGetAmountOfBand(pAd);
     for (u32 band = 0; band < bands; band++) {
         sample_busy_time(pAd, band);
         take_samples(pAd, kAirtimes, band);
     }
-    reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); // one for both bands: the second is read by now
+    restart_others_airtime(pAd);
     for (u32 band = 0; band < bands; band++) {
         take_samples(pAd, kPreambles, band);
         const u32 detected = bucket.PdCount[band][bucket.CurrIdx];
         pAd->CckPreambles[band] += detected & 0xFFFF;
         pAd->OfdmPreambles[band] += detected >> 16;
-        reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
+        restart_preambles(pAd, band);
     }
 }
 
@@ -116,6 +143,7 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
+    drop_first_reading(pAd);
     const bool is_first = band == 0; // the errors of the other one have readers of their own
     const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,

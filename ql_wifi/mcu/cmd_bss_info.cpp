@@ -184,13 +184,13 @@ constexpr struct {
 
 // --- answers ------------------------------------------------------------------------------------------------------
 // False: the reply is too short. The record is null if the firmware refused the command.
-bool read_answer(const char *name, std::span<const u8> reply, const RecordHeader **record)
+bool read_answer(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = reply_at<RecordReply>(reply);
     *record = nullptr;
     if (!answer)
         return false;
-    const u32 status = answer->result.status;
+    const u32 status = msg->result = answer->result.status;
     LOG(LOG_FW, LOG_TRACE, "%s: EventExtCmdResult.ucExTenCID = 0x%x", name, answer->result.ext_cid);
     if (status)
         LOG(LOG_FW, LOG_ERROR, "%s::BUG::EventExtCmdResult.u4Status = 0x%x", name, status);
@@ -202,7 +202,7 @@ bool read_answer(const char *name, std::span<const u8> reply, const RecordHeader
 bool CmdExtBssInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     const RecordHeader *bss;
-    const bool complete = read_answer(__func__, reply, &bss);
+    const bool complete = read_answer(__func__, msg, reply, &bss);
     if (bss) {
         const bool active = WifiSysGetBssInfoState(msg->pAd, bss->index) >= BSS_INFO_STATE_ACTIVE;
         WifiSysUpdateBssInfoState(msg->pAd, bss->index, active ? BSS_INFO_STATE_ACTIVE_ACKED : BSS_INFO_STATE_NONE);
@@ -211,10 +211,10 @@ bool CmdExtBssInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
     return complete;
 }
 
-bool CmdExtDevInfoUpdateRsp(CMD_MSG *, std::span<const u8> reply)
+bool CmdExtDevInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     const RecordHeader *device;
-    const bool complete = read_answer(__func__, reply, &device);
+    const bool complete = read_answer(__func__, msg, reply, &device);
     if (device)
         LOG(LOG_FW, LOG_TRACE, "%s::ucOwnMacIdx(%d), u2TotalElementNum(%d)", __func__, device->index,
             u16(device->count));

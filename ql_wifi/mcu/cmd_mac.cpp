@@ -15,7 +15,7 @@ int QlCmdEdcaParameterSet(VSMP_ADAPTER *pAd, CMD_EDCA edca)
     }
     const u32 length = offsetof(CMD_EDCA, entry) + edca.count * sizeof(EdcaEntry);
     const EdcaEntry &first = edca.entry[0];
-    const FwOp op = needed(fw_set(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
+    const FwOp op = needed_if_known(fw_set(EXT_CMD_ID_EDCA_SET), u16(first.queue | first.valid << 8));
     return send_cmd(pAd, __func__, op, std::span(reinterpret_cast<const u8 *>(&edca), length));
 }
 
@@ -78,11 +78,13 @@ static BandCtrl band_ctrl(const DBDC_BAND_CTRL *ctrl, bool with_bands)
     return cmd;
 }
 
+// A card with one band sends an empty list. An open succeeds also if the firmware refuses that one.
 int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
 {
+    constexpr FwOp op = fw_set(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
     const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
-    return send_cmd(pAd, __func__, needed(fw_set(EXT_CMD_ID_DBDC_CTRL), subject), band_ctrl(ctrl, true));
+    return send_cmd(pAd, __func__, ctrl->TotalNum ? needed(op, subject) : op, band_ctrl(ctrl, true));
 }
 
 // Copies at most as many entries as the caller's record asked for.
@@ -110,7 +112,8 @@ int QlCmdGetDbdcCtrl(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *ctrl)
 
 int QlCmdSetMacTxRx(VSMP_ADAPTER *pAd, u8 band, u8 enable)
 {
-    return send_cmd(pAd, __func__, needed(fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), band), std::array<u8, 4>{enable, band});
+    return send_cmd(pAd, __func__, needed_if_known(fw_set(EXT_CMD_ID_MAC_ENABLE_CTRL), band),
+                    std::array<u8, 4>{enable, band});
 }
 
 int QlCmdSetDfsTxStart(VSMP_ADAPTER *pAd, u8 band)
@@ -150,7 +153,7 @@ static constexpr FwOp header_translation(RspHandler rsp, u16 subject)
             .flags = FW_SET,
             .expect = sizeof(ExtCmdResult),
             .rsp = rsp,
-            .refusal = Refusal::FailsOpen,
+            .refusal = Refusal::FailsOpenIfKnown,
             .subject = subject,
             .result = FW_RESULT_RET};
 }

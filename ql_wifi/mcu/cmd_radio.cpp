@@ -27,7 +27,7 @@ int QlCmdExtPmStateCtrl(VSMP_ADAPTER *pAd, PM_STATE_CFG cfg)
                 .band = cfg.DbdcIdx,
                 .value_b = cfg.ValueB};
     os_move_mem(cmd.addr, cfg.Addr, ADDR_LEN);
-    return send_cmd(pAd, __func__, needed(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)), cmd);
+    return send_cmd(pAd, __func__, needed_if_known(op, u16(cfg.PmNumber | cfg.DbdcIdx << 8)), cmd);
 }
 
 int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)

@@ -12,8 +12,6 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-#include <algorithm>
-
 static constexpr u32 PACKET_MAX = 0x3FFF; // what a ring's descriptor can hold
 static constexpr u8 SEQ_MAX = 15;
 static constexpr u32 DEFAULT_WAIT_MS = 3000;
@@ -314,25 +312,13 @@ static int reply_status(const CMD_MSG *msg, bool in_time)
     return msg->attr.result_counts ? int(msg->result) : STATUS_OK;
 }
 
-// Some commands may take a minute. During an open the first wait ends after 6 s at most: it goes on only if the
-// firmware answers another command.
-static bool answered_in_time(VSMP_ADAPTER *pAd, CMD_MSG *msg, u32 wait_ms)
-{
-    constexpr u32 longest_silence_ms = 6000;
-    const u32 first_ms = pAd->FwOpen.Depth ? std::min(wait_ms, longest_silence_ms) : wait_ms;
-    if (wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(first_ms)))
-        return true;
-    return first_ms < wait_ms && firmware_is_there(pAd) &&
-           wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms - first_ms));
-}
-
 // While the sender waits, it owns the message. Afterwards the bottom half frees it, or this function if the channel
 // went down meanwhile.
 static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
     const u32 wait_ms = msg->attr.wait_time ? msg->attr.wait_time : DEFAULT_WAIT_MS;
-    const bool in_time = answered_in_time(pAd, msg, wait_ms);
+    const bool in_time = wait_for_completion_timeout(msg->ack_done, VSMPMsecsToJiffies(wait_ms));
     const bool closed = msg->closed;
     if (!in_time && !closed) {
         log_timeout(pAd, msg, wait_ms);

@@ -32,6 +32,8 @@ int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     if (op.refusal == Refusal::FailsOpen)
         fw_open_note(pAd, {op.ext, op.subject}, status == STATUS_OK);
+    if (op.refusal == Refusal::FailsOpenIfKnown)
+        fw_open_note(pAd, {op.ext, op.subject}, taken_or_unknown(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);

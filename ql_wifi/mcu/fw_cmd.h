@@ -18,7 +18,12 @@ enum class Refusal : u8 {
     // Its sender's failure, and that of a running open. So is a lost command. A later success with the same subject
     // undoes it.
     FailsOpen,
+    FailsOpenIfKnown, // the same, but a firmware that does not know the command is opened without it
 };
+
+// True: the firmware took the command, or does not know it. An open goes on in both cases.
+constexpr int FW_STATUS_UNKNOWN = 0xFE;
+constexpr bool taken_or_unknown(int status) { return status == STATUS_OK || status == FW_STATUS_UNKNOWN; }
 
 struct FwOp {
     u8 ext;         // EXT_CMD_ID_*

@@ -13,8 +13,6 @@ static constexpr const std::span<const FW_EVENT_ROW> *kEventRows[] = {&fw_event_
 
 // --- results ----------------------------------------------------------------------------------------------------
 
-static constexpr u32 RESULT_SUCCESS = 0, RESULT_NOT_SUPPORTED = 0xFE;
-
 struct CmdResult { // payload of EVENT_ID_CMD_RESULT
     u8 status, cid;
 };
@@ -22,9 +20,9 @@ WIRE_SIZE(CmdResult, 2);
 
 static void log_result(const char *name, u32 level, u32 status, const char *failure)
 {
-    if (status == RESULT_SUCCESS)
+    if (status == STATUS_OK)
         LOG(LOG_FW, level, "%s: CMD Success", name);
-    else if (status == RESULT_NOT_SUPPORTED)
+    else if (status == FW_STATUS_UNKNOWN)
         LOG(LOG_FW, level, "%s: CMD Non-Support", name);
     else
         LOG(LOG_FW, level, failure, name, status);
@@ -88,29 +86,39 @@ static void CallEventHookHandlerOrDumpErrorMsg(const FW_EVENT &event, CMD_MSG *m
         GenericEventHandler(event.eid, event.payload);
 }
 
+// What the firmware reports for most commands, or null: the event carries something else.
+static const ExtCmdResult *generic_result(const FW_EVENT &event)
+{
+    const bool is_one = event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT &&
+                        event.payload.size() == sizeof(ExtCmdResult);
+    return is_one ? reply_at<ExtCmdResult>(event.payload) : nullptr;
+}
+
 // True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
 static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
-    return attr.rsp_buf && !attr.reads_result && event.eid == EVENT_ID_EXT_EVENT &&
-           event.ext_eid == EXT_EVENT_ID_CMD_RESULT && event.payload.size() == sizeof(ExtCmdResult);
+    return attr.rsp_buf && !attr.reads_result && generic_result(event);
 }
 
-// Logs the result of a command; no handler gets it. A command of the firmware download passes the status to its caller,
-// as the ROM code's other answers do.
+// Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
+// the ROM code's other answers do. For any other command it is the result, but it answers none that reads a value.
 static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
-    if (msg->attr.ctrl_flags & CMD_FLAG_NA)
+    const auto *result = reply_at<CmdResult>(event.payload);
+    if (msg->attr.ctrl_flags & CMD_FLAG_NA) {
         msg->answered = copy_reply_part(msg, event.payload, offsetof(CmdResult, status), sizeof(CmdResult::status));
+    } else if (result) {
+        msg->result = result->status;
+        msg->answered = !msg->attr.rsp_buf;
+    }
 }
 
 static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
-    if (event.eid == EVENT_ID_EXT_EVENT && event.ext_eid == EXT_EVENT_ID_CMD_RESULT)
-        if (const auto *result = reply_at<ExtCmdResult>(event.payload)) {
-            msg->result = result->status;
-            msg->answered = msg->attr.expect_size == 0; // reply_fits() refuses it, so no handler will set this
-        }
+    msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
+    if (const ExtCmdResult *result = generic_result(event))
+        msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
         take_command_result(event, msg);
     else if (refuses_read(event, msg->attr))
@@ -123,18 +131,13 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// True: the event answers the command that waits. Its number alone is not enough: there are only 15, and a late answer
-// must not end the wait of the next command with that number. Events of the ROM code name no command.
+// An answer belongs to the command with its sequence number. There are only 15 numbers, so a command may wait under
+// that of an earlier one, which was given up. False: the event is the late result of the earlier one. Only results name
+// their command.
 static bool answers_command(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
 {
-    const std::span<const u8> payload = event.payload;
-    if (event.eid == EVENT_ID_CMD_RESULT)
-        return payload.size() < sizeof(CmdResult) || payload[offsetof(CmdResult, cid)] == waiting.cmd_type;
-    if (event.eid != EVENT_ID_EXT_EVENT)
-        return true;
-    if (event.ext_eid != EXT_EVENT_ID_CMD_RESULT)
-        return event.ext_eid == waiting.ext_cmd_type;
-    return payload.empty() || payload[offsetof(ExtCmdResult, ext_cid)] == waiting.ext_cmd_type;
+    const ExtCmdResult *result = generic_result(event);
+    return !result || result->ext_cid == waiting.ext_cmd_type;
 }
 
 static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)

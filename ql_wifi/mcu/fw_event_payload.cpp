@@ -81,7 +81,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
 static void store_run(VSMP_ADAPTER *pAd)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE)
-        flash_bin_write(pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset);
+        flash_bin_write(pAd->PreCalStoreBuffer, pAd->flash_offset + CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset);
     const bool stored =
         pAd->E2pAccessMode == E2P_FLASH_MODE ||
         (pAd->E2pAccessMode == E2P_BIN_MODE &&

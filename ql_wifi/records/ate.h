@@ -160,7 +160,6 @@ struct ATE_LOG_CB {
     u32 idx, len; // where the next one goes, and how many fit
     u32 dump_pos; // where a dump in pieces goes on
     u8 in_dump;   // 1: a dump in pieces has begun and not ended
-    u32 recal_start;
     ATE_LOG_ENTRY *entry;
 };
 
@@ -252,7 +251,6 @@ struct ATE_LOOPBACK {
     u32 TxRawLen, RxRawLen, ExpectTxLen, ExpectRxLen;
     LOOPBACK_DATA *Data; // from its first command to the card's close
     VSMP_OS_TASK Task;
-    Completion TxDone;
 };
 
 // --- all of it ------------------------------------------------------------------------------------------------------
@@ -314,9 +312,7 @@ struct ATE_CTRL {
 
     // The factory tool's.
     u8 TxsEnable; // test frames ask for their TX status
-    u8 ToolOpened, ToolTxStart, ToolTxRuns, ToolRxRuns;
-    u8 MpsItemLoaded;
-    u8 TxStarted, RxStarted;
+    u8 ToolOpened, ToolTxStart, ToolTxRuns;
 
     ATE_LOOPBACK Loopback;
 };

@@ -40,7 +40,6 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
     for (ATE_BAND_INFO &band : ate.Band)
         os_move_mem(band.Header, TemplateFrame, ATE_HEADER_LEN);
     completion_init(ate.CmdDone);
-    completion_init(ate.Loopback.TxDone);
 }
 
 void ATEExit(VSMP_ADAPTER *pAd)

@@ -299,7 +299,7 @@ void take_recal(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8
     constexpr u32 all = CALIBRATE_ALL, all_bytes = 8712, head_len = 8;
     ATE_CTRL &ate = pAd->ATECtrl;
     if (!ate.RecalBytes) {
-        ate.RecalId = ate.LogCb[ATE_LOG_TYPE_RE_CAL - 1].recal_start = head.id;
+        ate.RecalId = head.id;
         LOG(LOG_BF, LOG_INFO, "[Recal][%08x][START]\n", ate.RecalId);
     }
     ate.RecalBytes += u32(event.size());

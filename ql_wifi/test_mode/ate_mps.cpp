@@ -154,7 +154,6 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 
     int status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
-    pAd->ATECtrl.MpsItemLoaded = 1;
     if (idx != 1) { // the first one's paths and frame come with the start
         if (status == 0)
             status = ate_set_paths(pAd, band_idx);

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -55,7 +56,6 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
         return status;
     msleep(settle_ms);
     band->Mode |= ATE_MODE_BIT_RXFRAME;
-    pAd->ATECtrl.RxStarted = 1;
     return 0;
 }
 
@@ -96,12 +96,13 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u32 frame = 2;
+    const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     pAd->ReceivedFragmentCount++;
     if (pRxBlk->rmac_info->word[0] >> 29 == frame)
-        LOG(LOG_BF, LOG_INFO, "\t\tChFrequency=%x, band0:%x, band1:%x\n",
-            field_get(pRxBlk->rmac_info->word, rxd::ChFrequency), reg_read(pAd, 0x21230), reg_read(pAd, 0x21330));
+        LOG(LOG_BF, LOG_INFO, "\t\tChFrequency=%x, band0:%x, band1:%x\n", channel, reg_read(pAd, 0x21230),
+            reg_read(pAd, 0x21330));
     QL_ATESampleRssi(pAd, pRxBlk);
-    pAd->ATECtrl.RxStat.RxCount[0]++; // whichever band it came on
+    pAd->ATECtrl.RxStat.RxCount[HcGetBandByChannel(pAd, channel)]++;
     return 1;
 }
 

@@ -212,11 +212,8 @@ void stop_tx_thread(VSMP_ADAPTER *pAd)
 int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    if (ate.TxDoneMode != ATE_TX_DONE_NORMAL) {
-        if (ate.TxDoneMode == ATE_TX_DONE_LOOPBACK && ate.Loopback.WaitRx)
-            complete(ate.Loopback.TxDone);
+    if (ate.TxDoneMode != ATE_TX_DONE_NORMAL)
         return 0;
-    }
     if (pkt) {
         const PacketMarks &marks = packet_marks(pkt);
         if (!(marks.kind & PKT_KIND_TEST)) // the access point's last ones
@@ -315,10 +312,8 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
         may_fail(ate_stop_frames(pAd, band_idx)); // the start has failed already
-        return status;
     }
-    pAd->ATECtrl.TxStarted = 1;
-    return 0;
+    return status;
 }
 
 int QL_ATEStartTx(VSMP_ADAPTER *pAd, u8 band)

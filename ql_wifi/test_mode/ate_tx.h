@@ -8,11 +8,10 @@
 struct VSMP_ADAPTER;
 
 // Whether something may start on the band: 0, or a refusal, which is logged. Call it before anything is stored or sent.
-// Each kind needs all that the kinds before it need, and more.
 enum ATE_START : u8 {
-    ATE_START_RX,      // a radio that is on
-    ATE_START_CARRIER, // or a tone: no frames that are still to leave. It may replace another one
-    ATE_START_FRAMES,  // neither carrier nor tone
+    ATE_START_RX,      // refused while the band's radio is off, as are the others
+    ATE_START_CARRIER, // a carrier or tone. Refused while frames are still to leave, too. It replaces one that runs
+    ATE_START_FRAMES,  // refused for both reasons, and while a carrier or tone runs
 };
 [[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
 

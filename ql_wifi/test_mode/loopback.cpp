@@ -203,7 +203,6 @@ void LoopBack_Exit(VSMP_ADAPTER *pAd)
 {
     ATE_LOOPBACK &loop = loopback_of(pAd);
     loop.IsRunning = 0;
-    complete(loop.TxDone);
     if (stop_task(&loop.Task) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "kill LoopBackTxTask task failed!\n");
     if (loop.Data)

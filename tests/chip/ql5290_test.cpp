@@ -1,7 +1,9 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "ql_wifi/chip/ql5290_ops.h"
+#include "ql_wifi/os/linux/module.h"
 
+#include "platform/chip/firmware.h"
 #include "tests/fixtures/bare_adapter.h"
 #include "tests/fixtures/one_card.h"
 
@@ -27,6 +29,19 @@ TEST(Ql5290, KnowsItsVariants)
         EXPECT_EQ((std::array{c.paths, c.phy_features, c.several_descriptors}),
                   (std::array{u32(cap.max_path_num), cap.phy_feature_flags, u32(cap.rx_ddone_check)}))
             << std::hex << c.top_cfg;
+    }
+}
+
+// The chip starts no image that was made for another revision.
+TEST(Ql5290, RunsTheFirmwareOfItsRevision)
+{
+    for (const u32 revision : {0x00, 0x10, 0x20}) {
+        Board board({.load_driver = false});
+        board.chip().poke(0x1000, 0x52900000 | revision);
+        board.chip().poke(0x1004, 0x52900000 | revision);
+        board.kernel.load(ql5290_module);
+        EXPECT_EQ(0, board.open("vn0")) << revision;
+        EXPECT_TRUE(board.chip().firmware->running()) << revision;
     }
 }
 

@@ -22,6 +22,12 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
     pAd->pHdevCfg->BandNum = 2;
     pAd->MibBucket.Enabled = 1;
     pAd->OneSecMibBucket.Enabled[0] = pAd->OneSecMibBucket.Enabled[1] = 1;
+    Update_Mib_Bucket_500Ms(pAd);
+    Update_Mib_Bucket_One_Sec(pAd);
+    EXPECT_EQ(0u, pAd->OneSecMibBucket.ChannelBusyTime[0]) << "the chip's counters began with other numbers";
+    EXPECT_EQ(0u, pAd->OneSecMibBucket.OBSSAirtime[1]);
+    EXPECT_EQ(0u, pAd->OneSecMibBucket.PdCount[1]);
+
     card.qchip.poke(0x215D8, 30), card.qchip.poke(0x215DC, 40); // other networks, by band
     mac.count(0, 0x48, 300);
     mac.count(0, 0x98, 100);
@@ -47,6 +53,7 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
 
 TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
 {
+    NICUpdateRawCounters(pAd); // what the chip counted before doesn't count
     mac.count(0, 0x14, 4);
     mac.count(0, 0x40, 10);
     mac.count(0, 0x44, 7);

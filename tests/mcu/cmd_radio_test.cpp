@@ -39,7 +39,7 @@ TEST_F(Commands, ATemperatureIsReadOrLeftAsItWas)
 
     le32 reply[2]{};
     EXPECT_EQ(0, QlCmdWifiHifCtrl(pAd, 1, 1, reply));
-    EXPECT_EQ(u32(EXT_CMD_ID_WIFI_HIF_CTRL), reply[0]);
+    EXPECT_EQ(u8(EXT_CMD_ID_WIFI_HIF_CTRL), u8(reply[0]));
     EXPECT_EQ("01 01", sent(EXT_CMD_ID_WIFI_HIF_CTRL));
 }
 

@@ -88,6 +88,8 @@ TEST_F(Commands, OfAPersonLookingForFaults)
     check(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
                                     {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
                                     {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});
+    firmware.treat(EXT_CMD_ID_GENERAL_TEST, {.times = 1, .event = EXT_CMD_ID_GENERAL_TEST});
+    EXPECT_EQ(0, CmdExtGeneralTestOn(pAd, 0)) << "an event of its own answers as well";
     EXPECT_EQ(0, CmdNicCapability(pAd));
     EXPECT_TRUE(board.kernel.logged("The data code of firmware:20250314120000a"));
     check(0, {{"34 12 01", SEND(CmdHIFLoopbackReq(pAd, 0x1234, 1))}}, CMD_ID_CH_PRIVILEGE);

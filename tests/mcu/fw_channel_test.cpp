@@ -1,5 +1,6 @@
 #include "tests/fixtures/fw_board.h"
 
+#include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/fw_channel.h"
 #include "ql_wifi/mcu/fw_event.h"
 #include "ql_wifi/mcu/fw_hif.h"
@@ -161,9 +162,7 @@ TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
         std::vector<u8> payload;
         int status; // of the reader; -1: it still waits
     } cases[] = {
-        {"another command's value", EVENT_ID_EXT_EVENT, EXT_CMD_ID_GET_TX_POWER, {1, 0, 0, 0, 0, 0, 0, 0}, -1},
         {"another command's result", EVENT_ID_EXT_EVENT, 0, {EXT_CMD_ID_CHANNEL_SWITCH, 0, 0, 0, 0, 0, 0, 0}, -1},
-        {"another command's short result", EVENT_ID_CMD_RESULT, 0, {0, CMD_ID_ACCESS_REG}, -1},
         {"a refusal", EVENT_ID_EXT_EVENT, 0, {TEMPERATURE, 0, 0, 0, 1, 0, 0, 0}, 1},
         {"a short refusal", EVENT_ID_CMD_RESULT, 0, {1, CMD_ID_EXT_CMD}, 1},
         {"the value", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0},
@@ -181,6 +180,18 @@ TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
         board.kernel.run(1000);
         EXPECT_EQ(c.status, read.status) << c.what;
         board.kernel.run(3'000'000);
+    }
+}
+
+// Each firmware numbers the events that carry values as it likes. The second word of this one is no status.
+TEST_F(FwChannel, AValueMayComeUnderAnyNumber)
+{
+    for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
+        firmware.treat(EXT_CMD_ID_RF_REG_ACCESS, {.event = number});
+        firmware.asked.rf_registers[{1, 0x40}] = 70u + number;
+        u32 value = 0;
+        EXPECT_EQ(0, QlCmdRFRegAccessRead(pAd, 1, 0x40, &value)) << int(number);
+        EXPECT_EQ(70u + number, value);
     }
 }
 
@@ -269,8 +280,10 @@ TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
     constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
                       .flags = 0x27,
                       .expect = 16,
-                      .rsp = EventExtCmdResult,
-                      .refusal = Refusal::Fails};
+                      .rsp = [](CMD_MSG *msg, std::span<const u8> reply) {
+                          msg->result = reply_at<ExtCmdResult>(reply)->status;
+                          return true;
+                      }};
     u8 unanswered;
     const auto update = [&] {
         CMD_MSG *msg = start_cmd(pAd, op, 8);

@@ -123,6 +123,14 @@ TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
         pAd->PreCalStoreBuffer = nullptr;
         card.kernel.log.clear();
     }
+
+    pAd->E2pAccessMode = E2P_FLASH_MODE;
+    pAd->flash_offset = 0x4000; // a second card's
+    std::vector<u8> buffer(CAL_PRECAL_SIZE), event(868);
+    pAd->PreCalStoreBuffer = buffer.data();
+    ExtEventPreCalStoreProc(pAd, PRE_CAL_RXFI, event);
+    EXPECT_TRUE(card.kernel.logged("does not write the flash (0x8da8,"));
+    pAd->PreCalStoreBuffer = nullptr;
 }
 
 TEST_F(Commands, AResultThatDoesNotFitIsNotStored)

@@ -29,21 +29,50 @@ struct FwOpen : testing::Test {
 
 TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
 {
-    const chip::Manner refused{.status = 1}, unknown{.status = 0xFE}, lost{.mute = true};
+    const chip::Manner refused{.status = 1}, briefly{.status = 1, .brief = true}, lost{.mute = true};
+    enum Need { No, IfKnown, Yes };
     const struct {
         u8 ext;
-        bool needed;
+        Need need;
     } commands[] = {
-        {EXT_CMD_ID_PM_STATE_CTRL, true},     {EXT_CMD_ID_CHANNEL_SWITCH, true},  {EXT_CMD_ID_EFUSE_BUFFER_MODE, true},
-        {EXT_CMD_ID_STAREC_UPDATE, true},     {EXT_CMD_ID_EDCA_SET, true},        {EXT_CMD_ID_DBDC_CTRL, true},
-        {EXT_CMD_ID_RX_HDR_TRANS, true},      {EXT_CMD_ID_BSSINFO_UPDATE, true},  {EXT_CMD_ID_DEVINFO_UPDATE, true},
-        {EXT_CMD_ID_PROTECT_CTRL, false},     {EXT_CMD_ID_SET_RX_PATH, false},    {EXT_CMD_ID_EDCCA_CTRL, false},
-        {EXT_CMD_ID_VOW_FEATURE_CTRL, false}, {EXT_CMD_ID_MAC_ENABLE_CTRL, true},
+        {EXT_CMD_ID_PM_STATE_CTRL, IfKnown}, {EXT_CMD_ID_EFUSE_BUFFER_MODE, IfKnown},
+        {EXT_CMD_ID_EDCA_SET, IfKnown},      {EXT_CMD_ID_MAC_ENABLE_CTRL, IfKnown},
+        {EXT_CMD_ID_RX_HDR_TRANS, IfKnown},  {EXT_CMD_ID_CHANNEL_SWITCH, Yes},
+        {EXT_CMD_ID_STAREC_UPDATE, Yes},     {EXT_CMD_ID_BSSINFO_UPDATE, Yes},
+        {EXT_CMD_ID_DEVINFO_UPDATE, Yes},    {EXT_CMD_ID_PROTECT_CTRL, No},
+        {EXT_CMD_ID_SET_RX_PATH, No},        {EXT_CMD_ID_EDCCA_CTRL, No},
+        {EXT_CMD_ID_VOW_FEATURE_CTRL, No},   {EXT_CMD_ID_DBDC_CTRL, No}, // the card has one band
     };
-    for (const auto &c : commands)
-        for (const chip::Manner &manner : {refused, unknown, lost})
-            EXPECT_EQ(!c.needed, open(c.ext, manner)) << std::hex << int(c.ext) << (manner.mute ? " lost" : " refused");
+    for (const auto &c : commands) {
+        SCOPED_TRACE(testing::Message() << std::hex << int(c.ext));
+        EXPECT_EQ(c.need == No, open(c.ext, refused));
+        EXPECT_EQ(c.need == No, open(c.ext, briefly));
+        EXPECT_EQ(c.need == No, open(c.ext, lost));
+        EXPECT_EQ(c.need != Yes, open(c.ext, {.status = 0xFE})) << "unknown";
+    }
     EXPECT_TRUE(open(0, {}));
+}
+
+TEST_F(FwOpen, WaitsForAFirmwareThatIsBusyWithTheImage)
+{
+    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
+    EXPECT_TRUE(open(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
+}
+
+// A firmware may confirm its settings by the short result.
+TEST_F(FwOpen, SucceedsHoweverSettingsAreConfirmed)
+{
+    for (const u8 ext : {EXT_CMD_ID_PM_STATE_CTRL, EXT_CMD_ID_EFUSE_BUFFER_MODE, EXT_CMD_ID_EDCA_SET,
+                         EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_RX_HDR_TRANS, EXT_CMD_ID_CHANNEL_SWITCH})
+        firmware.treat(ext, {.brief = true});
+    EXPECT_EQ(0, card.open("vn0"));
+}
+
+TEST(FwOpenOfTwoBands, FailsWhenTheFirmwareDoesNotTakeWhatBelongsToWhich)
+{
+    OneCard card{{.profile = "DBDC_MODE=1\n"}};
+    card.qchip.firmware->treat(EXT_CMD_ID_DBDC_CTRL, {.status = 1});
+    EXPECT_EQ(-1, card.open("vn0"));
 }
 
 TEST_F(FwOpen, ALaterCommandMakesALossGood)
@@ -114,7 +143,8 @@ TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
         silent_from = n;
         const u64 start = card.qchip.now();
         EXPECT_EQ(-1, card.open("vn0")) << n;
-        EXPECT_GT(10'000'000u, card.qchip.now() - start) << n << " of " << all;
+        const bool at_image = silenced[0].second == EXT_CMD_ID_EFUSE_BUFFER_MODE; // which may take a minute
+        EXPECT_GT(at_image ? 70'000'000u : 10'000'000u, card.qchip.now() - start) << n << " of " << all;
         silent_from = ~0ull;
         for (const auto &[cid, ext] : silenced)
             firmware.treat(cid, ext, {});

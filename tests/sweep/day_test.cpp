@@ -10,6 +10,7 @@
 
 #include "platform/air/access_point.h"
 #include "platform/air/protected_setup.h"
+#include "platform/chip/data_path.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -22,8 +23,10 @@ constexpr u32 kGuests = 100, kBandOf5G = 1;
 struct Plan {
     u64 length, busy_until; // ms
     u32 frames_a_second;    // while it is busy
+    bool slow_chip = false;
 };
 constexpr Plan kHour = {3'600'000, 120'000, 10'000}, kShort = {20'000, 3'000, 3'000};
+constexpr Plan kSlow = {.length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .slow_chip = true};
 
 struct Age {
     const char *name;
@@ -93,6 +96,8 @@ class Day : public Party {
         wait(2000);
         while (now() - begin < plan.length && !testing::Test::HasFailure()) {
             const bool busy = now() - begin < plan.busy_until;
+            if (plan.slow_chip)
+                slowDown();
             wait(busy ? 10 : roll(100));
             const u32 frames = busy ? plan.frames_a_second / 100 : 1;
             for (u32 said = 0; said < frames;) {
@@ -133,6 +138,13 @@ class Day : public Party {
         Party::openAnew();
         next_door.ap.move(kChannelOf2G, 0, false);
         linkBegins();
+    }
+
+    // Each command takes 1 to 3 ms, and interrupts are late. So are tokens, since frames take as long to the air.
+    void slowDown()
+    {
+        chip().settings.slow_us = 1000 + roll(2000);
+        chip().data->air_us = 1000 + roll(2000);
     }
 
     // --- the link next door ----------------------------------------------------------------------------------------
@@ -519,4 +531,9 @@ TEST(Sweep, ADayOfAFullHouse)
     const bool on_request = std::getenv("SWEEP");
     const auto play = [&](u64 seed) { Day(seed, on_request && seed <= hours ? kHour : kShort).play(); };
     sweep(1000, 1, play, on_request ? 1200 : kSeconds);
+}
+
+TEST(Sweep, ADayOnASlowChip)
+{
+    sweep(100, 1, [](u64 seed) { Day(seed, kSlow).play(); });
 }

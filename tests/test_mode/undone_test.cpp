@@ -131,6 +131,7 @@ constexpr const char *kTyped[] = {
     "ATE=RXFRAME",
     "ATE=TXCONT",
     "ATE=TXCARR",
+    "ATETXANT=1:0,ATE=TXCARR",
     "ATE=TXCARRSUPP",
     "ATE=BFENABLE",
     "ATECHANNEL=11",

@@ -95,7 +95,7 @@ void MgmtTableSetMcastEntry(VSMP_ADAPTER *pAd, u8 wcid)
     entry->wdev = get_default_wdev(pAd);
 }
 
-static void dump_addr(const char *name, const u8 *addr) { LOG(LOG_TX, LOG_OFF, "\t%s=%pM\n", name, addr); }
+static void dump_addr(const char *name, const u8 *addr) { LOG(LOG_CFG, LOG_OFF, "\t%s=%pM\n", name, addr); }
 
 void TRTableEntryDump(VSMP_ADAPTER *pAd, u32 idx, const char *caller, u32 line)
 {
@@ -104,22 +104,22 @@ void TRTableEntryDump(VSMP_ADAPTER *pAd, u32 idx, const char *caller, u32 line)
         return;
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[idx];
     const PacketList *queue = tr.tx_queue;
-    LOG(LOG_TX, LOG_OFF, "Dump TR_ENTRY called by function %s(%d)\n", caller, line);
-    LOG(LOG_TX, LOG_OFF, "TR_ENTRY[%d]\n", idx);
-    LOG(LOG_TX, LOG_OFF, "\tEntryType=%x\n", tr.EntryType);
-    LOG(LOG_TX, LOG_OFF, "\twdev=%p\n", tr.wdev);
-    LOG(LOG_TX, LOG_OFF, "\twcid=%d\n", tr.wcid);
-    LOG(LOG_TX, LOG_OFF, "\tfunc_tb_idx=%d\n", tr.func_tb_idx);
+    LOG(LOG_CFG, LOG_OFF, "Dump TR_ENTRY called by function %s(%d)\n", caller, line);
+    LOG(LOG_CFG, LOG_OFF, "TR_ENTRY[%d]\n", idx);
+    LOG(LOG_CFG, LOG_OFF, "\tEntryType=%x\n", tr.EntryType);
+    LOG(LOG_CFG, LOG_OFF, "\twdev=%p\n", tr.wdev);
+    LOG(LOG_CFG, LOG_OFF, "\twcid=%d\n", tr.wcid);
+    LOG(LOG_CFG, LOG_OFF, "\tfunc_tb_idx=%d\n", tr.func_tb_idx);
     dump_addr("Addr", tr.Addr);
     dump_addr("bssid", tr.bssid);
-    LOG(LOG_TX, LOG_OFF, "\t\tbIAmBadAtheros=%d, isCached=%d, PortSecured=%d, PsMode=%d, LockEntryTx=%d\n",
+    LOG(LOG_CFG, LOG_OFF, "\t\tbIAmBadAtheros=%d, isCached=%d, PortSecured=%d, PsMode=%d, LockEntryTx=%d\n",
         tr.bIAmBadAtheros, tr.isCached, tr.PortSecured, tr.PsMode, tr.LockEntryTx);
-    LOG(LOG_TX, LOG_OFF, "\t\tNonQosDataSeq=%d\n", tr.NonQosDataSeq);
-    LOG(LOG_TX, LOG_OFF, "\t\tTxSeq[0]=%d, TxSeq[1]=%d, TxSeq[2]=%d, TxSeq[3]=%d\n", tr.TxSeq[0], tr.TxSeq[1],
+    LOG(LOG_CFG, LOG_OFF, "\t\tNonQosDataSeq=%d\n", tr.NonQosDataSeq);
+    LOG(LOG_CFG, LOG_OFF, "\t\tTxSeq[0]=%d, TxSeq[1]=%d, TxSeq[2]=%d, TxSeq[3]=%d\n", tr.TxSeq[0], tr.TxSeq[1],
         tr.TxSeq[2], tr.TxSeq[3]);
-    LOG(LOG_TX, LOG_OFF, "\tCurrTxRate=%x\n", tr.CurrTxRate);
-    LOG(LOG_TX, LOG_OFF, "\t\tenq_cap=%d, deq_cap=%d\n", tr.enq_cap, tr.deq_cap);
-    LOG(LOG_TX, LOG_OFF, "\t\tQueuedPkt: TxQ[0]=%d, TxQ[1]=%d, TxQ[2]=%d, TxQ[3]=%d, PSQ=%d\n", queue[0].Number,
+    LOG(LOG_CFG, LOG_OFF, "\tCurrTxRate=%x\n", tr.CurrTxRate);
+    LOG(LOG_CFG, LOG_OFF, "\t\tenq_cap=%d, deq_cap=%d\n", tr.enq_cap, tr.deq_cap);
+    LOG(LOG_CFG, LOG_OFF, "\t\tQueuedPkt: TxQ[0]=%d, TxQ[1]=%d, TxQ[2]=%d, TxQ[3]=%d, PSQ=%d\n", queue[0].Number,
         queue[1].Number, queue[2].Number, queue[3].Number, 0);
-    LOG(LOG_TX, LOG_OFF, "\t\tdeq_cnt=%d, deq_bytes=%d\n", tr.deq_cnt, tr.deq_bytes);
+    LOG(LOG_CFG, LOG_OFF, "\t\tdeq_cnt=%d, deq_bytes=%d\n", tr.deq_cnt, tr.deq_bytes);
 }

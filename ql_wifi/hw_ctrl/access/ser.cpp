@@ -63,21 +63,18 @@ static bool is_closing(const VSMP_ADAPTER *pAd)
            !(pAd->LowPower || flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD));
 }
 
-// The buffers go back to the system here: the engine must be off and idle first.
+// The rings' buffers go back to the system here, so the DMA engine is switched off first and gets 100 ms to finish.
+// After that the recovery goes on in any case: a chip may call its engine busy until it has recovered.
 static bool set_up_rings(VSMP_ADAPTER *pAd)
 {
     if (is_closing(pAd))
         return false;
-    constexpr u32 between_attempts = 100; // ms
     VS54XXDMADisable(pAd);
-    while (!AsicWaitPDMAIdle(pAd, 100, 1000)) { // a stalled engine gets free when the firmware resets it
-        msleep(between_attempts);
-        if (is_closing(pAd))
-            return false;
-    }
+    may_fail(AsicWaitPDMAIdle(pAd, 100, 1000));
     if (pAd->RxRing[1].RingSize) // events from before the error, such as radar, come only once
         rx_ring_take_notices(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
+    constexpr u32 between_attempts = 100; // ms
     while (WfHifInit(pAd) != STATUS_OK) { // memory may be short for a moment
         msleep(between_attempts);
         if (is_closing(pAd))

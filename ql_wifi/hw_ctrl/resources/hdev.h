@@ -67,7 +67,8 @@ int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
 int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
 int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
 int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
-int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 bw, u8 channel); // to what its interfaces need, not to "bw"
+// Tunes the band to the width that its interfaces need together. "own_bw", which the caller needs, is ignored.
+int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 own_bw, u8 channel);
 int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);
 int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *, u8 channel); // only interfaces on that channel may send

@@ -252,12 +252,13 @@ static int SetATELOGDump(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- the MAC --------------------------------------------------------------------------------------------------------
+// Refused without a test: the access point would no longer hear or send.
 static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 number[2] = {}; // selector, on or off
     read_items(text, number, 16);
-    return band >= 0 && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
+    return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
 }
 
 static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)

@@ -52,13 +52,13 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
     if (const int refused = ate_may_start(pAd, band, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    const s32 antenna = info.TxAntennaSel - 1;
+    const s32 antenna = info.TxAntennaSel; // 1 or 2: a single one
     int status;
-    if (antenna == 0 || antenna == 1) {
-        status = QL_ATEStartTxTone(pAd, antenna ? SECOND : FIRST);
-        status |= set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna]);
+    if (antenna == 1 || antenna == 2) {
+        status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
+        status |= set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]);
     } else {
-        if (info.TxAntennaSel == 0)
+        if (antenna == 0)
             LOG(LOG_BF, LOG_ERROR, "%s: not support two 2 TXCARR\n", "SetATE");
         status = QL_ATESetTxTonePower(pAd, 15, 0);
     }
@@ -185,23 +185,15 @@ const MODE_ROW *find_mode(const char *text, const char **parameter)
     return nullptr;
 }
 
-bool just_started(const VSMP_ADAPTER *pAd) // nothing runs, on no band
-{
-    for (u8 band = 0; band < ate_band_num(pAd); band++)
-        if (pAd->ATECtrl.Band[band].Mode != ATE_MODE_BIT_START || pAd->ATECtrl.Band[band].ToneRuns)
-            return false;
-    return true;
-}
-
-bool holds(const VSMP_ADAPTER *pAd, CONDITION condition, u32 mode)
+bool holds(CONDITION condition, const ATE_BAND_INFO &band)
 {
     switch (condition) {
     case IN_TEST:
-        return mode & ATE_MODE_BIT_START;
-    case NOT_JUST_STARTED:
-        return !just_started(pAd);
+        return band.Mode & ATE_MODE_BIT_START;
+    case NOT_JUST_STARTED: // no test, or one in which something runs on this band
+        return band.Mode != ATE_MODE_BIT_START || band.ToneRuns;
     case NO_TEST:
-        return mode == ATE_MODE_BIT_STOP;
+        return band.Mode == ATE_MODE_BIT_STOP;
     default:
         return true;
     }
@@ -217,7 +209,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
     const MODE_ROW *row = find_mode(mode, &parameter);
-    if (!row || !holds(pAd, row->condition, pAd->ATECtrl.Band[band].Mode)) {
+    if (!row || !holds(row->condition, pAd->ATECtrl.Band[band])) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
         return TRUE;

@@ -46,13 +46,7 @@ int PQT_StartTxExt(VSMP_ADAPTER *, QaCall &)
     return PQT_NO_REPLY;
 }
 
-int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa)
-{
-    const int status = QL_ATEStartRx(pAd, qa.band);
-    if (status == 0)
-        pAd->ATECtrl.ToolRxRuns = 1;
-    return status;
-}
+int PQT_StartRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartRx(pAd, qa.band); }
 
 // A carrier stays: another command ends it.
 int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -65,11 +59,7 @@ int PQT_StopTx(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_StopContiTx(VSMP_ADAPTER *pAd, QaCall &) { return QL_ATEStopContinousTx(pAd, 1, 0); }
 
-int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa)
-{
-    pAd->ATECtrl.ToolRxRuns = 0;
-    return QL_ATEStopRx(pAd, qa.band);
-}
+int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band); }
 
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {

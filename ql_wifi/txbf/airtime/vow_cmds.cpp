@@ -17,9 +17,10 @@
 
 namespace {
 
-using Numbers = const s32 *;                     // of the text
-using Store = void (*)(VSMP_ADAPTER *, Numbers); // null: nothing is kept
-using Send = int (*)(VSMP_ADAPTER *, Numbers);   // 0: the firmware took it; null: it need not know
+using Numbers = const s32 *; // of the text
+// Stores the last number and puts the old value in its place: the same call once more undoes it. Null: nothing is kept.
+using Store = void (*)(VSMP_ADAPTER *, s32 *);
+using Send = int (*)(VSMP_ADAPTER *, Numbers); // 0: the firmware took it; null: it need not know
 constexpr u32 GROUP = VOW_GROUP_NUM, STATION = MAX_LEN_OF_MAC_TABLE, CATEGORY = WMM_QUE_NUM, SET = WMM_SET_NUM;
 constexpr u32 ANY = 0x80000000, WORD = 0x10000;
 
@@ -36,59 +37,60 @@ struct VOW_ROW {
 };
 
 // --- where values go ------------------------------------------------------------------------------------------------
-template <auto Field, class Record>
-void assign(Record &record, s32 value)
+template <class T>
+void swap(T &stored, s32 &value)
 {
-    record.*Field = std::remove_reference_t<decltype(record.*Field)>(value);
+    value = s32(std::exchange(stored, T(value)));
 }
 
 template <auto Field>
-void group(VSMP_ADAPTER *pAd, Numbers n)
+void group(VSMP_ADAPTER *pAd, s32 *n)
 {
-    assign<Field>(pAd->vow_bss_cfg[n[0]], n[1]);
+    swap(pAd->vow_bss_cfg[n[0]].*Field, n[1]);
 }
 template <auto Field>
-void station(VSMP_ADAPTER *pAd, Numbers n)
+void station(VSMP_ADAPTER *pAd, s32 *n)
 {
-    assign<Field>(pAd->vow_sta_cfg[n[0]], n[1]);
+    swap(pAd->vow_sta_cfg[n[0]].*Field, n[1]);
 }
 template <auto Field>
-void feature(VSMP_ADAPTER *pAd, Numbers n)
+void feature(VSMP_ADAPTER *pAd, s32 *n)
 {
-    assign<Field>(pAd->vow_cfg, n[0]);
+    swap(pAd->vow_cfg.*Field, n[0]);
 }
 template <auto Field>
-void received(VSMP_ADAPTER *pAd, Numbers n)
+void received(VSMP_ADAPTER *pAd, s32 *n)
 {
-    assign<Field>(pAd->vow_rx_time_cfg, n[0]);
+    swap(pAd->vow_rx_time_cfg.*Field, n[0]);
 }
 template <auto Field>
-void received_by(VSMP_ADAPTER *pAd, Numbers n) // an element of a list
+void received_by(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
 {
-    auto &element = (pAd->vow_rx_time_cfg.*Field)[n[0]];
-    element = std::remove_reference_t<decltype(element)>(n[1]);
+    swap((pAd->vow_rx_time_cfg.*Field)[n[0]], n[1]);
 }
 
 // A limit of a group, with the token that the chip counts it by.
 template <auto Field, auto Token, auto Convert, u8 WHICH>
-void limit(VSMP_ADAPTER *pAd, Numbers n)
+void limit(VSMP_ADAPTER *pAd, s32 *n)
 {
     group<Field>(pAd, n);
     pAd->vow_bss_cfg[n[0]].*Token = Convert(pAd, WHICH, u8(n[0]));
 }
 
-void search_rule(VSMP_ADAPTER *pAd, Numbers n)
+void search_rule(VSMP_ADAPTER *pAd, s32 *n)
 {
-    (n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule) = u8(n[1]);
+    swap(n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule, n[1]);
 }
-void bss_enable(VSMP_ADAPTER *pAd, Numbers n)
+void bss_enable(VSMP_ADAPTER *pAd, s32 *n)
 {
     u16 &groups = pAd->vow_cfg.bss_enable;
-    groups = u16((groups & ~(1u << n[0])) | u32(n[1] != 0) << n[0]);
+    const u32 wanted = n[1] != 0;
+    n[1] = groups >> n[0] & 1;
+    groups = u16((groups & ~(1u << n[0])) | wanted << n[0]);
 }
-void quantum(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]] = u8(n[1]); }
-void quantum_id(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]] = u8(n[2]); }
-void wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]] = u16(n[2]); }
+void quantum(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]], n[1]); }
+void quantum_id(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
+void wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
 template <u32 ITEM>
@@ -305,7 +307,7 @@ void tell(const VOW_ROW &row, const char *line, Numbers n)
 
 int run(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
 {
-    s32 n[3];
+    s32 n[3] = {};
     const u32 num = numbers_of(row);
     if (!text || read_numbers(text, {n, num}) != num)
         return FALSE;
@@ -313,9 +315,12 @@ int run(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
         if (n[i] < 0 || u32(n[i]) >= row.below[i])
             return FALSE;
 
+    s32 old[] = {n[0], n[1], n[2]};
     if (row.store)
-        row.store(pAd, n);
+        row.store(pAd, old);
     if (row.send && row.send(pAd, n) != STATUS_OK && row.fails) {
+        if (row.store)
+            row.store(pAd, old);
         if (std::strstr(row.failure, "%d")) // it names the station
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name, n[0]);
         else

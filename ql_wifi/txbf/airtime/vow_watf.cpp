@@ -130,9 +130,9 @@ int set_vow_watf_q(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv is setting fail.\n");
         return TRUE;
     }
-    pAd->vow_cfg.vow_watf_q_lv[level] = u8(quantum);
     if (!set_vow_sta_dwrr_quantum(pAd, text)) // the level's quantum has its number
         return FALSE;
+    pAd->vow_cfg.vow_watf_q_lv[level] = u8(quantum);
     LOG(LOG_CFG, LOG_ERROR, "vow_watf_q_lv%d is set to %d\n", level, pAd->vow_cfg.vow_watf_q_lv[level]);
     return TRUE;
 }

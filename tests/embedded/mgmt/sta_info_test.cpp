@@ -275,13 +275,12 @@ TEST_F(Shows, TheWholeTableToTools)
 TEST_F(Shows, EveryTableAndRegister)
 {
     for (const char *command :
-         {"psinfo",    "bainfo",      "wtbl=1",  "mibinfo",      "dbdcinfo",       "devinfo",      "sysinfo",
-          "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",  "pseinfo",
-          "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2"}) {
+         {"psinfo",    "bainfo",      "wtbl=1",  "mibinfo",      "dbdcinfo",       "devinfo",       "sysinfo",
+          "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",   "pseinfo",
+          "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2", "sta_tr"}) {
         EXPECT_EQ(0, show(command)) << command;
         EXPECT_FALSE(house.kernel.log.empty()) << command;
     }
-    EXPECT_EQ(0, show("sta_tr")) << "in a category that is off";
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, show(command)) << command;

@@ -228,28 +228,21 @@ TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
     EXPECT_TRUE(recovers());
 }
 
-// Buffers that are freed under a running engine are written to afterwards, and half a ring serves nobody.
-TEST_F(Ser, RingsThatDoNotComeBackAreNotAcknowledged)
+// Until then, and longer: no rule says when the engine is idle.
+TEST_F(Ser, AChipWhoseEngineStaysBusyRecovers)
 {
-    const auto wait_idle = pAd->archOps.archWaitPDMAIdle;
-    for (const bool reopened : {true, false}) { // the chip's next error is another chance
-        pAd->archOps.archWaitPDMAIdle = [](VSMP_ADAPTER *, int, int) { return 0; };
-        EXPECT_FALSE(recovers());
-        EXPECT_EQ(SER_STAT_STOP_PDMA_DONE, pAd->SerCurStat);
-        EXPECT_EQ(Recovery::Reinit, recovery.last());
+    constexpr u32 config = 0x4208, busy = 0xA;
+    card->onRead(config, [](u32 stored) { return stored | busy; });
+    for (int round = 0; round < 2; round++) {
+        recovery.start();
         pass();
-
-        if (reopened) {
-            EXPECT_EQ(0, board.close("vn0"));
-        }
-        pAd->archOps.archWaitPDMAIdle = wait_idle;
-        if (reopened) {
-            open();
-            EXPECT_EQ(ALL, pass());
-        }
-        EXPECT_TRUE(recovers()) << reopened;
-        EXPECT_EQ(ALL, pass()) << reopened;
+        EXPECT_TRUE(
+            board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 1'000'000));
+        EXPECT_EQ(ALL, pass());
     }
+    EXPECT_EQ(0, board.close("vn0"));
+    open();
+    EXPECT_EQ(ALL, pass());
 }
 
 TEST_F(Ser, MemoryThatIsShortForAMomentEndsNoTraffic)

@@ -180,6 +180,7 @@ TEST(Air, ABeaconTemplateReachesWhoeverListens)
         csa.push_back(air::element(elements, 37)[2]);
         stamp = air::get16(beacon.bytes, 24) | u64(air::get16(beacon.bytes, 26)) << 16;
     };
+    ap.chip.read(0x24810); // it may begin anywhere
     ap.run(320);
     EXPECT_EQ((std::vector{3, 2, 1}), csa);
     EXPECT_EQ(dtim[0], dtim[2]);

@@ -158,6 +158,7 @@ TEST(ChipDma, AFullRingDropsFramesAndKeepsEvents)
 {
     Host host;
     const std::vector<u8> frame = ethernet(100);
+    host.chip.read(0x24818); // it may begin anywhere
     host.chip.data->receiveEthernet(600, frame);
     for (u8 i = 0; i < 3; i++)
         host.chip.toHost(Up::Rx0, std::vector<u8>(20, i), true);
@@ -227,6 +228,8 @@ TEST(ChipTables, CountersClearAsTheHostAsks)
 {
     Host host;
     chip::Chip &chip = host.chip;
+    EXPECT_NE(0u, chip.read(0x24A14)) << "a counter may begin anywhere";
+    chip.write(0x10814, 5u << 20);
     chip.data->receiveEthernet(3, ethernet(100), 255, 0, {.band = 1, .fcs_error = true});
     EXPECT_EQ(3u, chip.read(0x24A14));
     EXPECT_EQ(0u, chip.read(0x24A14));

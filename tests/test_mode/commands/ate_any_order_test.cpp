@@ -51,8 +51,8 @@ static constexpr const char *kCommands[] = {
     "ATELOGDUMP=1",
     "ATELOGDIS=1",
     "ATERXFILTER=1:0:0",
-    "ATE=ATESTART,ATEMACTRX=6:1", // without a test it is the access point that stays deaf
-    "ATE=ATESTART,ATEMACTRX=1:0",
+    "ATEMACTRX=6:1",
+    "ATEMACTRX=1:0",
     "ATERXSTREAM=1",
     "ATETxBfInit=0",
     "ATETxBfInit=1",

@@ -112,6 +112,9 @@ TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
         EXPECT_EQ(before, house.qchip.state.bands[band].control_channel);
         EXPECT_FALSE(house.type(band, "ATE=TXFRAME,ATETXEBF=1"));
         EXPECT_FALSE(house.type(band, "ATEIPG=200")) << "stations would be answered too late";
+        EXPECT_FALSE(house.type(band, "ATEMACTRX=2:0"));
+        house.wait(1);
+        EXPECT_TRUE(house.qchip.data->hears(band));
         EXPECT_FALSE(house.type(band, "ATEDEQCNT=0")) << "no test would send any more";
         EXPECT_TRUE(house.type(band, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
     }

@@ -63,7 +63,9 @@ TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
     EXPECT_TRUE(carrier(1) && !carrier(0));
     EXPECT_TRUE(house.type(0, "ATE=TXCONTSTOP"));
     EXPECT_TRUE(carrier(1));
-    EXPECT_TRUE(house.type(0, "ATE=ATESTART")); // a new start ends what runs, on either band
+    EXPECT_TRUE(house.type(0, "ATE=ATESTART")); // nothing runs on its own band
+    EXPECT_TRUE(carrier(1));
+    EXPECT_TRUE(house.type(1, "ATE=ATESTART")); // a new start ends what runs
     EXPECT_FALSE(carrier(1));
 
     // Frames that were on their way when a carrier began bring no others.

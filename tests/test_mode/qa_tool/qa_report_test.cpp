@@ -116,6 +116,7 @@ TEST(QaReport, CountsWhatIsHeard)
 
     EXPECT_EQ(0, line.second.ask(0x1006).status);
     hear(1);
+    EXPECT_EQ(5u, line.tool.ask(0x1506).word(44));
     const std::string text = iwpriv(line.kernel, "vn1", "stat", "").text;
     EXPECT_NE(std::string::npos, text.find("Rx success                      = 5\n")) << text;
     line.endTest();

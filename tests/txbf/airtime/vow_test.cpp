@@ -120,6 +120,9 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
 
     house.qchip.firmware->treat(FEATURES, {.times = 1, .mute = true});
     EXPECT_NE(0, house.set("vn0", "vow_refill_en=0"));
+    EXPECT_EQ(1u, house.shows("vow_info", "en_bw_refill: 1"));
+    house.qchip.firmware->treat(GROUPS, {.times = 1, .status = 1});
+    EXPECT_NE(0, house.set("vn0", "vow_min_rate=2-200")); // shown below
     EXPECT_EQ(0, house.set("vn0", "vow_sta_frr_quantum=4"));
 
     house.qchip.poke(0x215B4, 77);

@@ -25,8 +25,8 @@ static int choose_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
     return AutoChSelScanStart(pAd, wdev);
 }
 
-// Starts a choice by the algorithm. A link's channel is that of its band's networks: 1 and 2 choose for these, and 3
-// starts nothing.
+// Starts the choice of a channel. A client link shares that of its band's networks: typed there, algorithms 1 and 2
+// choose for the networks, and algorithm 3 (by busy time) does nothing.
 static int start_choice(VSMP_ADAPTER *pAd, u32 algorithm)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);

@@ -200,8 +200,11 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     partial.bScanning = kind == PIECE_BY_PIECE;
     if (kind == PIECE_BY_PIECE)
         partial.pwdev = &link.wdev;
-    link.ScanPending = kind == PIECE_BY_PIECE || ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
-    if (link.ScanPending)
+    // A closed link can't scan. Piece by piece its scan would never end, and other interfaces could not survey.
+    const bool begins = kind == PIECE_BY_PIECE ? HcIsRadioAcq(&link.wdev)
+                                               : ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
+    link.ScanPending = begins;
+    if (begins)
         return TRUE;
     stop_automatic_connect(pAd, link);
     link.Enable = enable;

@@ -206,8 +206,8 @@ static int sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENT
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
-    // If another link serves the station's network, the client is made over this one only if that link leaves the group
-    // frames to it.
+    // The link that serves the station's network makes the client. If that link carries no group frames, since another
+    // one to the same network does, the client is made over the one that carries them.
     if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
@@ -361,8 +361,11 @@ static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
-    if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid)
-        return Slot::None; // ended since the request was queued
+    // Since the request was queued, the repeater or the link may have ended, or another link may have taken over the
+    // group frames. The host's next packet asks for a client over that one.
+    if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
+        leaves_all_to_another(link))
+        return Slot::None;
     if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
         return Slot::None;
@@ -574,12 +577,17 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
-        if (!client.CliInUse || is_secured(pAd, client) || s32(now - client.CliTriggerTime) <= connect_ticks)
+        if (!client.CliInUse)
             continue;
-        if (client.CtrlState == APCLI_LINK_IDLE)
+        // If a request fails here, the next look asks again, 2 s later.
+        const auto disconnect = [&](u32 why) { may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, why)); };
+        const bool is_late = !is_secured(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
+        if (leaves_all_to_another(client.wdev)) // else its host's broadcasts would leave under the other link's address
+            disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
+        else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
             remove_proxy_client(pAd, &client);
-        else // if this fails, the next look asks again, 2 s later
-            may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG));
+        else if (is_late)
+            disconnect(APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG);
     }
 }
 

@@ -214,7 +214,7 @@ bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning
 // the band moves there.
 bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    constexpr u32 pin_join_after_switch = 39, wsc_link_start = 2;
+    constexpr u32 pin_join_after_switch = 39; // WscStatus
     WSC_CTRL &wsc = link.WscControl;
     if (!wps_runs(wsc) || wsc.WscMode != WSC_PIN_MODE || !wsc.WscSsid.SsidLength)
         return false;
@@ -234,7 +234,7 @@ bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const u8 channel = pAd->ScanTab.BssEntry[index].Channel;
     if (channel == link.wdev.channel)
         return false;
-    wsc.WscState = wsc_link_start;
+    wsc.WscState = WSC_STATE_PBC_SCAN; // a search by PIN has no state of its own
     wsc.WscStatus = pin_join_after_switch;
     wsc.bWscTrigger = TRUE;
     return go_for_setup(pAd, link, channel) == 0;

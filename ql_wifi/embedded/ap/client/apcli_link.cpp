@@ -290,13 +290,13 @@ void tell_chip(const Joined &j)
 
 void go_on_with_setup(const Joined &j)
 {
-    constexpr u32 link_up = 5;
     WSC_CTRL &wsc = j.who.link->WscControl;
     if (wsc.WscConfMode != WSC_ENROLLEE || !wsc.bWscTrigger) {
         WscStop(j.pAd, TRUE, &wsc);
         return;
     }
-    wsc.WscState = wsc.WscStatus = link_up;
+    wsc.WscState = WSC_STATE_LINK_UP;
+    wsc.WscStatus = WSC_STATUS_LINK_UP;
     wsc.WscConfStatus = WSC_CONF_STATUS_UNCONFIGURED;
     os_move_mem(wsc.EntryAddr, j.aux->Bssid, ADDR_LEN);
     WscSendEapolStart(j.pAd, j.root);

@@ -21,20 +21,11 @@ bool lead_to_one(const WDEV *link, const WDEV *other)
     return link == other || have_one_name || (one.MeetsAnother && two.MeetsAnother);
 }
 
-// The hosts' clients over both links end, and the next packets make them anew over the link that carries the group
-// frames. A host with a client over the other one would send its broadcasts under the carrying link's address.
+// From now on one of the two carries the group frames. RepeaterLinkMonitor ends the hosts' clients over the other one.
 void notice_that_links_meet(const WDEV *link, const WDEV *other)
 {
-    if (lead_to_one(link, other))
-        return;
-    for (APCLI_ENTRY *entry : {&entry_of(link), &entry_of(other)}) {
-        entry->MeetsAnother = TRUE;
-        each_client_over(entry->pAd, *entry, [entry](const Party &client) {
-            may_fail(ask_to_disconnect(entry->pAd, client.Priv,
-                                       // If this fails, the client goes on over this link.
-                                       APCLI_DISCONNECT_SUB_REPT_BIND_OTHER));
-        });
-    }
+    if (!lead_to_one(link, other))
+        entry_of(link).MeetsAnother = entry_of(other).MeetsAnother = TRUE;
 }
 
 static bool serves_bridge(const APCLI_ENTRY &link)

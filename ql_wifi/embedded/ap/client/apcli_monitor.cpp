@@ -116,8 +116,10 @@ static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
     return list.vht_op_len && check_vht_op_bw(op) == VHT_BW_160M; // of 80+80 MHz the second half is elsewhere
 }
 
-// An access point that a link looks for shows that its channel is free of radar, but no more of it than it uses itself:
-// it must be as wide as our open networks and as the radio, which stays as wide as a network that has closed.
+// Notes that the access point a link looks for sends on the link's channel. If the radio is checking that channel for
+// radar, the check then ends early (waits_for_radar). The access point counts only if it uses the whole width that we
+// would use: the width of our open networks, and the width that the radio is tuned to. The radio may be wider than the
+// open networks, since it keeps its width when a network closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     const bool is_wide_enough = uses_all_of(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&

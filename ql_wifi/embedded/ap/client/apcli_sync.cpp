@@ -1,4 +1,17 @@
 // The sync machine looks for the wanted network for a second (a "window"), and remembers its best access point.
+//
+// Why does a link not join? Most reasons leave no log line at the usual level. In the order of their checks:
+// - ApCliIfUp (ap_apcli_inf.cpp): its device is closed, its radio is off, or its channel is being checked for radar. Or
+//   it is disabled: by its owner, or for a moment by a command or a setup (Holds).
+// - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a survey runs, on any band. Or a setup by PIN looks on other channels.
+// - is_wanted: the access point has another name or address than the owner has typed. Automatic connect tries another
+//   one first. The access point belongs to this router (is_of_this_house), and its address wasn't typed. Or its card
+//   has joined one of our networks: frames would go in circles (has_joined_us, apcli_loop.cpp).
+// - fits: the two have no login or no cipher in common. Or the link requires protection of management frames, which the
+//   access point lacks.
+// - is_best: the access point is on another channel. Only automatic connect looks there, and chooses by is_candidate
+//   (apcli_auto_connect.cpp).
+// - The access point refuses the authentication or association, or doesn't answer (apcli_auth.cpp, apcli_assoc.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 

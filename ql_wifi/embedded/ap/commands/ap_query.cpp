@@ -57,7 +57,9 @@ int ssid(const INFO_REQUEST &r)
     return status;
 }
 
-int bssid(const INFO_REQUEST &r) // additional BSSs never answered it
+// Only the main network and an enabled link answer. For any other interface the query succeeds, and the caller's buffer
+// stays as it is.
+int bssid(const INFO_REQUEST &r)
 {
     const u8 *a = r.wdev->bssid;
     if (r.link ? !r.link->Enable : r.bss != &r.pAd->ApCfg.MBSSID[0])
@@ -189,9 +191,17 @@ int setup_profile(const INFO_REQUEST &r)
 
 int setup_peer(const INFO_REQUEST &r)
 {
-    constexpr u32 met_peer = 16; // WscState, from M2D on
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_PEER_INFO_ON_RUNNING \n");
-    return r.wsc->WscState < met_peer ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
+    return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
+}
+
+// The link with the device's number: "vn1" asks about "apcli1".
+const APCLI_ENTRY &link_of_number(const INFO_REQUEST &r)
+{
+    const u32 idx = r.pAd->OS_Handle->ioctl_if;
+    if (idx >= MAX_APCLI_NUM)
+        LOG(LOG_CFG, LOG_TRACE, "%s> Error! apcli-idx > MAX_APCLI_NUM!\n", "VSMPAPQueryInformation");
+    return r.pAd->ApCfg.ApCliTab[idx < MAX_APCLI_NUM ? idx : 0];
 }
 
 // --- by others, who answer by themselves or not at all -----------------------------------------------------------
@@ -238,7 +248,7 @@ constexpr INFO_ROW kQueries[] = {
     {0x67D, bss_statistics, CMD_FOR_BSS},
     {0x712, channel},
     {0x713, address<VALUE_LINE("")>, CMD_FOR_BSS},
-    {0x74A, ONE_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", r.wsc->WscEnrolleePinCode)},
+    {0x74A, ONE_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_of_number(r).WscControl.WscEnrolleePinCode)},
     {0x74D, ONE_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
     {0x74E, ONE_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
     {0x74F, ONE_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},

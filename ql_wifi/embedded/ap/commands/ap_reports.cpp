@@ -258,7 +258,7 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const bool answers = ask_sent_totals(pAd) == STATUS_OK; // each further question would take seconds
     const bool is_test = ate_running(pAd);
     const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;
-    const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[0] : pAd->ReceivedFragmentCount; // of both bands
+    const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[band] : pAd->ReceivedFragmentCount;
     u32 temperature = 0, free_blocks = 0;
     ReplyText text(pAd, req);
     text.add("\n");

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 
+#include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -135,6 +136,7 @@ static void allow_sending(VSMP_ADAPTER *pAd, bool heard_radar)
 // Starts the 5 GHz band on its new channel. Each BSS's last beacon asks for that, and only the first request counts.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
+    const RestartTurn turn(pAd);
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
         return;
@@ -144,8 +146,10 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     const bool zero_wait = dfs.DfsZeroWaitSupport == 1;
     if (zero_wait)
         settle_zero_wait(pAd);
-    pAd->Dot11_H.RDMode = zero_wait ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
+    // After radar the band counts as silent until it starts on the new channel: else its stop would wait for data that
+    // the firmware holds back, up to 3 s.
+    pAd->Dot11_H.RDMode = zero_wait && !heard_radar ? RD_NORMAL_MODE : RD_SILENCE_MODE;
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;

@@ -322,11 +322,17 @@ void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
     pAd->DfsParameter.TxStartRefused = QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
 
+// Repeats each second what the firmware has refused. Data that the chip still has for a closed channel stays there
+// until the band has left: it is not released while the band restarts, nor while it rests because all its channels are
+// closed.
 static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool is_off = IsHcRadioCurStatOffByChannel(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
-    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !is_off)
+    if (pAd->ApCfg.IsRestarting || dfs.RestartWanted)
+        return;
+    const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
+    const bool rests = IsHcRadioCurStatOffByChannel(pAd, channel) || (dfs.DfsStopWifi && is_5g_channel(channel));
+    if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !rests)
         DfsLetSend(pAd, dfs.TxStartRefused - 1);
     if (!dfs.CheckRefused)
         return;

@@ -86,10 +86,9 @@ struct RSSI_FLOOR_TEXTS {
 template <s8 MBSS_ENTRY::*Floor, RSSI_FLOOR_TEXTS TEXTS>
 static int set_rssi_floor(VSMP_ADAPTER *pAd, char *value)
 {
-    constexpr s8 lowest_dbm = -100;
     MBSS_ENTRY *bss = bss_of_request(pAd);
     const s8 floor = s8(number(value));
-    if (!bss || floor > 0 || floor < lowest_dbm) {
+    if (!bss || !is_rssi_floor(floor)) {
         LOG(LOG_CFG, LOG_TRACE, TEXTS.refused.text);
         return FALSE;
     }

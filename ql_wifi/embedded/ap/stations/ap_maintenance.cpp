@@ -26,8 +26,6 @@
 
 namespace {
 
-constexpr u8 GROUP_TRAFFIC = 1;
-
 struct PASS { // what one walk over the stations gathers
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_probe.h"
 
+#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
@@ -16,11 +17,6 @@ namespace {
 bool uses_40_mhz_on_2g(const FrameContext &frame)
 {
     return speaks_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
-}
-bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
-bool announces_move_by_class(const FrameContext &frame)
-{
-    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
 }
 
 constexpr ElementRow kProbeResponse[] = {

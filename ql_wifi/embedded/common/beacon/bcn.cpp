@@ -103,11 +103,8 @@ struct BeaconFields {
 };
 WIRE_SIZE(BeaconFields, 12);
 
-static bool speaks_vht_too(const FrameContext &frame)
-{
-    return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC;
-}
-static bool announces_move_by_class(const FrameContext &frame)
+bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
+bool announces_move_by_class(const FrameContext &frame)
 {
     return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
 }
@@ -247,8 +244,8 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
         return;
     }
 
-    // One that parts from its stations goes on as it was, and wakes those who sleep. Its band may be on its way to
-    // another channel, which a new beacon would name.
+    // A network that closes keeps its last beacon until it has disconnected its stations: the beacon wakes those that
+    // sleep. A new one could name the channel that the band goes to next.
     if (required && (waits_for_check(pAd, wdev) || !wdev->bss_ready))
         return;
 

@@ -81,7 +81,6 @@ static int write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descript
 
 static void compose(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 {
-    constexpr u8 last_2g_channel = 14;
     TimFrame frame{.category = CATEGORY_UNPROTECTED_WNM,
                    .action = ACTION_TIM,
                    .id = IE_TIM,
@@ -93,7 +92,7 @@ static void compose(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 
     BhOff no_readers;
     os_move_mem(data + pAd->chipCap.tx_hw_hdr_len, &frame, sizeof frame);
-    const TX_RATE_WORD rate{.MCS = wdev->channel > last_2g_channel, .MODE = MODE_OFDM}; // 9 or 6 Mbit/s
+    const TX_RATE_WORD rate{.MCS = is_5g_channel(wdev->channel), .MODE = MODE_OFDM}; // 9 or 6 Mbit/s
     write_tmac_info_tim(pAd, wdev, txd_at(data), rate, sizeof frame);
 }
 

@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -33,7 +34,8 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
-// It may open behind the networks, and looks for its access point on their channel alone.
+// True: a client link of the band has an access point to look for. It may open after the networks, and then looks on
+// their channel alone.
 static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
@@ -41,11 +43,25 @@ static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-// An interface that joins others takes them nowhere, and is as wide as their channel lets it be.
+// True: the interface starts on the band's channel. The first interface of a band leaves a channel that is too narrow
+// for it. One that opens beside others stays with them, and gets no wider than their channel allows.
 static bool may_stay(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) &&
            (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
+}
+
+// For an interface that opens on a channel that a new region lacks. True: other networks serve there, and a restart of
+// the band is queued. It disconnects their stations first, and then takes all to a channel of the region.
+static bool leaves_with_others(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+{
+    const auto serves = [wdev](const MBSS_ENTRY &bss) {
+        return &bss.wdev != wdev && HcIsRadioAcq(&bss.wdev) && HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(wdev);
+    };
+    const u8 rf = wmode_2_rfic(wdev->PhyMode);
+    return !IsChannelInList(pAd, channel) && GetFirstChByPhyMode(pAd, wdev->PhyMode) &&
+           std::ranges::any_of(bss_list(pAd), serves) &&
+           VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
 }
 
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
@@ -56,7 +72,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    if (channel != 0 && !may_stay(pAd, wdev, channel)) { // 0: still to be chosen
+    // 0: still to be chosen
+    if (channel != 0 && !may_stay(pAd, wdev, channel) && !leaves_with_others(pAd, wdev, channel)) {
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)

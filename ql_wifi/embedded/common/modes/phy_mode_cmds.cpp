@@ -17,7 +17,8 @@
 
 static bool is_open(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.wdev) == WLAN_OPER_STATE_OPEN; }
 
-// A band's own record only gains modes. While the band rests, it begins anew with those of one BSS.
+// The band's record collects the modes of its networks and loses none: when "vn0" gives up VHT, the record still has
+// it. While the band is stopped, the record gets the mode of its first network. The others add theirs as they start.
 static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
@@ -27,7 +28,8 @@ static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
         }
 }
 
-// A silenced radio speaks again on one band: that of the main BSS, if it has both.
+// True: the only radio is off, and "bss" is open besides the main network. When the radio is on again, it serves the
+// main network's band: "vn1" can't go to 2.4 GHz while "vn0" is on 5 GHz, and goes along when "vn0" changes.
 static bool shares_silenced_radio(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];

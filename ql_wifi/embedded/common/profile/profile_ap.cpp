@@ -1,6 +1,7 @@
 // Keys of the profile: protection, thresholds, switches of the BSSs, channel selection, radar, beamforming and access
 // lists.
 #include "ql_wifi/embedded/ap/commands/ap_cfg.h"
+#include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"
 #include "ql_wifi/embedded/common/profile/profile_edca.h"
@@ -86,6 +87,8 @@ static s32 set_hidden(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return bss.HideSSID;
 }
 
+static s32 rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
+
 static constexpr PROFILE_KEY kSwitches[] = {
     {"APSDCapable", 10, TRIM, read_uapsd, bss<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
     {"MbssMaxStaNum", 32, TRIM, each_bss, set_max_sta_num},
@@ -96,6 +99,8 @@ static constexpr PROFILE_KEY kSwitches[] = {
     {"HideSSID", 32, TRIM, each_bss, set_hidden, "I/F(vn%d) HideSSID=%d\n"},
     {"StationKeepAlive", 32, TRIM, each_bss, bss<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
      "I/F(vn%d) StationKeepAliveTime=%d\n"},
+    {"KickStaRssiLow", 128, TRIM, each_bss, bss<&MBSS_ENTRY::RssiLowForStaKickOut, rssi_floor>,
+     "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 
 // --- channels --------------------------------------------------------------------------------------------------------

@@ -196,9 +196,11 @@ static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
     each_bss(p, row);
 
     AP_CFG &ap = p.pAd->ApCfg;
-    for (MBSS_ENTRY &bss : bss_list(p.pAd))
+    for (MBSS_ENTRY &bss : bss_list(p.pAd)) {
         if (bss.wdev.PhyMode == 0)
             bss.wdev.PhyMode = ap.MBSSID[0].wdev.PhyMode;
+        wmode_valid_and_correct(p.pAd, &bss.wdev.PhyMode);
+    }
     if (p.pAd->CommonCfg.dbdc_mode) // a mode of both bands is that of the channel's: each band has a radio
         for (MBSS_ENTRY &bss : bss_list(p.pAd))
             keep_band_of_channel(bss.wdev);

@@ -649,6 +649,7 @@ constexpr MERGE_RULE kRules[] = {
     {.key = "quiet_interval", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
     {"WpaMixPairCipher", each_bss, UNSAID, KEEP_SPACES},
     {"FixedTxMode", each_bss, "HT"},
+    {"KickStaRssiLow", each_bss, OFF},
     {"WscConfMethods", each_bss, "238C"},
     {"WscKeyASCII", each_bss, OFF},
     {"WscSecurityMode", each_bss, "3"},

@@ -15,6 +15,7 @@
 #include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/cmd_rf_test.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_download.h"
 #include "ql_wifi/mcu/fw_hif.h"
 #include "ql_wifi/os/linux/log.h"
@@ -162,8 +163,8 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     int status = NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
-    if (!ate_running(pAd))
-        status |= QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+    if (!ate_running(pAd) && !taken_or_unknown(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode))))
+        status |= STATUS_FAIL;
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);

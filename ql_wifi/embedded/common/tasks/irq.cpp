@@ -139,22 +139,6 @@ static int dequeue(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-// Once no station dozes any more, the beacon that announced group frames was the last one to do so.
-static void end_group_announcement(VSMP_ADAPTER *pAd, u32 bss)
-{
-    MBSS_ENTRY *mbss = pAd->ApCfg.MBSSID;
-    const u8 wcid = mbss[bss].wdev.bss_info_argument.BcMcWlanIdx;
-    if (wcid >= MAX_LEN_OF_TR_TABLE)
-        return;
-
-    const TR_ENTRY &entry = pAd->MacTab.tr_entry[wcid];
-    if ((mbss[bss].wdev.bcn_buf.TimBitmaps[0] & 1) && entry.EntryType == ENTRY_CAT_MCAST &&
-        entry.func_tb_idx < MAX_MBSSID_NUM) {
-        mbss[entry.func_tb_idx].wdev.bcn_buf.TimBitmaps[0] &= u8(~1);
-        LOG(LOG_PROTO, LOG_WARN, "%s: clear MCAST/BCAST TIM bit \n", "tbtt_tasklet");
-    }
-}
-
 static int beacon_sent(VSMP_ADAPTER *pAd)
 {
     if (pAd->OpMode != OPMODE_AP)
@@ -162,10 +146,6 @@ static int beacon_sent(VSMP_ADAPTER *pAd)
     QBSS_LoadUpdate(pAd, 0);
     if (is_announcing(pAd))
         ChannelSwitchingCountDownProc(pAd);
-    if (pAd->ApCfg.DtimCount != 0 || pAd->MacTab.fAnyStationInPsm != 1)
-        return FALSE;
-    for (u32 bss = 0; bss < pAd->ApCfg.BssidNum && bss < MAX_MBSSID_NUM; bss++)
-        end_group_announcement(pAd, bss);
     return FALSE;
 }
 

@@ -113,6 +113,20 @@ TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
     }
 }
 
+// A closed link's search piece by piece never began and never ended: no other link could search.
+TEST(LinkSearch, NeedsAnOpenLink)
+{
+    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
+    const RootAp low(house.air, ROOT, 11, {.ssid = "low"});
+    openAll(house, {"vn0", "vn1", "apcli0"});
+    for (const char *kind : {"1", "3", "2"})
+        EXPECT_NE(0, house.set("apcli1", std::string("ApCliAutoConnect=") + kind)) << kind;
+    house.set("apcli0", "ApCliAutoConnect=1");
+    house.wait(20'000);
+    EXPECT_TRUE(low.client(house.stack("apcli0").address()));
+}
+
 // Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
 TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
 {

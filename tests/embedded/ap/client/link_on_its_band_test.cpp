@@ -438,29 +438,43 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 
 // The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
+// It was on the wrong link, and stayed there, after a slow answer of the firmware or a restart of the router's radio.
 TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
 {
-    BridgedLinks house("MACRepeaterEn=1\n");
-    ASSERT_TRUE(house.areUp());
-    RootAp &down = house.down, &up = house.up;
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("high"));
-    const Address link = house.stack("apcli0").address(), host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
-    std::vector<Address> senders;
-    const auto pass = [&](RootAp &other, std::span<const u8> frame) {
-        if (frame[0] & 1)
-            std::copy_n(frame.begin() + 6, 6, senders.emplace_back().begin()), other.send(frame);
-    };
-    down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
-    up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
-    for (u32 i = 0; i < 5; i++, house.wait(1000)) { // clients join, the links learn of each other, a new client joins
-        senders.clear();
-        house.kernel.send("apcli1", ethernet(server, host, "hello"));
-        for (const char *device : {"apcli0", "apcli1"})
-            house.kernel.send(device, ethernet(EVERYONE, host, "where is the printer"));
-        house.wait(5);
+    for (const u64 late_us : {0, 1000}) {
+        BridgedLinks house("MACRepeaterEn=1\n");
+        house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.late_us = late_us});
+        ASSERT_TRUE(house.areUp());
+        RootAp &down = house.down, &up = house.up;
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("high"));
+        const Address link = house.stack("apcli0").address(), host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
+        std::vector<Address> senders;
+        const auto pass = [&](RootAp &other, std::span<const u8> frame) {
+            if (frame[0] & 1)
+                std::copy_n(frame.begin() + 6, 6, senders.emplace_back().begin()), other.send(frame);
+        };
+        down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
+        up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
+        const auto speak = [&] { // clients join, the links learn of each other, a new client joins
+            for (u32 i = 0; i < 5; i++, house.wait(1000)) {
+                senders.clear();
+                house.kernel.send("apcli1", ethernet(server, host, "hello"));
+                for (const char *device : {"apcli0", "apcli1"})
+                    house.kernel.send(device, ethernet(EVERYONE, host, "where is the printer"));
+                house.wait(5);
+            }
+            return senders;
+        };
+        const std::vector client{Address{link[0], link[1], link[2], host[3], host[4], host[5]}};
+        EXPECT_EQ(client, speak()) << late_us;
+        down.silent = true;
+        house.wait(10'000);
+        speak(); // over the other link
+        down.silent = false;
+        ASSERT_TRUE(house.areUp());
+        EXPECT_EQ(client, speak()) << "it is back";
     }
-    EXPECT_EQ((std::vector{Address{link[0], link[1], link[2], host[3], host[4], host[5]}}), senders);
 }
 
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.

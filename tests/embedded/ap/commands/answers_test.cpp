@@ -124,8 +124,9 @@ TEST(Answers, TheBitRateIsOneOfTheChannel)
 {
     const struct {
         const char *width;
-        s32 most; // Mbit/s of four streams; 40 MHz are the least that it reckons with
-    } cases[] = {{"HT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=0\n", 800}, {"HT_BW=1\nVHT_BW=1\n", 1734}};
+        s32 mbps; // of four streams
+    } cases[] = {
+        {"HT_BW=0\n", 312}, {"HT_BW=0\nVHT_BW=1\n", 312}, {"HT_BW=1\nVHT_BW=0\n", 720}, {"HT_BW=1\nVHT_BW=1\n", 1560}};
     for (const auto &c : cases) {
         OneCard card(
             {.profile = std::string("BssidNum=2\nWirelessMode=14\nChannel=36\nHT_EXTCHA=1\nIEEE80211H=0\n") + c.width});
@@ -135,10 +136,9 @@ TEST(Answers, TheBitRateIsOneOfTheChannel)
             return request.u.bitrate.value / 1'000'000;
         };
         ASSERT_EQ(0, card.open("vn0"));
-        const s32 alone = mbps();
-        EXPECT_TRUE(alone > 0 && alone <= c.most) << c.width << alone;
+        EXPECT_EQ(c.mbps, mbps()) << c.width;
         ASSERT_EQ(0, card.open("vn1"));
-        EXPECT_EQ(alone, mbps()) << c.width << "beside another network";
+        EXPECT_EQ(c.mbps, mbps()) << c.width << "beside another network";
     }
 }
 

@@ -76,6 +76,26 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
     EXPECT_EQ(Bytes{11}, answer);
 }
 
+// A network's device answers for the link of its number, too.
+TEST_F(Daemon, TellsTheOwnPinOfANetworkAndOfALink)
+{
+    const struct {
+        const char *device, *pin;
+    } cases[] = {{"vn0", "1111"}, {"vn1", "2222"}, {"apcli0", "3333"}};
+    for (const auto &[device, pin] : cases)
+        EXPECT_EQ(0, set(device, std::string("WscVendorPinCode=") + pin));
+    EXPECT_EQ(0, set("vn0", "WscPinCode=12345670")) << "is a guest's";
+    const struct {
+        u16 code;
+        const char *device;
+        u32 pin;
+    } questions[] = {{0x752, "vn0", 1111}, {0x752, "vn1", 2222}, {0x74A, "vn0", 3333}, {0x74A, "apcli0", 3333}};
+    for (const auto &[code, device, pin] : questions) {
+        EXPECT_EQ(0, ask(OID, code, {}, 0, device));
+        EXPECT_EQ((Bytes{u8(pin), u8(pin >> 8), 0, 0}), answer) << std::hex << code << device;
+    }
+}
+
 TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
 {
     const auto key = [](std::string text) {

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -78,7 +79,10 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
     house.pass(70);
     EXPECT_TRUE(house.serves());
     house.set("vn0", "DfsNOPClean=600");
+    Station &phone = house.station("phone");
+    EXPECT_TRUE(phone.join("ql5290"));
     house.radar();
+    house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "late"));
     house.pass(10);
     const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
     for (u32 i = 0; i < 9; i++, house.pass(60)) {
@@ -144,6 +148,37 @@ TEST(Radar, StationsHearWhereItGoes)
     house.pass(5);
     EXPECT_EQ(std::set<u8>{house.channel()}, announced);
     EXPECT_EQ("", house.wrong);
+}
+
+// The chip still has data for the closed channel. Once a second the driver lets it send if the band may: here in each
+// millisecond of the move.
+TEST(Radar, LeavesDataInTheChipUntilTheBandHasMoved)
+{
+    for (const int zero_wait : {0, 1}) {
+        SCOPED_TRACE(zero_wait);
+        RadarHouse house(
+            "BssidNum=2\nSSID1=ours\nSSID2=guests\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\n"
+            "RDRegion=FCC\nCountryRegionABand=7\nDfsZeroWait=" +
+            std::to_string(zero_wait) + "\n");
+        for (const char *device : {"vn0", "vn1"})
+            ASSERT_EQ(0, house.open(device));
+        house.pass(100);
+        ASSERT_EQ(52, house.channel());
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ours"));
+        house.radar();
+        house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "late"));
+        u32 ms = 0;
+        for (; house.channel() == 52 && ms < 5000; ms++) {
+            MlmeEnqueue(house.pAd, DFS_STATE_MACHINE, DFS_MSG_START_AGAIN, 0, nullptr, 0);
+            MlmeWakeUp(house.pAd);
+            house.kernel.run(MS);
+        }
+        EXPECT_GT(1500u, ms) << "it waited for data that can't leave";
+        house.pass(70);
+        expect_data(house, "vn0", "ours");
+        EXPECT_EQ("", house.wrong);
+    }
 }
 
 // The chip keeps what it still had for the silent band, and could not keep more than that.

@@ -120,8 +120,7 @@ TEST(Maintenance, ASilentStationIsAskedNowAndThen)
 
 TEST(Maintenance, WhoIsTooFarAwayGoesButNotWhoWasNeverMeasured)
 {
-    KeptHouse house;
-    house.pAd->ApCfg.MBSSID[0].RssiLowForStaKickOut = -80;
+    KeptHouse house("KickStaRssiLow=-80\n");
     house.pAd->ApCfg.EntryLifeCheck = 0; // nobody is counted out
     for (const auto &[dbm, stays] : {std::pair{-79, 1u}, {-110, 1u}, {-85, 0u}}) {
         std::fill_n(house.entry().AvgRssi, 4, s8(dbm));

@@ -1,7 +1,7 @@
 // A running access point goes to another channel: by command, or because another task asks for it.
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 
-#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -45,13 +45,18 @@ TEST(SetChannel, MovesItsOwnBandAlone)
     ASSERT_EQ(0, card.open("vn1"));
     const struct {
         const char *device, *command, *on_2g, *on_5g;
+        bool is_refused = false;
     } cases[] = {
-        {"vn0", "Channel=11", "11 11 11", "36 36 36"},  {"vn1", "Channel=149", "11 11 11", "149 149 149"},
-        {"vn1", "Channel=11", "11 11 11", "36 36 36"}, // not one of its band: the first that is
-        {"vn1", "Channel=300", "11 11 11", "44 44 44"}, {"vn0", "Channel=200", "1 1 1", "44 44 44"},
+        {"vn0", "Channel=11", "11 11 11", "36 36 36"},
+        {"vn1", "Channel=149", "11 11 11", "149 149 149"},
+        {"vn1", "Channel=6", "11 11 11", "149 149 149", true}, // of the other band
+        {"vn0", "Channel=36", "11 11 11", "149 149 149", true},
+        {"vn1", "Channel=200", "11 11 11", "36 36 36"}, // none: the first of the band
+        {"vn1", "Channel=300", "11 11 11", "44 44 44"},
+        {"vn0", "Channel=0", "1 1 1", "44 44 44"},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(0, card.set(c.device, c.command)) << c.command;
+        EXPECT_EQ(c.is_refused, card.set(c.device, c.command) != 0) << c.command;
         EXPECT_EQ(c.on_2g, card.seen(0, 0, 0)) << c.device << c.command;
         EXPECT_EQ(c.on_5g, card.seen(1, 17, 1)) << c.device << c.command;
     }
@@ -149,13 +154,26 @@ TEST(SetChannel, NoBeaconNamesAChannelThatTheRadioIsNotOn)
     EXPECT_FALSE(lies);
 }
 
+// Its stations hear that they are left: each would look for its network there until its user gives up.
 TEST(SetChannel, WhereANewRegionHasNoRoomTheWholeBandLeaves)
 {
-    ChannelCard card("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=0\n");
-    ASSERT_EQ(0, card.open("vn0"));
-    ASSERT_EQ(0, card.open("vn1"));
-    ASSERT_EQ(0, card.set("vn1", "CountryRegionABand=4")); // 149 and above
-    ASSERT_EQ(0, card.close("vn1"));
-    ASSERT_EQ(0, card.open("vn1"));
-    EXPECT_EQ("149 149 149", card.seen(0, 0, 0));
+    const struct {
+        const char *profile, *region;
+        u8 channel;
+    } cases[] = {{"WirelessMode=14\nChannel=36\nHT_BW=0\n", "CountryRegionABand=4", 149},
+                 {"WirelessMode=9\nChannel=13\nCountryRegion=1\n", "CountryRegion=0", 1}};
+    for (const auto &c : cases) {
+        House house(std::string("BssidNum=2\nSSID1=a\nSSID2=b\n") + c.profile);
+        ASSERT_EQ(0, house.open("vn0"));
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("a"));
+        ASSERT_EQ(0, house.set("vn0", c.region));
+        house.wait(1000);
+        EXPECT_TRUE(phone.joined()) << "it stays for now";
+        ASSERT_EQ(0, house.open("vn1"));
+        house.wait(1000);
+        EXPECT_FALSE(phone.joined());
+        EXPECT_EQ(c.channel, house.qchip.state.bands[0].control_channel);
+        EXPECT_TRUE(phone.join("a") && house.station("laptop").join("b"));
+    }
 }

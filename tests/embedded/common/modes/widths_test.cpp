@@ -493,3 +493,29 @@ TEST(Widths, ANetworkWithoutHtSendsNone)
     house.air.tap = nullptr;
     EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
 }
+
+// Its profile asks for VHT in both networks and in the link.
+TEST(Widths, AChipWithoutVhtOffersNone)
+{
+    constexpr u8 vht_capability = 191;
+    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14;14\nChannel=36\nApCliEnable=1\nApCliWirelessMode=14\n"
+                "ApCliSsid=next door\n" +
+                kWide);
+    RootAp root(house.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
+    house.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
+    std::set<u8> sent, with_vht;
+    house.air.tap = [&](const Frame &frame) {
+        if (frame.address(2) == OTHER || (frame.kind() != BEACON && frame.kind() != ASSOCIATION_REQUEST))
+            return;
+        sent.insert(frame.kind());
+        if (!element(frame.body().subspan(frame.kind() == BEACON ? 12 : 4), vht_capability).empty())
+            with_vht.insert(frame.kind());
+    };
+    for (const char *device : {"vn0", "vn1", "apcli0"})
+        ASSERT_EQ(0, house.open(device));
+    house.wait(5000);
+    house.air.tap = nullptr;
+    EXPECT_EQ((std::set<u8>{ASSOCIATION_REQUEST, BEACON}), sent);
+    EXPECT_EQ(std::set<u8>{}, with_vht);
+    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+}

@@ -154,8 +154,8 @@ struct EachKey : testing::Test {
         const EDCA_SET &of_ap = wdev.bWmmCapable ? pAd->CommonCfg.APEdcaParm[wdev.EdcaIdx % WMM_SET_NUM] : nothing,
                        &of_stations = wdev.bWmmCapable ? *wlan_config_get_ht_edca(&wdev) : nothing;
         return line("network", bss.Ssid, wdev.PhyMode, wdev.channel, ap.AutoChannelMask >> i & 1, bss.bDLSCapable,
-                    bss.UapsdCapable, bss.HideSSID, bss.NoForwarding, bss.StationKeepAliveTime, bss.MaxStaNum,
-                    bss.PMKCachePeriod) +
+                    bss.UapsdCapable, bss.HideSSID, bss.NoForwarding, bss.StationKeepAliveTime,
+                    bss.RssiLowForStaKickOut, bss.MaxStaNum, bss.PMKCachePeriod) +
                line("address", i ? pAd->MbssAddress[i] : pAd->CurrentAddress) + line("guests", bss.AccessControlList) +
                line("security", sec.AuthMode, sec.PairwiseCipher, sec.DefaultKeyId, sec.WepKey, sec.PSK,
                     sec.RekeyMethod, sec.RekeyMethod ? sec.RekeyInterval : 0, sec.PmfCfg.Desired_MFPC,
@@ -232,6 +232,7 @@ TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
         {"WpaMixPairCipher=WPA_AES_WPA2_TKIPAES", "WpaMixPairCipher=WPA_TKIP_WPA2_AES"},
         {"NoForwarding=0;1", "NoForwarding=1"},
         {"StationKeepAlive=10", "StationKeepAlive=20;30"},
+        {"KickStaRssiLow=-80", "KickStaRssiLow=-70;-60"},
         {"HideSSID=0;1", "HideSSID=1"},
         {"HT_EXTCHA=0", "HT_EXTCHA=0"},
         {"HT_TxStream=1;2\nHT_RxStream=2", "HT_TxStream=3\nHT_RxStream=1;3"},

@@ -339,6 +339,8 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"McastPhyMode=1;1", MODE_OFDM, [&] { return cfg.McastTransmit5G.MODE; }},
         {"McastPhyMode=1\nMcastMcs=9", 9, [&] { return cfg.McastTransmit2G.MCS; }},
         {"McastPhyMode=1\nMcastMcs=4", 0, [&] { return cfg.McastTransmit2G.MCS; }},
+        {"BssidNum=2\nKickStaRssiLow=-101;-80", -80,
+         [&] { return ap.MBSSID[0].RssiLowForStaKickOut + ap.MBSSID[1].RssiLowForStaKickOut; }},
         {"EntryLifeCheck=70000", 1024, [&] { return ap.EntryLifeCheck; }},
         {"ApCliBssid=00:11:22:33:44:55;00:00:00:00:00:00", 0x55, [&] { return ap.ApCliTab[0].WantedBssid[5]; }},
         {"ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliPMFMFPC=1", 1,
