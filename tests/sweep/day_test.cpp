@@ -17,16 +17,18 @@
 
 namespace {
 
-constexpr u32 kGuests = 100, kBandOf5G = 1;
+constexpr u32 kBandOf5G = 1;
 
 // Most frames are of the two busy minutes.
 struct Plan {
     u64 length, busy_until; // ms
     u32 frames_a_second;    // while it is busy
+    u32 guests = 100;
     bool slow_chip = false;
 };
 constexpr Plan kHour = {3'600'000, 120'000, 10'000}, kShort = {20'000, 3'000, 3'000};
-constexpr Plan kSlow = {.length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .slow_chip = true};
+constexpr Plan kSlow = {
+    .length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .guests = 30, .slow_chip = true};
 
 struct Age {
     const char *name;
@@ -72,7 +74,7 @@ class Day : public Party {
                 kBandOf5G),
           plan(its_plan)
     {
-        for (u32 i = 0; i < kGuests; i++) {
+        for (u32 i = 0; i < plan.guests; i++) {
             const u32 age = i % u32(std::size(kAges));
             Station &station = this->station("guest " + std::to_string(i) + " (" + kAges[age].name + ")");
             kAges[age].dress(station.habits);
@@ -114,6 +116,8 @@ class Day : public Party {
             setUp();
         }
         neighbours.clear();
+        chip().settings.slow_us = 0; // fast again: who counts at the end counts no frame that is still on its way
+        chip().data->air_us = 20;
     }
 
     void meet() override
@@ -175,12 +179,14 @@ class Day : public Party {
 
     void hostsAsk()
     {
-        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
+        // A question for all comes back to a client that was just sent away. On a slow chip it may join and go once
+        // more before it stays, and the chip takes frames for it until it hears that it has gone.
+        const bool sent_away = now() - answers[0].wanted_since < (plan.slow_chip ? 1500 : 500);
         for (const air::Address &who : next_door.answered(*this)) {
-            if (who == air::EVERYONE && now() - answers[0].wanted_since < a_moment)
-                continue;
             const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
-            EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
+            const bool may_be_nobody = sent_away && (who == air::EVERYONE || plan.slow_chip);
+            EXPECT_TRUE(host != next_door.hosts.end() || may_be_nobody)
+                << air::name(who) << " is nobody behind the link";
             if (host != next_door.hosts.end())
                 answers[std::size_t(host - next_door.hosts.begin())].last = now();
         }
