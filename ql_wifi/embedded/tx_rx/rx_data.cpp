@@ -85,7 +85,8 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool chip_knew = entry != nullptr;
-    if (!entry || !same_address(entry->Addr, from)) {
+    // A free entry has no address, as a link that is down has no BSSID: the two would match.
+    if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
         // The chip did not try this station's key: any device could use its address.
         if (entry && (has_key(*entry) || is_elsewhere(entry, pRxBlk->Addr1)))

@@ -192,6 +192,15 @@ TEST_F(DataUp, EachPartOfWhatIsNoAmsduGoes)
     EXPECT_EQ(0u, part(six(OUTSIDE) + six(OTHER) + rest, 3, STATION_BYTE)) << "real, but in another's name";
 }
 
+// The chip still has the entry of a peer that the driver has let go.
+TEST_F(DataUp, NobodySendsFromAFreeEntry)
+{
+    MAC_TABLE_ENTRY &left = seat_station(pAd, OTHER_WCID, OTHER);
+    left.EntryType = ENTRY_TYPE_FREE;
+    std::fill_n(left.Addr, ADDR_LEN, u8(0));
+    EXPECT_EQ(Frames{}, hearTranslated(six(OUTSIDE) + six(0) + IP + Bytes(40), 0, 0, 0x0108, 0, OTHER));
+}
+
 TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
 {
     constexpr u8 more = 0x04, is_protected = 0x40;
