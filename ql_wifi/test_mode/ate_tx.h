@@ -9,9 +9,9 @@ struct VSMP_ADAPTER;
 
 // Whether something may start on the band: 0, or a refusal, which is logged. Call it before anything is stored or sent.
 enum ATE_START : u8 {
-    ATE_START_RX,      // refused while the band's radio is off, as are the others
-    ATE_START_CARRIER, // a carrier or tone. Refused while frames are still to leave, too. It replaces one that runs
-    ATE_START_FRAMES,  // refused for both reasons, and while a carrier or tone runs
+    ATE_START_RX,      // reception. Refused while the band's radio is off
+    ATE_START_CARRIER, // a carrier or tone, which replaces one that runs. Refused also while frames are still to leave
+    ATE_START_FRAMES,  // test frames. Refused also while a carrier or tone runs
 };
 [[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
 

@@ -67,7 +67,7 @@ int HcSetPhyMode(VSMP_ADAPTER *, u8 phy_mode);
 int HcUpdateChannel(VSMP_ADAPTER *, u8 channel);
 int HcUpdateRadio(VSMP_ADAPTER *, u8 bw, u8 central_channel, u8 central_channel2);
 int HcUpdateExtCha(VSMP_ADAPTER *, u8 channel, u8 ext_cha);
-// Tunes the band to the width that its interfaces need together. "own_bw", which the caller needs, is ignored.
+// Tunes the band to the width that all its interfaces together need. "own_bw", the caller's own need, is ignored.
 int HcBbpSetBwByChannel(VSMP_ADAPTER *, u8 own_bw, u8 channel);
 int HcUpdateCsaCntByChannel(VSMP_ADAPTER *, u8 channel);
 int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *, u8 channel);

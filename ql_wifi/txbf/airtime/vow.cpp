@@ -423,8 +423,8 @@ int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
     return status;
 }
 
-// Makes a starting BSS the group of its index. If the firmware refuses a setting, the BSS shares the air by what the
-// last BSS with that index had.
+// Sets up the airtime group of a starting BSS, which has the BSS's number. If the firmware refuses a setting, the group
+// keeps that of the last BSS with this number.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!is_active(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)

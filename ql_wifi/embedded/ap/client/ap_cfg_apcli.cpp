@@ -149,7 +149,9 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 {
     APCLI_ENTRY &link = *link_of_request(pAd);
     WDEV *wdev = &link.wdev;
-    const u8 mode = cfgmode_2_wmode(u8(number(text)));
+    u8 mode = cfgmode_2_wmode(u8(number(text)));
+    if (mode) // 0 stands for an unknown number, and would become all modes
+        wmode_valid_and_correct(pAd, &mode);
     const MBSS_ENTRY *model = model_for(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;

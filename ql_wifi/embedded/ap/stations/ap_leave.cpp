@@ -76,18 +76,15 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
 {
     if (bss_idx >= pAd->ApCfg.BssidNum)
         return;
-    struct {
-        u8 id, length, zeros[16];
-    } const mic{76, 16, {}};
     const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
     const le16 body = reason;
     LOG(LOG_SEC, LOG_ERROR, "Send DISASSOC Broadcast frame(%d) with vn%d \n", reason, bss_idx);
-    const bool is_robust = wdev.SecConfig.PmfCfg.MFPC == 1;
-    if (is_robust)
+    const FramePiece proof = group_proof(wdev);
+    if (proof.length)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, FALSE, BROADCAST_ADDR, wdev.bssid, wdev.bssid);
-    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, {&mic, is_robust ? u32(sizeof mic) : 0}});
+    send_frame(pAd, 0, {{&header, sizeof header}, {&body, sizeof body}, proof});
 }
 
 void APCls3errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/stations/ap_probe.h"
 
-#include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"

@@ -103,11 +103,6 @@ struct BeaconFields {
 };
 WIRE_SIZE(BeaconFields, 12);
 
-bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
-bool announces_move_by_class(const FrameContext &frame)
-{
-    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
-}
 static bool announces_move_to_vht(const FrameContext &frame)
 {
     return announces_move(frame) && frame.wdev->PhyMode & WMODE_AC;

@@ -5,7 +5,6 @@
 
 struct VSMP_ADAPTER;
 struct BCN_BUF;
-struct FrameContext;
 struct WDEV;
 
 int LeadTimeForBcn(VSMP_ADAPTER *, WDEV *); // a BSS starts to send beacons; 1: there is no memory for one
@@ -26,10 +25,6 @@ void widen_on_2g(VSMP_ADAPTER *);
 // True: a station on 2.4 GHz does not tolerate 40 MHz, and CommonCfg.bBssCoexEnable says that this counts.
 bool has_intolerant_station(const VSMP_ADAPTER *);
 int BeaconTransmitRequired(VSMP_ADAPTER *, const WDEV *);
-
-// When beacons and probe responses have an element.
-bool speaks_vht_too(const FrameContext &);          // with VHT and 802.11h, on 5 GHz
-bool announces_move_by_class(const FrameContext &); // with the new channel's operating class
 
 void BcnCheck(VSMP_ADAPTER *, u8 band); // every 100 ms: checks that beacons are sent
 void dump_bcn_debug_info(VSMP_ADAPTER *, u32 band);

@@ -22,9 +22,9 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
     return FALSE;
 }
 
-// A channel in use that the new region lacks stays until the band restarts, as it does for "Channel" and when another
-// network opens. Beacons list the channels, and on 2.4 GHz they may name another half of 40 MHz: the radio goes there
-// first.
+// The networks keep a channel that the new region lacks until their band restarts: after "Channel", or when another
+// network opens. The beacons are renewed at once, since they list the region's channels. On 2.4 GHz they may then name
+// the other half of a 40 MHz channel, so the radio is tuned first.
 static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))

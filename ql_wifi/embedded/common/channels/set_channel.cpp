@@ -148,8 +148,8 @@ static bool would_leave(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // --- all of them ----------------------------------------------------------------------------------------------------
 static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
-    const bool is_other_bands = pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & rf_of(wanted));
-    if (IsHcRadioCurStatOffByWdev(wdev) || is_other_bands)
+    const bool is_of_other_band = pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & rf_of(wanted));
+    if (IsHcRadioCurStatOffByWdev(wdev) || is_of_other_band)
         return FALSE;
     const u8 channel = usable_channel(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;

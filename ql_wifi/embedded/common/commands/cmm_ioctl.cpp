@@ -324,8 +324,8 @@ static int max_rate_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
     constexpr u16 highest_vht_at_20 = 8;
     const u8 bw = rate_bandwidth(rate, wdev);
-    if (rate.MODE == MODE_VHT && bw == BW_20)
-        rate.MCS = std::min<u16>(rate.MCS, highest_vht_at_20) & 0x3F;
+    if (rate.MODE == MODE_VHT && bw == BW_20 && rate.MCS > highest_vht_at_20)
+        rate.MCS = highest_vht_at_20;
     LOG(LOG_CFG, LOG_TRACE, "HtPhyMode.field.MODE=%d\n\r", rate.MODE);
     LOG(LOG_CFG, LOG_TRACE, "HtPhyMode.field.ShortGI=%d\n\r", rate.ShortGI);
     LOG(LOG_CFG, LOG_TRACE, "HtPhyMode.field.BW=%d\n\r", rate.BW);

@@ -66,9 +66,14 @@ bool manages_spectrum(const FrameContext &frame)
 {
     return is_5g_channel(frame.channel) && frame.pAd->CommonCfg.IEEE80211H;
 }
+bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
 bool announces_move(const FrameContext &frame)
 {
     return manages_spectrum(frame) && frame.pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+}
+bool announces_move_by_class(const FrameContext &frame)
+{
+    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
 }
 bool names_country(const FrameContext &frame) { return frame.pAd->CommonCfg.CountryCodeSet || manages_spectrum(frame); }
 

@@ -59,8 +59,10 @@ u32 write_elements(const FrameContext &, std::span<const ElementRow>, std::span<
 // --- conditions -----------------------------------------------------------------------------------------------------
 bool speaks_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
-bool manages_spectrum(const FrameContext &); // 802.11h on 5 GHz
-bool announces_move(const FrameContext &);   // wdev->channel is then the new channel already
+bool manages_spectrum(const FrameContext &);        // 802.11h on 5 GHz
+bool speaks_vht_too(const FrameContext &);          // 802.11h on 5 GHz, and the BSS has VHT
+bool announces_move(const FrameContext &);          // wdev->channel is then the new channel already
+bool announces_move_by_class(const FrameContext &); // the same, and its operating class is announced, too
 bool names_country(const FrameContext &);
 
 // --- writers, by element id. HT and VHT have their own beside their settings ----------------------------------------

@@ -1,6 +1,8 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 
 #include "ql_wifi/embedded/common/frames/elements.h"
+#include "ql_wifi/embedded/common/frames/ieee80211.h"
+#include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/transmit/mgmt_tx.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
@@ -50,6 +52,12 @@ FrameSender sender_toward(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return {pAd->pRepeaterCliPool[entry->ReptCliIdx].FakeMac, entry->bssid};
 }
 
+FramePiece group_proof(const WDEV &bss)
+{
+    static constexpr u8 proof[18] = {IE_MMIE, sizeof proof - 2};
+    return {proof, bss.SecConfig.PmfCfg.MFPC ? u32(sizeof proof) : 0};
+}
+
 int send_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pieces)
 {
     u32 length = 0;
@@ -80,9 +88,13 @@ int send_action(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionF
         return STATUS_FAIL;
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Action, 0, to, from.addr, from.bssid);
-    return send_frame(
-        pAd, action.queue,
-        {{&header, sizeof header}, {&action.category, 1}, {&action.action, 1}, {action.body, action.length}});
+    const WDEV *bss = header.to_group() ? WdevSearchByAddress(pAd, from.addr) : nullptr;
+    return send_frame(pAd, action.queue,
+                      {{&header, sizeof header},
+                       {&action.category, 1},
+                       {&action.action, 1},
+                       {action.body, action.length},
+                       bss ? group_proof(*bss) : FramePiece{}});
 }
 
 int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)

@@ -7,6 +7,7 @@
 
 struct VSMP_ADAPTER;
 struct MAC_TABLE_ENTRY;
+struct WDEV;
 enum class FrameKind : u8;
 
 struct FramePiece {
@@ -26,6 +27,10 @@ struct FrameSender {
     const u8 *addr, *bssid; // null: there is no such sender any more
 };
 FrameSender sender_toward(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+
+// The end of a management frame to all stations of a BSS. If the BSS protects such frames, it is an empty proof that is
+// filled in as the frame leaves: stations drop a frame without it. Otherwise it is nothing.
+FramePiece group_proof(const WDEV &bss);
 
 // --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
 int send_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);

@@ -34,8 +34,8 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
     return TRUE;
 }
 
-// True: a client link of the band has an access point to look for. It may open after the networks, and then looks on
-// their channel alone.
+// True: a client link of the band has an access point to look for. It looks on the networks' channel alone, and may
+// open after them: they must still be on the configured channel then.
 static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
@@ -44,7 +44,8 @@ static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True: the interface starts on the band's channel. The first interface of a band leaves a channel that is too narrow
-// for it. One that opens beside others stays with them, and gets no wider than their channel allows.
+// for it, unless a link will look for its access point there. An interface that opens beside others stays with them,
+// and gets no wider than their channel allows.
 static bool may_stay(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) &&

@@ -23,7 +23,8 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
 // Takes frames from ring 0 while usual_frames_flow(), if the ring has no tokens. A usual frame goes up at once, and
-// lowers "left". The first frame of another kind is returned, its block filled. Null has four reasons:
+// lowers "left". The first frame of another kind is returned, its block filled. Null has four reasons. In the order in
+// which the caller checks them:
 // - "left" is 0: the run has had its share, and there may be more.
 // - usual_frames_flow() no longer holds: GetPacketFromRxRing() takes the others.
 // - pRxPending is not 0: a buffer was dropped. Go on.

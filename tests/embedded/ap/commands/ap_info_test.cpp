@@ -76,15 +76,15 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
     EXPECT_EQ(Bytes{11}, answer);
 }
 
-// A network's device answers for the link of its number, too.
-TEST_F(Daemon, TellsTheOwnPinOfANetworkAndOfALink)
+// The PIN of the device that is to be set up, not the interface's own. A network's device answers for the link of its
+// number, too.
+TEST_F(Daemon, HearsWhichPinWasTypedForANetworkOrALink)
 {
     const struct {
         const char *device, *pin;
     } cases[] = {{"vn0", "1111"}, {"vn1", "2222"}, {"apcli0", "3333"}};
     for (const auto &[device, pin] : cases)
-        EXPECT_EQ(0, set(device, std::string("WscVendorPinCode=") + pin));
-    EXPECT_EQ(0, set("vn0", "WscPinCode=12345670")) << "is a guest's";
+        EXPECT_EQ(0, set(device, std::string("WscVendorPinCode=4444,WscPinCode=") + pin));
     const struct {
         u16 code;
         const char *device;

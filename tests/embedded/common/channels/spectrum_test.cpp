@@ -7,6 +7,7 @@
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
+#include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -237,6 +238,27 @@ TEST_F(Spectrum, CommandsAskAStation)
     for (const char *refused : {"MeasureReq=1-4", "MeasureReq=50", "MeasureReq=80", "TpcReq=80", "TpcReq=50",
                                 "TpcReqByAddr=02:57:a0:00:00:0", "TpcCtrl=0:62", "PwrConstraint=3"})
         EXPECT_NE(0, set("vn0", refused)) << refused;
+}
+
+// Stations drop what nothing proves.
+TEST(SpectrumOfGuardedStations, AllAreAskedByAProvedFrame)
+{
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
+                "PMFMFPC=1\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("ci"));
+    std::vector<air::Cipher> proofs;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ACTION && frame.toGroup())
+            proofs.push_back(frame.key.cipher);
+    };
+    for (const char *of_all : {"TpcReq=0", "MeasureReq=0-0-6"})
+        EXPECT_EQ(0, house.set("vn0", of_all));
+    house.wait(50);
+    house.air.tap = nullptr;
+    EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), proofs);
 }
 
 TEST_F(Spectrum, OurPowerFollowsItsLimits)

@@ -494,28 +494,39 @@ TEST(Widths, ANetworkWithoutHtSendsNone)
     EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
 }
 
-// Its profile asks for VHT in both networks and in the link.
+// Its profile asks for VHT in a network and in the link, and so does a command.
 TEST(Widths, AChipWithoutVhtOffersNone)
 {
     constexpr u8 vht_capability = 191;
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14;14\nChannel=36\nApCliEnable=1\nApCliWirelessMode=14\n"
-                "ApCliSsid=next door\n" +
-                kWide);
-    RootAp root(house.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
-    house.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
-    std::set<u8> sent, with_vht;
-    house.air.tap = [&](const Frame &frame) {
-        if (frame.address(2) == OTHER || (frame.kind() != BEACON && frame.kind() != ASSOCIATION_REQUEST))
-            return;
-        sent.insert(frame.kind());
-        if (!element(frame.body().subspan(frame.kind() == BEACON ? 12 : 4), vht_capability).empty())
-            with_vht.insert(frame.kind());
-    };
-    for (const char *device : {"vn0", "vn1", "apcli0"})
-        ASSERT_EQ(0, house.open(device));
-    house.wait(5000);
-    house.air.tap = nullptr;
-    EXPECT_EQ((std::set<u8>{ASSOCIATION_REQUEST, BEACON}), sent);
-    EXPECT_EQ(std::set<u8>{}, with_vht);
-    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+    const struct {
+        const char *profile, *link;
+        u32 band;
+    } cases[] = {{"WirelessMode=14;14\nChannel=36\nApCliWirelessMode=14\n", "apcli0", 0},
+                 {"DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nApCliWirelessMode=9;14\n", "apcli1", 1}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.profile);
+        House house("BssidNum=2\nSSID1=a\nSSID2=b\nApCliEnable=1;1\nApCliSsid=next door;next door\n" + kWide +
+                    c.profile);
+        RootAp root(house.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
+        house.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
+        u32 beacons = 0, requests = 0, with_vht = 0;
+        house.air.tap = [&](const Frame &frame) {
+            const bool is_beacon = frame.kind() == BEACON;
+            if (frame.address(2) == OTHER || (!is_beacon && frame.kind() != ASSOCIATION_REQUEST))
+                return;
+            (is_beacon ? beacons : requests)++;
+            with_vht += !element(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
+        };
+        for (const char *device : {"vn0", "vn1", c.link})
+            ASSERT_EQ(0, house.open(device));
+        house.wait(5000);
+        EXPECT_EQ(1u, requests);
+        EXPECT_EQ(0, house.set(c.link, "ApCliWirelessMode=14"));
+        house.wait(5000);
+        house.air.tap = nullptr;
+        EXPECT_EQ(2u, requests);
+        EXPECT_LT(0u, beacons);
+        EXPECT_EQ(0u, with_vht);
+        EXPECT_EQ(1, house.qchip.state.bands[c.band].bandwidth);
+    }
 }
