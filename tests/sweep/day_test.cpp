@@ -179,14 +179,12 @@ class Day : public Party {
 
     void hostsAsk()
     {
-        // A question for all comes back to a client that was just sent away. On a slow chip it may join and go once
-        // more before it stays, and the chip takes frames for it until it hears that it has gone.
-        const bool sent_away = now() - answers[0].wanted_since < (plan.slow_chip ? 1500 : 500);
+        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
         for (const air::Address &who : next_door.answered(*this)) {
+            if (who == air::EVERYONE && now() - answers[0].wanted_since < a_moment)
+                continue;
             const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
-            const bool may_be_nobody = sent_away && (who == air::EVERYONE || plan.slow_chip);
-            EXPECT_TRUE(host != next_door.hosts.end() || may_be_nobody)
-                << air::name(who) << " is nobody behind the link";
+            EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
             if (host != next_door.hosts.end())
                 answers[std::size_t(host - next_door.hosts.begin())].last = now();
         }
