@@ -97,6 +97,7 @@ struct Request {
     std::size_t answer = 0; // 0: nothing to answer
     u32 event = 0;
     u32 set_by = 0xFFFFFFFF; // whose newest parameters are the answer; its own: what a test put there
+    bool is_word = false;    // the value has four bytes, and was set by fewer
 };
 constexpr Request kMultiUser[] = {
     {0, 1},
@@ -120,9 +121,9 @@ constexpr Request kMultiUser[] = {
     {18, 4},
     {19, 0, 8, 9, 18},
     {20, 2},
-    {21, 0, 8, 10, 20},
+    {21, 0, 8, 10, 20, true},
     {22, 2},
-    {23, 0, 8, 11, 22},
+    {23, 0, 8, 11, 22, true},
     {24, 2},
     {25, 0, 8, 12, 24},
     {26, 1},
@@ -170,8 +171,9 @@ Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> re
         values[{command.ext, id}] = Block(command.payload.from(4));
         return {};
     }
-    Block answer(row->answer);
-    answer.word(0, row->event);
+    Block answer = noise(row->answer).word(0, row->event);
+    if (row->is_word)
+        answer.word(4, 0);
     if (const auto set = values.find({command.ext, row->set_by}); set != values.end())
         std::copy_n(set->second.begin(), std::min(set->second.size(), answer.size() - 4), answer.begin() + 4);
     return own(answer);

@@ -276,6 +276,11 @@ u32 Chip::read(u32 offset)
     for (const Window &window : WINDOWS)
         if (offset - window.start < window.size)
             address = in->words[window.base_register / 4] + (address - window.start);
+    return readAt(address);
+}
+
+u32 Chip::readAt(u32 address)
+{
     in->depth++;
     u32 value = 0;
     if (const u32 direct = offsetOf(address); direct != NOWHERE)

@@ -75,7 +75,8 @@ class Chip final : public kern::Card {
     void poke(u32 offset, u32 value);
     u32 peekAt(u32 chip_address) const;
     void pokeAt(u32 chip_address, u32 value);
-    u32 &word(u32 offset); // a register below 0x40000
+    u32 &word(u32 offset);        // a register below 0x40000
+    u32 readAt(u32 chip_address); // by one of its processors: counters clear, as when the host reads them
 
     // Words that live. What a read handler returns is read; what a write handler returns is stored.
     void onRead(u32 offset, std::function<u32(u32 stored)>);

@@ -15,7 +15,6 @@ constexpr u32 SET_GATES = 0x20D00, BAND_GATES = 0x20D10, CLOCK = 0x24210;
 constexpr u32 QUEUES_EMPTY = 0x80B0, STATION_QUEUES_EMPTY = 0x8300, PAUSED_STATIONS = 0x8360, PAGES_EMPTY = 0xC0B0;
 constexpr u32 ADDRESS_LOW = 0x2145C, ADDRESS_ACCESS = 0x21460;
 constexpr u32 MIB = 0x24800, MIB_SIZE = 0x200;
-constexpr u32 OF_A_VISIT[] = {0x4C, 0x58, 0x94}; // to a channel beside the traffic: at its end they tell of it alone
 constexpr u32 OTHERS_AIRTIME = 0x215D8, PREAMBLES = 0x1020C, FRAMES = 0x10220, PHY_SIZE = 0x200;
 constexpr u32 PRE_BEACON_STATUS = 0x24654, PRE_BEACON_ENABLE = 0x24658, PRE_BEACON = 1u << 31;
 
@@ -59,8 +58,7 @@ MacTables::MacTables(Chip &c) : chip(c)
     for (u32 band = 0; band < 2; band++)
         for (u32 offset = 0x10; offset < MIB_SIZE; offset += 4) {
             const u32 counter = MIB + MIB_SIZE * band + offset;
-            if (std::ranges::find(OF_A_VISIT, offset) == std::end(OF_A_VISIT))
-                chip.poke(counter, anyStart(counter));
+            chip.poke(counter, anyStart(counter));
             chip.clearsOnRead(counter);
         }
     for (u32 band = 0; band < 2; band++)

@@ -48,7 +48,7 @@ Reply severalRegisters(Firmware &fw, const Command &command)
         } else if (command.sets()) {
             fw.chip.pokeAt(address, value);
         } else {
-            value = fw.chip.peekAt(address);
+            value = fw.chip.readAt(address);
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }

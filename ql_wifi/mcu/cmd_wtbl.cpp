@@ -162,7 +162,7 @@ void log_update(const char *name, const UpdateHeader &update, u32 features, std:
 bool CmdExtWtblUpdateCb(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (!msg->attr.rsp_buf)
-        return log_ext_result(__func__, LOG_INFO, reply);
+        return take_ext_result(msg, __func__, LOG_INFO, reply);
     LOG(LOG_FW, LOG_INFO, "%s: Copy query result to buffer", __func__);
     return reply.size() > sizeof(QueryReply) &&
            copy_reply_part(msg, reply, sizeof(QueryReply), u32(reply.size() - sizeof(QueryReply)));

@@ -336,7 +336,7 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     LOG(LOG_FW, LOG_INFO, "%s: msg state = %d", "DuvozSendCmdMsg", state);
     DuvozQueueTailCmdMsg(&ctl.tx_doneq, msg, state);
     if (!in_time)
-        firmware_is_there(pAd);
+        mark_if_firmware_is_deaf(pAd);
     return status;
 }
 

@@ -65,7 +65,27 @@ bool log_ext_result(const char *name, u32 level, std::span<const u8> reply)
     return true;
 }
 
-bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply) { return log_ext_result(__func__, LOG_INFO, reply); }
-bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply) { return log_ext_result(__func__, LOG_TRACE, reply); }
-bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply) { return log_ext_result(__func__, LOG_TRACE, reply); }
-bool CmdEfuseBufferModeRsp(CMD_MSG *, std::span<const u8> reply) { return log_ext_result(__func__, LOG_INFO, reply); }
+bool take_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const u8> reply)
+{
+    const auto *result = reply_at<ExtCmdResult>(reply);
+    if (result && result->ext_cid == msg->attr.ext_cmd_type) // else the command has an answer of its own
+        msg->result = result->status;
+    return log_ext_result(name, level, reply);
+}
+
+bool EventExtCmdResult(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_ext_result(msg, __func__, LOG_INFO, reply);
+}
+bool CmdExtPmMgtBitRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_ext_result(msg, __func__, LOG_TRACE, reply);
+}
+bool CmdExtPmStateCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_ext_result(msg, __func__, LOG_TRACE, reply);
+}
+bool CmdEfuseBufferModeRsp(CMD_MSG *msg, std::span<const u8> reply)
+{
+    return take_ext_result(msg, __func__, LOG_INFO, reply);
+}

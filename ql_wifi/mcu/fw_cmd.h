@@ -114,8 +114,10 @@ struct ExtCmdResult { // what most extended commands are answered with
 };
 WIRE_SIZE(ExtCmdResult, 8);
 
-// Handlers that tell the result, each under its own name.
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
+// Logs the result, too, and takes its status as the command's. More may follow behind it.
+bool take_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
+// Handlers that do this, each under its own name.
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);

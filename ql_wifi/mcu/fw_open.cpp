@@ -68,18 +68,16 @@ static bool firmware_answers(VSMP_ADAPTER *pAd)
     return !unanswered;
 }
 
-bool firmware_is_there(VSMP_ADAPTER *pAd)
+void mark_if_firmware_is_deaf(VSMP_ADAPTER *pAd)
 {
     FW_OPEN &open = pAd->FwOpen;
-    const bool asks = open.Depth && !open.Asking && !open.Deaf && pAd->ctl.fw_state == FW_STATE_RUNNING &&
-                      !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE);
-    if (asks) {
-        open.Asking = TRUE;
-        if (!firmware_answers(pAd)) {
-            open.Deaf = TRUE;
-            LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", __func__);
-        }
-        open.Asking = FALSE;
+    if (!open.Depth || open.Asking || open.Deaf || pAd->ctl.fw_state != FW_STATE_RUNNING ||
+        flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
+        return;
+    open.Asking = TRUE;
+    if (!firmware_answers(pAd)) {
+        open.Deaf = TRUE;
+        LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", "firmware_is_there");
     }
-    return !open.Deaf;
+    open.Asking = FALSE;
 }

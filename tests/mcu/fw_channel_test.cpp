@@ -280,10 +280,8 @@ TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
     constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
                       .flags = 0x27,
                       .expect = 16,
-                      .rsp = [](CMD_MSG *msg, std::span<const u8> reply) {
-                          msg->result = reply_at<ExtCmdResult>(reply)->status;
-                          return true;
-                      }};
+                      .rsp = EventExtCmdResult,
+                      .refusal = Refusal::Fails};
     u8 unanswered;
     const auto update = [&] {
         CMD_MSG *msg = start_cmd(pAd, op, 8);

@@ -18,10 +18,9 @@ constexpr UsualBits kFrameCtrl{0x078C, 0x0188};
 constexpr u16 RETRY = 0x0800;
 
 struct Arrived {
-    const RXD_HEADER *header;
-    const le32 *vector; // only if has_vector
-    bool has_vector;
-    u8 *data; // the 802.3 frame
+    const RMAC_RXD *rxd;
+    const le32 *vector; // only if the descriptor has group 3
+    u8 *data;           // the 802.3 frame
     u32 len;
     MAC_TABLE_ENTRY *from;
     u8 tid;
@@ -40,12 +39,12 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
     const u32 wcid = in_word(word2, rxd::WlanIndex);
     if (byte_cnt > pkt->len || byte_cnt < head + ETH_HEADER_LEN || wcid >= MAX_LEN_OF_MAC_TABLE)
         return false;
-    frame->header = rxd_header(rxd);
+    const RXD_HEADER *header = rxd_header(rxd);
     frame->vector = rxd_vector(rxd, groups)->word;
-    frame->has_vector = groups & RXD_GROUP_3;
+    frame->rxd = rxd;
     frame->data = pkt->data + head;
     frame->len = byte_cnt - head;
-    if (!kFrameCtrl.is(frame->header->frame_ctrl) || frame->data[0] & 1)
+    if (!kFrameCtrl.is(header->frame_ctrl) || frame->data[0] & 1)
         return false;
 
     MAC_TABLE_ENTRY &from = pAd->MacTab.Content[wcid];
@@ -56,8 +55,7 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
         return false;
     frame->tid = u8(in_word(word2, rxd::TID));
     frame->agreement = agreement_of(pAd, from, frame->tid);
-    return frame->agreement ? comes_in_line(*frame->agreement, frame->header->seq_ctrl >> 4)
-                            : !(frame->header->frame_ctrl & RETRY);
+    return frame->agreement ? comes_in_line(*frame->agreement, header->seq_ctrl >> 4) : !(header->frame_ctrl & RETRY);
 }
 
 } // namespace
@@ -68,7 +66,7 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (!is_usual(pAd, pkt, &frame))
         return false;
     MAC_TABLE_ENTRY &from = *frame.from;
-    const u16 number = frame.header->seq_ctrl >> 4;
+    const u16 number = rxd_header(frame.rxd)->seq_ctrl >> 4;
     if (frame.agreement) {
         pass_in_line(frame.agreement, number);
         pAd->MPDUInReceivedAMPDUCount++;
@@ -84,7 +82,7 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     WDEV *wdev = from.wdev;
     VsmpOsPktInit(pkt, wdev->if_dev, frame.data, frame.len);
     packet_marks(pkt).wcid = from.wcid;
-    if (frame.has_vector) {
+    if (in_word(frame.rxd->word[0], rxd::GroupValid) & RXD_GROUP_3) {
         from.LastRxRateWords[0] = frame.vector[0];
         from.LastRxRateWords[1] = frame.vector[1];
     }

@@ -112,7 +112,7 @@ struct Street : House {
                        pAd->RxErrorCnt,
                        from.RxPackets,
                        from.RxBytes,
-                       from.LastRxRateWords[0],
+                       rates,
                        from.IdleSeconds,
                        pAd->FrameDuplicateCount,
                        pAd->ReceivedFragmentCount,
@@ -133,6 +133,7 @@ struct Street : House {
     }
 
     std::mt19937 dice;
+    u64 rates = 0; // the phone's, added up on the way: some frames don't tell theirs
     Station &phone = station("phone"), &laptop = station("laptop");
     Stack lan = stack("vn0");
 };
@@ -161,8 +162,10 @@ Outcome play(u32 seed, const Network &network, Way way)
         street.frame(count);
         if (count % 9 == 0)
             street.laptop.say(street.lan.address(), "of the laptop");
-        if (street.dice() % 4 == 0)
+        if (street.dice() % 4 == 0) {
             street.kernel.run(2000);
+            street.rates += street.pAd->MacTab.Content[1].LastRxRateWords[0];
+        }
     }
     street.wait(500);
     street.pAd->ApCfg.ApCliUpCount = 0;

@@ -619,7 +619,8 @@ TEST_F(RunningFirmware, ReadsOfProfilesAreAnsweredByReports)
     EXPECT_EQ((std::vector<u32>{17, 0x120, 0x77}), (std::vector<u32>{report.byte(0), report.half(2), report.byte(8)}));
 
     tell(0xED, 0x40, Block(6).word(0, 8).byte(4, 2).byte(5, 4));
-    EXPECT_EQ(Block({4, 0, 0, 0, 2, 4, 0, 0}), ask(0xED, 0x40, Block(4).word(0, 9), 0).payload);
+    const Heard thresholds = ask(0xED, 0x40, Block(4).word(0, 9), 0);
+    EXPECT_EQ(Block({4, 0, 0, 0, 2, 4}), Block(View(thresholds.payload).from(0, 6)));
 }
 
 TEST_F(RunningFirmware, TellsOfHeatAndOfAFinishedCountdown)

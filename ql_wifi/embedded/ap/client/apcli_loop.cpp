@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 
-#include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/netdev.h"

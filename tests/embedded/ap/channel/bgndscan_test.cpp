@@ -20,7 +20,8 @@ struct ScanHouse : RadarHouse {
             if (command.ext != PATHS || command.byte(6) != 1)
                 return;
             visited += std::to_string(command.byte(0)) + " ";
-            qchip.poke(BUSY, command.byte(0) == quiet ? 1000 : 50000);
+            const u32 busy = command.byte(0) == quiet ? 1000 : 50000;
+            qchip.later(100'000, [this, busy] { qchip.poke(BUSY, busy); }); // the visit lasts twice as long
         };
     }
     bool path_is_back() const
