@@ -361,8 +361,11 @@ static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
-    if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid)
-        return Slot::None; // ended since the request was queued
+    // Since the request was queued, the repeater or the link may have ended, or another link may have taken over the
+    // group frames. The host's next packet asks for a client over that one.
+    if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
+        leaves_all_to_another(link))
+        return Slot::None;
     if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
         return Slot::None;
