@@ -16,6 +16,7 @@
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/records/adapter.h"
+#include "ql_wifi/test_mode/ate.h"
 
 #include <algorithm>
 
@@ -356,6 +357,17 @@ static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         ask_for_restart(pAd);
 }
 
+// Starts the 5 GHz radio on the band's new channel if no interface is open there, which would have started it. On the
+// old channel, which radar may have closed, the chip would send the frames that it still has.
+static void start_idle_radio(VSMP_ADAPTER *pAd)
+{
+    const auto *wdev =
+        std::ranges::find_if(pAd->wdev_list, [](const WDEV *wdev) { return wdev && is_5g_channel(wdev->channel); });
+    const bool is_idle = wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcServesOthers(pAd, *wdev);
+    if (is_idle && !waits_for_band(pAd, **wdev) && !ate_running(pAd))
+        start_radio(pAd, *wdev);
+}
+
 void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
 {
     APStopByRf(pAd, RF_CAP_5G);
@@ -364,6 +376,7 @@ void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
         return;
     }
     APStartUpByRf(pAd, RF_CAP_5G);
+    start_idle_radio(pAd);
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
 }
 

@@ -372,6 +372,32 @@ TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
     }
 }
 
+// The chip still has a frame of the closed network: a farewell for a phone that dozes, or data.
+TEST(Radar, SendsTheRadioAwayWhereAllNetworksAreClosed)
+{
+    for (const bool in_check : {true, false}) {
+        SCOPED_TRACE(in_check);
+        TwoBands house;
+        house.pass(70);
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("five"));
+        if (in_check) {
+            phone.doze();
+            ASSERT_EQ(0, house.set("vn1", "Channel=100"));
+            house.pass(10);
+            house.close("vn1");
+            house.radar();
+        } else {
+            house.radar();
+            house.kernel.send("vn1", air::ethernet(phone.address(), house.stack("vn1").address(), "late"));
+            house.close("vn1");
+        }
+        EXPECT_TRUE(phone.join("two"));
+        house.pass(70);
+        EXPECT_EQ("", house.wrong);
+    }
+}
+
 // The profile names the closed channel again.
 TEST(Radar, LetsACardThatOpensAnewServeElsewhere)
 {
