@@ -484,12 +484,15 @@ class Day : public Party {
             next_door.ap.move(channel, 0, false);
             linkBegins();
         }
-        if (at == kSafe && name + key != network.name + network.key) { // its owner's word is newer
+        const bool owners_word = at == kSafe && name + key != network.name + network.key;
+        if (owners_word) {
             const air::Credential brought = std::exchange(setup.brings, {});
             if (key == network.key && hasKeyOf(brought))
                 key = brought.key; // which was there before the name
         }
         network.name = name, network.key = key;
+        if (owners_word && setup.how == 2) // the registrar would go on, and replace the owner's name and key
+            endSetup();
         for (Guest &guest : guests) // its old key may not fit any more
             guest.since = now();
     }

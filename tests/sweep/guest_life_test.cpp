@@ -369,18 +369,18 @@ void happen(Evening &evening, const std::vector<Harm> &all, u64 moment)
 
 } // namespace
 
-TEST(GuestLife, LeavesNothingBehind)
+TEST(SweepGuestLife, LeavesNothingBehind)
 {
     survive([](Evening &) {});
 }
 
-TEST(GuestLife, OneThingGoesWrong)
+TEST(SweepGuestLife, OneThingGoesWrong)
 {
     const std::vector<Harm> all = harms(ofAVisit());
     sweep(momentsOf(all), 12, [&](u64 n) { survive([&](Evening &evening) { happen(evening, all, n); }); });
 }
 
-TEST(GuestLife, ANetworkThatOpenedServes)
+TEST(SweepGuestLife, ANetworkThatOpenedServes)
 {
     const Counts opening = counted([] {
         Evening evening;
@@ -402,7 +402,7 @@ TEST(GuestLife, ANetworkThatOpenedServes)
 }
 
 // The moment is the seed that chose them.
-TEST(GuestLife, TwoThingsGoWrong)
+TEST(SweepGuestLife, TwoThingsGoWrong)
 {
     const std::vector<Harm> all = harms(ofAVisit());
     sweep(2'000, 4, [&](u64 seed) {
