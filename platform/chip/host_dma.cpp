@@ -21,7 +21,7 @@ constexpr u8 TX_FREE = 6; // type of a buffer that goes up
 constexpr u32 PACKET_LIMIT = 0x8000; // what fits into the chip's packet memory as one packet
 constexpr u32 BURST = 32;            // descriptors of one ring in one visit
 constexpr u32 VISIT_US = 1, NEXT_VISIT_US = 5;
-constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100; // one interrupt more, without work, for so many
+constexpr u32 EMPTY_TELLING = 1021, EMPTY_AFTER_US = 100; // an interrupt without work for so many descriptors
 
 // A descriptor as it lies in the host's memory: four little-endian words.
 struct Descriptor {

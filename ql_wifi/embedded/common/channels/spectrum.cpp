@@ -206,12 +206,17 @@ int EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measur
     return send_to(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
 }
 
-int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token)
+int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
 {
-    const struct {
-        u8 token, id, length;
-    } body{token, IE_TPC_REQUEST, 0};
-    return send_to(pAd, peer, ACT_TPC_REQ, body, __func__);
+    const u8 body[] = {token, IE_TPC_REQUEST, 0};
+    if (!from.addr)
+        from = sender_toward(pAd, peer);
+    if (!from.addr)
+        return STATUS_FAIL;
+    const int status = send_action(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
+    if (status == STATUS_NO_RESOURCE)
+        LOG(LOG_MGMT, LOG_TRACE, "%s() allocate memory failed \n", __func__);
+    return status;
 }
 
 int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link_margin)

@@ -1,6 +1,7 @@
 // Spectrum management: requests and reports about channels and power, between the access point and its peers.
 #pragma once
 
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/os/linux/types.h"
 
 #include <span>
@@ -26,7 +27,7 @@ void TpcReqDelete(VSMP_ADAPTER *, u8 token);
 constexpr u8 MEASURE_INCAPABLE = 2; // report mode
 int EnqueueMeasurementRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 measure_token, u8 mode, u8 type,
                           std::span<const u8> report);
-int EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token);
+int EnqueueTPCReq(VSMP_ADAPTER *, const u8 *peer, u8 token, FrameSender from = {}); // by default the peer's interface
 int EnqueueTPCRep(VSMP_ADAPTER *, const u8 *peer, u8 token, u8 power, u8 link_margin);
 
 void PeerSpectrumAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *); // a received request or report

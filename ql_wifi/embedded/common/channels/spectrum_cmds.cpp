@@ -85,11 +85,9 @@ static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!asked.addr)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::wcid = %d\n", __func__, wcid);
-    constexpr u8 ask_power = 2, tpc_request = 34;
-    const u8 token = RandomByte(pAd), request[] = {token, tpc_request, 0};
+    const u8 token = RandomByte(pAd);
     TpcReqInsert(pAd, token);
-    return send_action(pAd, asked.addr, asked.from, {CATEGORY_SPECTRUM, ask_power, request, sizeof request}) ==
-           STATUS_OK;
+    return EnqueueTPCReq(pAd, asked.addr, token, asked.from) == STATUS_OK;
 }
 
 static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)

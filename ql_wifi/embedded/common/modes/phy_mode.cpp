@@ -73,8 +73,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    // 0: still to be chosen
-    if (channel != 0 && !may_stay(pAd, wdev, channel) && !leaves_with_others(pAd, wdev, channel)) {
+    const bool is_chosen = channel != 0;
+    if (is_chosen && !may_stay(pAd, wdev, channel) && !leaves_with_others(pAd, wdev, channel)) {
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
