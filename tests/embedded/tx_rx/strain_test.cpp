@@ -236,30 +236,39 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
     }
 }
 
-// A television on the wire watches it, and the bridge sends it here, too.
-TEST(Strain, AFilmForAGroupLeavesThePhoneItsPages)
+// A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x have
+// the Ethernet addresses of 224.0.0.x.
+TEST(Strain, MulticastStreamLeavesRoomForOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
-    Traffic house(1, "");
-    Station &phone = house.station("phone");
-    ASSERT_TRUE(phone.join("ci"));
-    phone.received();
-    house.qchip.word(gates) &= ~background;
-    const Stack lan = house.stack("vn0");
-    Bytes film(40, 0x45);
-    film[1] = 0x20; // of low priority, which the air has no room for
-    for (u32 i = 0; i < 5000; i++)
-        house.kernel.send("vn0", air::ethernet({1, 0, 0x5E, 1, 2, 3}, lan.address(), 0x0800, film));
-    const Frames others{air::ethernet(air::EVERYONE, lan.address(), 0x0806, Bytes(28)),
-                        air::ethernet(air::EVERYONE, lan.address(), 0x0800, Bytes(300)),              // DHCP
-                        air::ethernet({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)), // who has it?
-                        air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
-    for (const Bytes &frame : others)
-        house.stack("vn0").send(frame);
-    EXPECT_EQ(others, phone.received());
-    EXPECT_GT(100u, house.qchip.data->inside());
-    house.qchip.word(gates) |= background;
-    house.qchip.data->wake();
+    for (const u8 second : {1, 0}) {
+        SCOPED_TRACE("stream at 239." + std::to_string(second) + ".0.9");
+        Traffic house(1, "");
+        Station &phone = house.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.received();
+        house.qchip.word(gates) &= ~background;
+        const Stack lan = house.stack("vn0");
+        const auto multicast = [&](u8 type_of_service, const std::array<u8, 4> &group) {
+            Bytes ip(40, 0x45);
+            ip[1] = type_of_service;
+            std::ranges::copy(group, &ip[16]);
+            return air::ethernet({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
+        };
+        for (u32 i = 0; i < 5000; i++) // of low priority: the chip keeps these frames while the gate is closed
+            house.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
+        const Frames others{air::ethernet(air::EVERYONE, lan.address(), 0x0806, Bytes(28)),
+                            air::ethernet(air::EVERYONE, lan.address(), 0x0800, Bytes(300)), // DHCP
+                            air::ethernet({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)),
+                            multicast(0, {224, 0, 0, 251}), // mDNS
+                            air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
+        for (const Bytes &frame : others)
+            house.stack("vn0").send(frame);
+        EXPECT_EQ(others, phone.received());
+        EXPECT_GT(80u, house.qchip.data->inside());
+        house.qchip.word(gates) |= background;
+        house.qchip.data->wake();
+    }
 }
 
 // Each answer takes its time on the air, and goes first.

@@ -152,6 +152,23 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
     }
 }
 
+// A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many as it may get.
+TEST(Leaving, GroupFramesOnSlowAirStayEncryptedWhileTheirNetworkCloses)
+{
+    Home house;
+    ASSERT_TRUE(house.join(house.phone));
+    house.wait(500);
+    const Eavesdropper stranger(house);
+    house.qchip.data->air_us = 30'000;
+    house.qchip.data->at_once = 1;
+    for (u32 i = 0; i < 1000; i++)
+        house.kernel.send("vn0", ethernet(EVERYONE, house.stack("vn0").address(), "secret"));
+    EXPECT_LT(70u, house.tokens());
+    house.close("vn0");
+    house.wait(5000);
+    EXPECT_EQ(0u, stranger.in_clear);
+}
+
 // Far away, where each frame takes long.
 TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
 {

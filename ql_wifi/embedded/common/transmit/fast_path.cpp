@@ -194,29 +194,32 @@ static void drop_unaddressed(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-// IPv4 frames to a group beyond 224.0.0.x, in which hosts and routers of one link find each other.
-static bool is_film(FrameView frame, u16 type)
+// True: an IPv4 frame to a multicast group outside 224.0.0.x, in which hosts and routers of one link find each other.
+// Only the IPv4 address tells: groups 239.0.0.x have the same Ethernet addresses as 224.0.0.x.
+static bool is_multicast_stream(FrameView frame, u16 type)
 {
-    return type == ETHER_IPV4 && frame.byte(0) == 0x01 && (frame.byte(3) || frame.byte(4));
+    const u32 group = frame.get_be32(ETH_HEADER_LEN + 16);
+    return type == ETHER_IPV4 && group >> 28 == 0xE && group >> 8 != 0xE00000;
 }
 
 // True when a receiver that has more than 64 frames in the chip may get no more:
-// - The groups of all networks get no more films, which bridges flood into the Wi-Fi. Above 128 frames they get nothing
-//   else, either, since all group frames must be out while a network closes. Those over a client link go to its access
-//   point, whose entry is none of a group.
+// - A network's groups get no more frames of multicast streams, which bridges flood into the Wi-Fi. Other group frames,
+//   such as DHCP, mDNS and IPv6 neighbour searches, may fill up to 80 tokens together with the streams. The chip must
+//   have sent all of them before the network's key is deleted, and see_off() waits 3 s at most. Group frames over a
+//   client link go to its access point, whose entry is none of a group.
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
 // - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
 [[gnu::noinline]] static bool is_too_many(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
-    constexpr u32 group_frames_max = 128;
+    constexpr u32 group_frames_max = 80;
     constexpr u8 priority4 = 0x80;
     const FrameView frame = linear_part(pkt);
     const u16 type = frame.get_be16(12);
     if (type == ETHER_ARP || type == ETHER_EAPOL)
         return false;
     if (pAd->MacTab.tr_entry[packet_marks(pkt).wcid].EntryType == ENTRY_CAT_MCAST)
-        return has > group_frames_max || is_film(frame, type);
+        return has >= group_frames_max || is_multicast_stream(frame, type);
     const u32 left = tx_tokens_left(pAd->PktTokenCtrl);
     const bool is_urgent = type == ETHER_IPV4 && frame.byte(15) >= priority4;
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
