@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/receive_path.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"
@@ -90,8 +91,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
 static void settle_zero_wait(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const COMMON_CONFIG &cfg = pAd->CommonCfg;
-    scan.BgndScanSupport = !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
+    scan.BgndScanSupport = can_receive_off_channel(pAd);
     if (!scan.BgndScanSupport)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }

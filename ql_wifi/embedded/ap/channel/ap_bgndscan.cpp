@@ -340,8 +340,7 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
-    const u8 vht_bw = pAd->CommonCfg.vht_bw;
-    scan.BgndScanSupport = !pAd->CommonCfg.dbdc_mode && vht_bw != VHT_BW_160M && vht_bw != VHT_BW_80P80M;
+    scan.BgndScanSupport = can_receive_off_channel(pAd);
     scan.ScanDuration = 200;
     scan.BgnCacTime = 63000;
     semaphore_init(scan.PathLock, 1);

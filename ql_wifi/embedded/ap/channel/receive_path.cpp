@@ -58,6 +58,13 @@ static PATH_RECORD where_we_serve(const CHANNEL_SWITCH_CFG &operating, u8 tx_str
             .reason = reason};
 }
 
+bool can_receive_off_channel(const VSMP_ADAPTER *pAd)
+{
+    const COMMON_CONFIG &cfg = pAd->CommonCfg;
+    const u32 rx_antennas = pAd->Antenna & 0xF;
+    return rx_antennas > 2 && !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
+}
+
 bool path_may_leave(VSMP_ADAPTER *pAd) { return !ate_running(pAd) && !IsHcAllSupportedBandsRadioOff(pAd); }
 
 int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)

@@ -24,6 +24,10 @@ struct PATH_RECORD {
 };
 int send_path(VSMP_ADAPTER *, const PATH_RECORD &);
 
+// True: the card can receive on another channel while its BSSs serve. This takes a third receive antenna, and a single
+// band of at most 80 MHz.
+bool can_receive_off_channel(const VSMP_ADAPTER *);
+
 // Each path_leave needs a path_return. In between there is no beamforming and no MU-MIMO.
 struct PATH_LINES { // for the log: one for the notice, one for each record
     const char *who, *notice, *record;

@@ -3,28 +3,27 @@
 #include "tests/fixtures/radar_house.h"
 
 #include "platform/air/root_ap.h"
+#include "platform/chip/efuse.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <memory>
 
 namespace {
 
-const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
+const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n",
+                  kZeroWait = "SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nRDRegion=FCC\n"
+                              "CountryRegion=1\nCountryRegionABand=7\nWmmCapable=1\n";
 
 constexpr struct {
     const char *off, *on;
 } kPauses[] = {{"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
 
 struct ZeroWaitHouse : RadarHouse {
-    explicit ZeroWaitHouse(const std::string &profile)
-        : RadarHouse("SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nRDRegion=FCC\n"
-                     "CountryRegion=1\nCountryRegionABand=7\nWmmCapable=1\n" +
-                     profile)
-    {
-        EXPECT_EQ(0, open("vn0"));
-    }
+    explicit ZeroWaitHouse(const std::string &profile) : RadarHouse(kZeroWait + profile) { EXPECT_EQ(0, open("vn0")); }
     ~ZeroWaitHouse() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
     void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
@@ -153,4 +152,25 @@ TEST(ZeroWait, EndsWithTheRules)
     house.pass(3);
     EXPECT_TRUE(house.serves());
     EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
+}
+
+// The second receive path uses the third and fourth antenna. A card without them received nothing in its CAC, and then
+// sent on a channel that may have radar.
+TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
+{
+    RadarHouse house(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");
+    constexpr u32 antennas = 0x34;
+    std::vector<u8> image = chip::Efuse::defaultImage(0);
+    image[antennas] = 0x22;
+    std::filesystem::create_directories(house.root + "/etc/wlan");
+    std::ofstream(house.root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary)
+        .write(reinterpret_cast<const char *>(image.data()), long(image.size()));
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0x22, house.pAd->Antenna & 0xFF);
+    house.pass(5);
+    EXPECT_FALSE(house.serves());
+    house.pass(90);
+    EXPECT_TRUE(house.serves());
+    EXPECT_EQ(52, house.channel());
+    EXPECT_EQ("", house.wrong);
 }
