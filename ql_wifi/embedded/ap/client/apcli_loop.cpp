@@ -37,13 +37,14 @@ bool leaves_all_to_another(const WDEV *link)
 {
     if (!VsmpOSNetDevIsBridged(link->if_dev))
         return false;
-    const WDEV *carries = nullptr;
+    const APCLI_ENTRY *longest_up = nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (!carries && serves_bridge(entry) && lead_to_one(link, &entry.wdev))
-                carries = &entry.wdev;
+            if (serves_bridge(entry) && lead_to_one(link, &entry.wdev) &&
+                (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
+                longest_up = &entry;
     });
-    return carries && carries != link;
+    return longest_up && &longest_up->wdev != link;
 }
 
 // --- hosts at the router ---------------------------------------------------------------------------------------------

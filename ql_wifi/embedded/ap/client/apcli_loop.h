@@ -1,8 +1,9 @@
 // What keeps frames from going round in circles. A repeater often has two links to one router, and a bridge joins them:
 // a broadcast that went up over one link would come down over the other one, and go up again, for ever. So of all
-// bridged links that lead to one network, one carries the group frames (broadcast and multicast), up and down: the
-// first one that is up, in the order of cards and links. The others carry none. A link outside a bridge keeps its group
-// frames. Two repeaters that join each other would send in circles, too.
+// bridged links that lead to one network, one carries the group frames (broadcast and multicast), up and down: the link
+// that has been up longest. The others carry none. So a link that returns after an outage takes no host from the link
+// that has replaced it. A link outside a bridge keeps its group frames. Two repeaters that join each other would send
+// in circles, too.
 #pragma once
 
 #include "ql_wifi/os/linux/types.h"

@@ -438,7 +438,8 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 
 // The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
-// It was on the wrong link, and stayed there, after a slow answer of the firmware or a restart of the router's radio.
+// It was on the wrong link, and stayed there, after a slow answer of the firmware. After an outage of the router's
+// radio it ended a second time when the link returned, and the phone was unreachable for up to 28 s.
 TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
 {
     for (const u64 late_us : {0, 1000}) {
@@ -448,7 +449,11 @@ TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
         RootAp &down = house.down, &up = house.up;
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("high"));
-        const Address link = house.stack("apcli0").address(), host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
+        const Address host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
+        const auto client_over = [&](const char *device) {
+            const Address link = house.stack(device).address();
+            return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
+        };
         std::vector<Address> senders;
         const auto pass = [&](RootAp &other, std::span<const u8> frame) {
             if (frame[0] & 1)
@@ -466,14 +471,15 @@ TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
             }
             return senders;
         };
-        const std::vector client{Address{link[0], link[1], link[2], host[3], host[4], host[5]}};
-        EXPECT_EQ(client, speak()) << late_us;
+        EXPECT_EQ(std::vector{client_over("apcli0")}, speak()) << late_us;
         down.silent = true;
+        down.forget();
         house.wait(10'000);
-        speak(); // over the other link
+        const Address client = client_over("apcli1");
+        EXPECT_EQ(std::vector{client}, speak()) << late_us;
         down.silent = false;
         ASSERT_TRUE(house.areUp());
-        EXPECT_EQ(client, speak()) << "it is back";
+        EXPECT_EQ(std::vector{client}, speak()) << "the first link is back";
     }
 }
 
