@@ -2,6 +2,7 @@
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_fw.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/mac/mib.h"
 #include "ql_wifi/mac/ql_dmac.h"
 #include "ql_wifi/mac/wtbl.h"
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -45,6 +46,7 @@ int ql_nic_asic_init(VSMP_ADAPTER *pAd)
         if (!taken_or_unknown(AsicRxHeaderTaranBLCtl(pAd, i, 1, untranslated[i])))
             return 1; // EAPOL frames would come translated, and no station could log in
     QlAsicAutoBATrigger(pAd, 1, ba_trigger_timeout);
+    restart_mib_counters(pAd);
     return 0;
 }
 

@@ -58,23 +58,6 @@ void restart_preambles(VSMP_ADAPTER *pAd, u32 band)
     reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
 }
 
-// The chip's counters may begin with any number, so the first reading is dropped. It is due until a channel was busy
-// for the first time: before that there is nothing to count.
-void drop_first_reading(VSMP_ADAPTER *pAd)
-{
-    if (pAd->MibBusySeen[0] || pAd->MibBusySeen[1])
-        return;
-    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
-        pAd->MibBusySeen[band] = ch_busy_total(pAd, u8(band));
-        for (const BandRegister &reg : kRaw)
-            reg.read(pAd, band);
-        for (const Sample &sample : kAirtimes)
-            sample.reg.read(pAd, band);
-        restart_preambles(pAd, band);
-    }
-    restart_others_airtime(pAd);
-}
-
 template <std::size_t N>
 void take_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
 {
@@ -99,13 +82,25 @@ void count_aggregates(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
 
 } // namespace
 
+void restart_mib_counters(VSMP_ADAPTER *pAd)
+{
+    for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
+        pAd->MibBusySeen[band] = ch_busy_total(pAd, u8(band));
+        for (const BandRegister &reg : kRaw)
+            reg.read(pAd, band);
+        for (const Sample &sample : kAirtimes)
+            sample.reg.read(pAd, band);
+        restart_preambles(pAd, band);
+    }
+    restart_others_airtime(pAd);
+}
+
 void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
 {
     MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     bucket.CurrIdx = !bucket.CurrIdx;
     if (bucket.Enabled != 1)
         return;
-    drop_first_reading(pAd);
     const u32 bands = HcGetAmountOfBand(pAd);
     for (u32 band = 0; band < bands; band++) {
         sample_busy_time(pAd, band);
@@ -143,7 +138,6 @@ void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *pAd)
 MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
 {
     constexpr u32 mdrdy_mask = 0x3FFFFFF;
-    drop_first_reading(pAd);
     const bool is_first = band == 0; // the errors of the other one have readers of their own
     const bool testing = is_first && ate_running(pAd);
     const MIB_RAW raw{.FcsErr = all || is_first || pAd->RxvStatOn ? FCS_ERR.read(pAd, band) : 0,

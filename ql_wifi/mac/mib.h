@@ -5,7 +5,8 @@
 
 struct VSMP_ADAPTER;
 
-void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *);   // every fifth period of the management timer
+void restart_mib_counters(VSMP_ADAPTER *);    // clears the chip's counters: after a firmware start they hold any number
+void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *); // every fifth period of the management timer
 void Update_Mib_Bucket_One_Sec(VSMP_ADAPTER *); // the sum of the last two samples
 int NICUpdateRawCounters(VSMP_ADAPTER *);       // into the adapter's statistics
 

@@ -22,6 +22,7 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
     pAd->pHdevCfg->BandNum = 2;
     pAd->MibBucket.Enabled = 1;
     pAd->OneSecMibBucket.Enabled[0] = pAd->OneSecMibBucket.Enabled[1] = 1;
+    restart_mib_counters(pAd);
     Update_Mib_Bucket_500Ms(pAd);
     Update_Mib_Bucket_One_Sec(pAd);
     EXPECT_EQ(0u, pAd->OneSecMibBucket.ChannelBusyTime[0]) << "the chip's counters began with other numbers";
@@ -53,7 +54,7 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
 
 TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
 {
-    NICUpdateRawCounters(pAd); // what the chip counted before doesn't count
+    restart_mib_counters(pAd);
     mac.count(0, 0x14, 4);
     mac.count(0, 0x40, 10);
     mac.count(0, 0x44, 7);
@@ -77,6 +78,30 @@ TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
     EXPECT_EQ(0u, logged("Band 0 MIB"));
     dump_dmac_mib_info(pAd, nullptr);
     EXPECT_EQ(2u, logged("Band 1 MIB"));
+}
+
+// After each start of the firmware, the chip's counters hold any number.
+TEST_F(Mac, CountersBeginAtZeroWithEachOpen)
+{
+    constexpr u32 FCS_ERRORS = 0x24814;
+    for (u32 open = 1; open <= 2; open++) {
+        card.qchip.poke(FCS_ERRORS, 0x4321);
+        ASSERT_EQ(0, card.open("vn0"));
+        card.kernel.run(3'000'000);
+        EXPECT_GT(100u, pAd->RealFcsErrCount) << "open " << open;
+        card.close("vn0");
+    }
+}
+
+// On a card with one band, the background scan measures other channels with the busy time of the second band.
+TEST_F(Mac, PeriodicUpdateKeepsBusyTimeForBackgroundScan)
+{
+    constexpr u32 SECOND_BAND_BUSY = 0x24A48;
+    pAd->MibBucket.Enabled = 1;
+    card.qchip.poke(SECOND_BAND_BUSY, 5000);
+    Update_Mib_Bucket_500Ms(pAd);
+    NICUpdateRawCounters(pAd);
+    EXPECT_EQ(5000u, card.qchip.peek(SECOND_BAND_BUSY));
 }
 
 TEST_F(Mac, StationEntriesAreFoundAndPrinted)
