@@ -547,7 +547,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
         !is_about_to_move(pAd, pAd->ScanWdev))
         choose_anew(pAd, pAd->ScanWdev);
-    if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ApScanRunning(pAd))
+    if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
     const s32 due = band_that_is_due(pAd);
     if (due < 0)

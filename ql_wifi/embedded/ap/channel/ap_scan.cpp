@@ -106,11 +106,6 @@ bool surveys_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
-int ApScanRunning(VSMP_ADAPTER *pAd)
-{
-    return pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING || AutoChSelScanRunning(pAd);
-}
-
 // Both machines get the message, since a request may still wait in the queue. One without a survey drops it.
 bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {

@@ -13,7 +13,6 @@ struct SURVEY_SSID {
 // FALSE: it can't begin.
 int ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
-int ApScanRunning(VSMP_ADAPTER *);
 bool surveys_band_of(VSMP_ADAPTER *, const WDEV *);
 // Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
 // A survey of another radio than the interface's goes on.

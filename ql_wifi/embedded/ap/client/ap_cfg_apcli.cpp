@@ -185,7 +185,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const s32 kind = number(text);
-    if (pAd->ApScanRunning || ApScanRunning(pAd) || (kind != OFF && others_scan_by_parts(pAd, &link.wdev))) {
+    if (ScanRunning(pAd) || (kind != OFF && others_scan_by_parts(pAd, &link.wdev))) {
         LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
         return FALSE;
     }

@@ -1,11 +1,11 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 
 #include "ql_wifi/embedded/ap/ap_restart.h"
-#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/ap/client/apcli_auto_connect.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
@@ -608,11 +608,11 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
         APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[i];
         if (!VsmpOSNetDevIsUp(link.wdev.if_dev) || !may_connect(link))
             continue;
-        LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ApScanRunning(pAd),
+        LOG(LOG_CLIENT, LOG_TRACE, " %s(): i=%d,%d,%d,%d,%d,%d", __func__, i, ScanRunning(pAd),
             link.ApCliAutoConnectRunning, link.AutoConnectMode, link.ScanPending,
             pAd->Mlme.OneSecPeriodicRound % pause_s);
         const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
-        if (ApScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
+        if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
             !lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;

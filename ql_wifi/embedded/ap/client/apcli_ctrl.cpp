@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/ap/client/apcli_link.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -208,8 +209,6 @@ void end_connection(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 // True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
 bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
 
-bool survey_runs(VSMP_ADAPTER *pAd) { return pAd->ApScanRunning || ApScanRunning(pAd); }
-
 // True: the link can't join yet. A setup by PIN names a network that may be on any channel: the link scans for it, or
 // the band moves there.
 bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
@@ -244,7 +243,7 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
-    if (!who || who.client || survey_runs(pAd) || setup_is_elsewhere(pAd, *who.link))
+    if (!who || who.client || ScanRunning(pAd) || setup_is_elsewhere(pAd, *who.link))
         return;
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
     probe(pAd, who);
@@ -283,7 +282,7 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!who || who.client || is_of_older_window(who))
         return;
     APCLI_ENTRY &link = *who.link;
-    if (survey_runs(pAd)) {
+    if (ScanRunning(pAd)) {
         link.CtrlState = APCLI_LINK_IDLE;
         return;
     }

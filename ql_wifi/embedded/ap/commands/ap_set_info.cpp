@@ -1,5 +1,4 @@
 #include "ql_wifi/embedded/ap/ap_restart.h"
-#include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/ap/commands/ap_info.h"
@@ -8,6 +7,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_cfg_sta.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/spectrum_cfg.h"
@@ -198,7 +198,7 @@ int uuid(const INFO_REQUEST &r)
 int scan_status(const INFO_REQUEST &r) // a question, by a code that sets
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_SCAN_STATUS \n");
-    return answer_record(r, u8(ApScanRunning(r.pAd) == TRUE));
+    return answer_record(r, u8(ScanRunning(r.pAd)));
 }
 
 // --- airtime: what a command does, without its text -----------------------------------------------------------------

@@ -16,4 +16,4 @@ int scan_active(VSMP_ADAPTER *, u8 scan_type, WDEV *); // a probe request; FALSE
 
 u8 FindScanChannel(VSMP_ADAPTER *, u8 channel); // the next one, 0: none is left
 u8 FindPartialScanChannel(VSMP_ADAPTER *);
-int ScanRunning(const VSMP_ADAPTER *);
+int ScanRunning(const VSMP_ADAPTER *); // TRUE from the request for a scan to the return to the own channel

@@ -45,7 +45,7 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
         LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
         return FALSE;
     }
-    if (ApScanRunning(pAd)) {
+    if (ScanRunning(pAd)) {
         LOG(LOG_CLIENT, LOG_ERROR, "Scan is still running\n");
         return FALSE;
     }

@@ -76,6 +76,18 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
     EXPECT_EQ(Bytes{11}, answer);
 }
 
+// A daemon asks right after its request. The answer 0 would make it read the results of an earlier scan.
+TEST_F(Daemon, ScanStatusIsOneFromTheRequestToTheEnd)
+{
+    constexpr u16 SCAN_STATUS = 0x8536;
+    ASSERT_EQ(0, set("vn0", "SiteSurvey="));
+    EXPECT_EQ(0, ask(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(Bytes{1}, answer);
+    wait(10'000);
+    EXPECT_EQ(0, ask(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(Bytes{0}, answer);
+}
+
 // The PIN of the device that is to be set up, not the interface's own. A network's device answers for the link of its
 // number, too.
 TEST_F(Daemon, HearsWhichPinWasTypedForANetworkOrALink)
