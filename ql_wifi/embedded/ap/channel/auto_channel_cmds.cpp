@@ -77,7 +77,8 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const bool wanted = u8(os_str_tol(value, nullptr, 10)) != 0;
     const bool others_scan = !partial.bScanning && ScanRunning(pAd);
-    if (wanted && (others_scan || !HcIsRadioAcq(wdev))) // a closed interface's scan would never end
+    // A partial scan would never end on an interface that is closed, or whose radio is off.
+    if (wanted && (others_scan || IsHcRadioCurStatOffByWdev(wdev)))
         return FALSE;
     if (others_scan_by_parts(pAd, wdev)) // another interface's partial scan goes on
         return !wanted;

@@ -202,8 +202,9 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     partial.bScanning = kind == PIECE_BY_PIECE;
     if (kind == PIECE_BY_PIECE)
         partial.pwdev = &link.wdev;
-    // A closed link can't scan. Piece by piece its scan would never end, and other interfaces could not survey.
-    const bool begins = kind == PIECE_BY_PIECE ? HcIsRadioAcq(&link.wdev)
+    // A link can't scan while it is closed or its radio is off. Its partial scan would never end, and the driver would
+    // refuse the scans of all other interfaces.
+    const bool begins = kind == PIECE_BY_PIECE ? !IsHcRadioCurStatOffByWdev(&link.wdev)
                                                : ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_ACTIVE, FALSE, &link.wdev);
     link.ScanPending = begins;
     if (begins)

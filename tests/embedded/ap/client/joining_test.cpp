@@ -127,6 +127,23 @@ TEST(LinkSearch, NeedsAnOpenLink)
     EXPECT_TRUE(low.client(house.stack("apcli0").address()));
 }
 
+// The refused scan must not keep the other interfaces from scanning.
+TEST(LinkSearch, IsRefusedWhileTheRadioIsOff)
+{
+    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nApCliEnable=1;1\n"
+                "ApCliWirelessMode=9;14\nHT_BSSCoexistence=0\nApCliSsid=low;high\n");
+    openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
+    house.wait(3000);
+    ASSERT_EQ(0, house.set("vn1", "RadioOn=0"));
+    house.wait(1000);
+    for (const char *search : {"ApCliAutoConnect=1", "ApCliAutoConnect=2", "ApCliAutoConnect=3", "PartialScan=1"}) {
+        EXPECT_NE(0, house.set("apcli1", search)) << search;
+        house.wait(2000);
+        EXPECT_EQ(0, house.set("vn0", "SiteSurvey=")) << "after " << search;
+        house.wait(10'000);
+    }
+}
+
 // Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
 TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
 {
