@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -65,7 +66,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
     wsc.WscStatus = WSC_STATUS_PBC_SCAN;
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
-    if (wsc.WscApCliScanMode && !partial.bScanning && !pAd->ApScanRunning) { // a survey that runs stays as it is
+    // A scan that runs stays as it is. While the radio is off, a partial scan would never end.
+    if (wsc.WscApCliScanMode && !partial.bScanning && !ScanRunning(pAd) && !IsHcRadioCurStatOffByWdev(&link->wdev)) {
         partial.bScanning = TRUE;
         partial.pwdev = &link->wdev;
     }

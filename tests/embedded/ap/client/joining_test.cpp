@@ -142,6 +142,11 @@ TEST(LinkSearch, IsRefusedWhileTheRadioIsOff)
         EXPECT_EQ(0, house.set("vn0", "SiteSurvey=")) << "after " << search;
         house.wait(10'000);
     }
+    // WPS waits for the radio instead.
+    for (const char *command : {"ApCliWscScanMode=1", "WscConfMode=1", "WscMode=2", "WscGetConf=1"})
+        EXPECT_EQ(0, house.set("apcli1", command)) << command;
+    house.wait(2000);
+    EXPECT_EQ(0, house.set("vn0", "SiteSurvey=")) << "during WPS";
 }
 
 // Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
