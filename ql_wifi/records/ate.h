@@ -165,6 +165,7 @@ struct ATE_LOG_CB {
 
 // --- reception ------------------------------------------------------------------------------------------------------
 struct ATE_RX_STATISTIC { // tools read most of it by number
+    // [0]: frames received on any band. [1]: frames received on the channels of the second band.
     u32 RxCount[HDEV_BAND_NUM];
     u32 RssiCount;
     u32 FreqOffset;

@@ -102,7 +102,10 @@ int QL_ATERxDoneHandle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_BF, LOG_INFO, "\t\tChFrequency=%x, band0:%x, band1:%x\n", channel, reg_read(pAd, 0x21230),
             reg_read(pAd, 0x21330));
     QL_ATESampleRssi(pAd, pRxBlk);
-    pAd->ATECtrl.RxStat.RxCount[HcGetBandByChannel(pAd, channel)]++;
+    u32 *count = pAd->ATECtrl.RxStat.RxCount;
+    count[0]++;
+    if (HcGetBandByChannel(pAd, channel) == 1)
+        count[1]++;
     return 1;
 }
 

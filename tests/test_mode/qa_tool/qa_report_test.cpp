@@ -122,6 +122,21 @@ TEST(QaReport, CountsWhatIsHeard)
     line.endTest();
 }
 
+// A production line tests 5 GHz on the first band, and reads that band's count of received frames.
+TEST(QaReport, FirstBandCountsFramesReceivedOn5GHz)
+{
+    ProductionLine line;
+    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    ASSERT_EQ(0, line.tool.ask(0x1100, {36}).status);
+    ASSERT_EQ(0, line.tool.ask(0x1006).status);
+    air::Bytes frame(60);
+    frame[0] = 0x08, frame[4] = 0x02;
+    line.qchip.data->receive(100, frame, {.band = 0});
+    line.wait(50);
+    EXPECT_EQ(100u, line.tool.ask(0x1506).word(16));
+    line.endTest();
+}
+
 // The image has a correction for each half of the spectrum.
 TEST(QaReport, CorrectsSignalsForTheirChannel)
 {
