@@ -131,13 +131,14 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
         FillRspPayloadLenAndDumpExpectLenAndRspLenInfo(event, msg);
 }
 
-// An answer belongs to the command with its sequence number. There are only 15 numbers, so a command may wait under
-// that of an earlier one, which was given up. False: the event is the late result of the earlier one. Only results name
+// An answer belongs to the command with its sequence number. False: the command has its answer already, as when the
+// firmware sends a value and then confirms the command. Also false: the event is the late result of an earlier command,
+// which was given up. There are only 15 numbers, so a command may wait under that of an earlier one. Only results name
 // their command.
-static bool answers_command(const FW_EVENT &event, const CMD_MSG_ATTR &waiting)
+static bool answers_command(const FW_EVENT &event, const CMD_MSG &waiting)
 {
     const ExtCmdResult *result = generic_result(event);
-    return !result || result->ext_cid == waiting.ext_cmd_type;
+    return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
 }
 
 static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
@@ -147,7 +148,7 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
             "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
         if (msg.seq == event.seq)
-            return answers_command(event, msg.attr) ? &msg : nullptr;
+            return answers_command(event, msg) ? &msg : nullptr;
     }
     return nullptr;
 }

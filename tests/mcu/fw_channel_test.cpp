@@ -148,35 +148,38 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 // Its number may have come round by then: a late refusal would fail another command, a late success confirm it.
 TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
 {
-    const auto event = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
+    const auto receive = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
         std::vector<u8> bytes{0, 0, 0, 0, eid, pAd->ctl.seq, 0, 0};
         if (eid == EVENT_ID_EXT_EVENT)
             bytes.insert(bytes.end(), {ext_eid, 0, 0, 0});
         bytes.insert(bytes.end(), payload.begin(), payload.end());
         bytes[0] = u8(bytes.size());
-        return bytes;
+        NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));
+        std::ranges::copy(bytes, kern::packet_put(pkt, u32(bytes.size())));
+        DuvozQLRxEventHandler(pAd, pkt->data, pkt);
+        kern::packet_free(pkt);
     };
     const struct {
         const char *what;
         u8 eid, ext_eid;
         std::vector<u8> payload;
-        int status; // of the reader; -1: it still waits
+        int status;             // of the reader; -1: it still waits
+        bool confirmed = false; // the firmware sends a short result as well
     } cases[] = {
         {"another command's result", EVENT_ID_EXT_EVENT, 0, {EXT_CMD_ID_CHANNEL_SWITCH, 0, 0, 0, 0, 0, 0, 0}, -1},
         {"a refusal", EVENT_ID_EXT_EVENT, 0, {TEMPERATURE, 0, 0, 0, 1, 0, 0, 0}, 1},
         {"a short refusal", EVENT_ID_CMD_RESULT, 0, {1, CMD_ID_EXT_CMD}, 1},
         {"the value", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0},
+        {"the value, then a result", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0, true},
     };
     for (const auto &c : cases) {
         firmware.treat(TEMPERATURE, {.times = 1, .mute = true});
         FwBoard::Read read;
         board.readInThread(read);
         board.kernel.run(1000);
-        const std::vector<u8> bytes = event(c.eid, c.ext_eid, c.payload);
-        NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));
-        std::ranges::copy(bytes, kern::packet_put(pkt, u32(bytes.size())));
-        DuvozQLRxEventHandler(pAd, pkt->data, pkt);
-        kern::packet_free(pkt);
+        receive(c.eid, c.ext_eid, c.payload);
+        if (c.confirmed)
+            receive(EVENT_ID_CMD_RESULT, 0, {0, CMD_ID_EXT_CMD});
         board.kernel.run(1000);
         EXPECT_EQ(c.status, read.status) << c.what;
         board.kernel.run(3'000'000);
