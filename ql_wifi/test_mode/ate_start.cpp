@@ -367,12 +367,16 @@ int close_opened(VSMP_ADAPTER *pAd)
 }
 
 // Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
-// during the test holds from now on, and the test's own powers end.
+// during the test holds from now on, and the test's own powers end. A firmware that doesn't know the command for the
+// image is no failure, as in the card's open.
 int read_eeprom_again(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     const int status = NICReadEEPROMParameters(pAd, module_param_mac);
-    const int told = send_twice([=] { return QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)); });
+    const int told = send_twice([=] {
+        const int sent = QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode));
+        return taken_or_unknown(sent) ? STATUS_OK : sent;
+    });
     NICInitAsicFromEEPROM(pAd);
     return status ? status : told;
 }

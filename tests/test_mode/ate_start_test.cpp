@@ -5,6 +5,7 @@
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 
@@ -372,4 +373,14 @@ TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
     house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
     EXPECT_EQ(0, QL_ATEStop(house.pAd));
     EXPECT_FALSE(house.air_of(0).test.carrier);
+}
+
+// The card opens with such a firmware, so a test on it has to end without a failure, too.
+TEST(FactoryTest, EndsIfFirmwareDoesNotKnowEepromImageCommand)
+{
+    Factory card;
+    card.qchip.firmware->treat(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNKNOWN});
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+    card.qchip.firmware->refusals.clear();
 }
