@@ -92,6 +92,13 @@ void quantum(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_cfg.vow_sta_dwrr_quantum
 void quantum_id(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
 void wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
+void display_switch(VSMP_ADAPTER *pAd, s32 *n)
+{
+    if (n[0] && !pAd->vow_cfg.vow_dvt_en)
+        vow_start_display(pAd);
+    swap(pAd->vow_cfg.vow_dvt_en, n[0]);
+}
+
 // --- who tells the firmware -----------------------------------------------------------------------------------------
 template <u32 ITEM>
 int group_item(VSMP_ADAPTER *pAd, Numbers n)
@@ -274,7 +281,7 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_counter_test_avgcnt", {ANY}, nullptr, counter_test<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
     {"set_vow_counter_test_target", {ANY}, nullptr, counter_test<5>, "<wlanidx>", "%s: target = %d\n", "", false},
 
-    {"set_vow_dvt_en", {ANY}, feature<&F::vow_dvt_en>, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
+    {"set_vow_dvt_en", {ANY}, display_switch, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
     {"set_vow_monitor_sta", {STATION}, feature<&F::vow_monitor_sta>, nullptr, "<num>", "%s: monitor sta%d.\n"},
     {"set_vow_monitor_bss", {17}, feature<&F::vow_monitor_bss>, nullptr, "<num>", "%s: monitor bss%d.\n"},
     {"set_vow_monitor_mbss", {16}, feature<&F::vow_monitor_mbss>, nullptr, "<num>", "%s: monitor mbss%d.\n"},

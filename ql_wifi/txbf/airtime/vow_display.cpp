@@ -106,10 +106,12 @@ void show_bytes(VSMP_ADAPTER *pAd)
     }
 }
 
+constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading clears the second one
+
 void show_aggregates(VSMP_ADAPTER *pAd)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
-    const u32 free_count = reg_read(pAd, 0x2427C);
+    const u32 free_count = reg_read(pAd, REG_FREE_COUNT);
     if (sums.vow_last_free_cnt) {
         const u32 change = free_count - sums.vow_last_free_cnt;
         sums.vow_interval += change;
@@ -117,7 +119,7 @@ void show_aggregates(VSMP_ADAPTER *pAd)
     }
     sums.vow_last_free_cnt = free_count;
 
-    const u32 aggregates = reg_read(pAd, 0x24838);
+    const u32 aggregates = reg_read(pAd, REG_AMPDU_COUNT);
     sums.vow_ampdu_cnt += aggregates;
     PRINT("AMPU count %d\n", aggregates);
     if (!is_due(pAd))
@@ -159,6 +161,14 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 }
 
 } // namespace
+
+// Reads the counters of show_aggregates once. Its first lines then tell what the chip has counted since the display was
+// switched on, and not what it counted before.
+void vow_start_display(VSMP_ADAPTER *pAd)
+{
+    pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);
+    reg_read(pAd, REG_AMPDU_COUNT);
+}
 
 void vow_display_info_periodic(VSMP_ADAPTER *pAd)
 {

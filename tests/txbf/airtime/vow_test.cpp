@@ -202,3 +202,22 @@ TEST(VowDisplay, ShowsWhatEachStationUsed)
     house.wait(2000);
     EXPECT_EQ(0u, house.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
 }
+
+// The chip's counters begin with any number, and count on while the display is off.
+TEST(VowDisplay, FirstAggregateCountsBeginAtSwitchOn)
+{
+    constexpr u32 free_count = 0x2427C, ampdu_count = 0x24838;
+    SharedAir house;
+    ASSERT_EQ(0, house.open("vn0"));
+    for (const u32 before : {5000u, 9000u}) {
+        house.qchip.poke(free_count, before);
+        house.qchip.poke(ampdu_count, before);
+        EXPECT_EQ(0, house.set("vn0", "vow_dvt_en=1"));
+        house.qchip.poke(free_count, before + 7);
+        house.kernel.log.clear();
+        house.wait(1000);
+        EXPECT_EQ(1u, house.kernel.countLogged("free count 7")) << before;
+        EXPECT_EQ(1u, house.kernel.countLogged("AMPU count 0")) << before;
+        EXPECT_EQ(0, house.set("vn0", "vow_dvt_en=0"));
+    }
+}
