@@ -4,6 +4,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 
 #include "platform/air/access_point.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -66,6 +67,27 @@ TEST_F(DebugCommands, CountersAndStates)
         EXPECT_NE(0, house.set("vn0", command)) << command;
     for (const char *command : {"tpc_duty=100-50-50-0", "DumpStaRecHistory=1", "fwlog=0:2", "cut_through=3"})
         EXPECT_EQ(0, house.set("vn0", command)) << command;
+}
+
+TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
+{
+    const auto receive = [this](u32 frames, u8 snr) {
+        air::Bytes frame(60);
+        frame[0] = 0x08;
+        std::fill_n(&frame[4], 6, 0xFF); // a frame for another station would not come up
+        house.qchip.data->receive(frames, frame, {.snr = snr});
+        house.qchip.data->receive(1, frame, {.fcs_error = true, .snr = snr});
+        house.wait(1500); // the driver reads the counters once a second
+    };
+    ask(RX, "vector=1");
+    receive(5, 80);
+    ask(RX, "stat=0");
+    receive(2, 120);
+    house.qchip.poke(0x10210, 7 << 16 | 4);
+    const std::string text = ask(RX, "stat");
+    for (const char *line : {"SNR                = 14\n", "MacMdrdyCount      = 3\n", "MacFCSErrCount     = 1\n",
+                             "MacFCSOKCount      = 2\n", "CCK_SFD_Err        = 4\n", "CCK_SIG_Err        = 7\n"})
+        EXPECT_NE(std::string::npos, text.find(line)) << line << text;
 }
 
 TEST_F(DebugCommands, TheRadioGoesOffAndComesBackWithItsStations)
