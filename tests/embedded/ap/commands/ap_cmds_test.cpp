@@ -56,6 +56,8 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const auto region = [&] { return cfg.CountryRegion; };
     const auto code = [&] { return s64(cfg.CountryCode[0] << 16 | cfg.CountryCode[1] << 8 | cfg.CountryCode[2]); };
+    const auto band_cca = [&] { return qchip.peek(0x10618) & 0x60006; };
+    const auto common_cca = [&] { return qchip.peek(0x21000) & 0x200000; };
     check({
         {"HideSSID=2", false, 0, [&] { return main.HideSSID; }},
         {"HideSSID=257", true, 1, [&] { return main.HideSSID; }},
@@ -95,7 +97,10 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"protect=0-erp+gf", true, 0xA0, [&] { return main.wdev.asked.ManualProtect; }},
         {"protect=0-erp+bogus", false, 0xA0, [&] { return main.wdev.asked.ManualProtect; }},
         {"protect=40-erp", false, 0xA0, [&] { return main.wdev.asked.ManualProtect; }},
-        {"cca_en=0", false, 0, [] { return 0; }},
+        {"cca_en=0", false, 0, band_cca},
+        {"cca_en=0", false, 0, common_cca},
+        {"cca_en=0-1", true, 0x40004, band_cca},
+        {"cca_en=0-1", true, 0x200000, common_cca},
         {"WscPinCode=1234 5670", true, 12345670, [&] { return main.WscControl.WscPinCode; }},
         {"WscPinCode=00000000", false, 12345670, [&] { return main.WscControl.WscPinCode; }},
         {"WscExtraTlvData=0g", true, 2, [&] { return main.WscControl.ExtraLen; }},
