@@ -5,7 +5,14 @@
 
 namespace {
 
-enum : u8 { FRAMES = 1, CARRIER = 2, TONE = 4, SAID = 8, ALL = 15 }; // SAID: a tone that is only in the log
+enum : u8 {
+    FRAMES = 1,
+    CARRIER = 2,
+    TONE = 4,
+    SAID = 8,
+    ALL = 15,
+    RECEPTION = 16
+}; // SAID: a tone that is only in the log
 
 struct Bench : Factory {
     Bench(u8 its_band, const std::string &profile, const std::vector<std::string> &devices)
@@ -76,8 +83,8 @@ const Step kStarts[] = {
     {"1310", TONE, switch_tone<1>},
     {"ATE=TXCARR", SAID},
     {"ATE=TXCARRSUPP", SAID},
-    {"ATE=RXFRAME", 0},
-    {"1006", 0, [](Bench &b, u32) { return b.ask(0x1006); }},
+    {"ATE=RXFRAME", RECEPTION},
+    {"1006", RECEPTION, [](Bench &b, u32) { return b.ask(0x1006); }},
 };
 const Step kStops[] = {
     {"ATE=TXSTOP", ALL},
@@ -85,7 +92,7 @@ const Step kStops[] = {
      [](Bench &b, u32) {
          return b.ask(0x1600, {5, 1, b.idx});
      }},
-    {"ATE=ATESTART", ALL},
+    {"ATE=ATESTART", ALL | RECEPTION},
     {"1007", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x1007); }},
     {"ATEMPSTXSTART=0", FRAMES | SAID},
     {"151A", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x151A, {b.idx}); }},
@@ -93,8 +100,8 @@ const Step kStops[] = {
     {"1311 off", CARRIER, switch_carrier<0>},
     {"1008", CARRIER, [](Bench &b, u32) { return b.ask(0x1008); }, true},
     {"1310 off", TONE, switch_tone<0>},
-    {"ATE=RXSTOP", 0},
-    {"100A", 0, [](Bench &b, u32) { return b.ask(0x100A); }},
+    {"ATE=RXSTOP", RECEPTION},
+    {"100A", RECEPTION, [](Bench &b, u32) { return b.ask(0x100A); }},
 };
 
 void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_are_sent)
@@ -105,7 +112,7 @@ void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_ar
     bench.wait(1);
     EXPECT_FALSE(stop(bench, 0));
     bench.wait(2); // what was on its way is gone
-    const u8 left = start.what & ~stop.what & (all_are_sent ? ~FRAMES : ALL);
+    const u8 left = start.what & ~stop.what & (all_are_sent ? ALL & ~FRAMES : ALL);
     const auto &air = bench.air_of(bench.idx).test;
     EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
 
@@ -123,6 +130,7 @@ void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_ar
     } else {
         EXPECT_EQ(left ? 0 : more, bench.sent.size());
     }
+    EXPECT_EQ((start.what & ~stop.what & RECEPTION) != 0, air.vectors) << "received frames have their signal levels";
     EXPECT_FALSE(bench.type("ATE=ATESTART"));
 }
 
