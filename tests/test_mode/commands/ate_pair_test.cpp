@@ -20,6 +20,13 @@ struct Pair : BothBands {
         EXPECT_EQ(band, air.own_macs[air.bsses[bss].own_mac].band);
         EXPECT_EQ(TESTED, air.bsses[bss].bssid);
     }
+    void expectFramesToGolden(u8 band)
+    {
+        const chip::Block addresses = chip::Block{}.append(GOLDEN).append(TESTED).append(TESTED);
+        ASSERT_FALSE(sent.empty());
+        EXPECT_EQ(band, sent.back().how.band);
+        EXPECT_TRUE(std::equal(addresses.begin(), addresses.end(), sent.back().bytes.begin() + 4));
+    }
     void endTest()
     {
         EXPECT_TRUE(type(0, "ATE=ATESTOP"));
@@ -45,6 +52,7 @@ TEST(AtePair, AProfileIsWrittenAndFramesGoWithItOnEachBand)
         EXPECT_FALSE(is_invalid());
         house.wait(100);
         EXPECT_EQ(5u, house.band(band).TxDoneCount);
+        house.expectFramesToGolden(band);
         EXPECT_TRUE(house.type(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
         house.wait(100);
         EXPECT_TRUE(is_invalid());
