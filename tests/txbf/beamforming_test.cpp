@@ -214,6 +214,8 @@ TEST(Beamforming, EndsWhereTheEngineLeaves)
     const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
     const auto profile = [&] { return chip::View(house.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
     EXPECT_NE(PFMU_ID_NONE, profile());
+    end_beams_on(house.pAd, 1);
+    EXPECT_NE(PFMU_ID_NONE, profile()) << "only stations of the second band lose theirs";
     ASSERT_EQ(0, house.open("vn1"));
     EXPECT_EQ(PFMU_ID_NONE, profile());
     house.stack("vn0").send(phone.address(), "still here");
