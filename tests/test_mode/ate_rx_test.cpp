@@ -18,13 +18,11 @@ struct TestReception : Factory, testing::Test {
         qchip.data->receive(n, frame, radio);
         wait(5);
     }
-    u32 printed(const char *text)
+    u32 dumpedVectors() // how many vectors the next dump prints
     {
-        u32 lines = 0;
-        for (const kern::LogLine &line : kernel.log)
-            lines += line.text.find(text) != std::string::npos;
         kernel.log.clear();
-        return lines;
+        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
+        return u32(kernel.countLogged("[RXVD1]"));
     }
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
 };
@@ -67,25 +65,36 @@ TEST_F(TestReception, CountsAndMeasures)
     EXPECT_EQ(std::tuple(0u, -1, 0), std::tuple(stat.RxCount[0], stat.MaxRssi[3], stat.MinRssi[3]));
 }
 
+// A long log is printed in pieces, one for each request, and no vector is lost or printed twice.
 TEST_F(TestReception, KeepsVectorsForLater)
 {
-    for (const u32 size : {0u, 65536u, 0x40000000u})
-        EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size));
-    EXPECT_NE(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
     ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 2500));
     ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     hear(2000);
-    printed("");
-    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
-    EXPECT_EQ(1724u, printed("[RXVD1]")) << "a long log comes in pieces";
-    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)) << "whose places are their own";
-    printed("");
-    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
-    EXPECT_EQ(276u, printed("[RXVD1]"));
-    hear(1000); // over the end
-    ASSERT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV));
-    EXPECT_EQ(1000u, printed("[RXVD1]"));
+    u32 pieces = 0, all = 0;
+    for (u32 vectors; (vectors = dumpedVectors()); all += vectors) {
+        pieces++;
+        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)); // does not move the place where the next piece begins
+    }
+    EXPECT_EQ(std::pair(2u, 2000u), std::pair(pieces, all));
+}
+
+TEST_F(TestReception, VectorLogThatWrapsPrintsOnlyNewVectors)
+{
+    ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 8));
+    ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
+    for (const u32 frames : {6, 4}) {
+        hear(frames);
+        EXPECT_EQ(frames, dumpedVectors());
+    }
+}
+
+TEST_F(TestReception, VectorLogNeeds1To65535Entries)
+{
+    for (const u32 size : {0u, 65536u, 0x40000000u})
+        EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size)) << size;
+    EXPECT_NE(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
 }
 
 // Pulses and calibrations, as far as they lie in the event.
