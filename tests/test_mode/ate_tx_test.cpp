@@ -155,14 +155,16 @@ TEST_F(TestFrames, ThatAreLongHaveTheirOwnBandsRate)
     qchip.data->onAir = nullptr;
 }
 
+// A second test begins without the beam and the channel width of the first.
 TEST_F(TestFrames, OfASecondTestGoToItsReceiverOnItsChannel)
 {
-    constexpr u8 receiver[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
-    constexpr u32 width = 3; // in a frame's rate
-    ASSERT_EQ(0, set("vn0", "ATETXEBF=1,ATETXBW=2,ATE=ATESTOP,ATE=ATESTART,ATECHANNEL=6,ATETXCNT=1"));
-    ASSERT_EQ(1u, sendOn(0).size());
-    EXPECT_TRUE(std::equal(std::begin(receiver), std::end(receiver), sent[0].bytes.begin() + 4));
-    EXPECT_EQ(0u, sent[0].how.rate & width);
+    ASSERT_EQ(0, set("vn0", "ATETXCNT=1"));
+    const Frame first = sendOn(0).at(0);
+    ASSERT_EQ(0, set("vn0", "ATETXEBF=1,ATETXBW=2,ATE=ATESTOP,ATE=ATESTART,ATECHANNEL=11,ATETXCNT=1"));
+    const Frame second = sendOn(0).at(0);
+    EXPECT_EQ(first.bytes, second.bytes);
+    EXPECT_EQ(first.how.rate, second.how.rate);
+    EXPECT_EQ(11, qchip.state.bands[0].control_channel);
 }
 
 TEST(TestFrameLength, FollowsFromTimeAndRate)
