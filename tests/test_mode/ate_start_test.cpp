@@ -179,7 +179,9 @@ TEST(FactoryTest, ReachesBothBandsOfACardWithNetworksOn5GHzOnly)
         house.band(band).TxCount = 10;
         EXPECT_EQ(0, QL_ATEStartTx(house.pAd, band));
         house.wait(100);
-        EXPECT_EQ(10u, std::exchange(house.sent, {}).size()) << int(band);
+        EXPECT_EQ(10u, house.sent.size());
+        EXPECT_EQ(10, std::ranges::count(house.sent, band, [](const auto &frame) { return frame.how.band; }));
+        house.sent.clear();
     }
     EXPECT_EQ(0, QL_ATEStop(house.pAd));
     EXPECT_TRUE(house.station("phone").join("ci"));
