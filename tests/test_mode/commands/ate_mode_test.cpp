@@ -110,5 +110,9 @@ TEST(AteMode, CommandsOfTheAccessPointLeaveTheTestsRadioAlone)
     for (const char *command :
          {"AP2040Rescan=1", "SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3", "PartialScan=1"})
         EXPECT_FALSE(house.type(0, command)) << command;
+    house.wait(5000);
     EXPECT_EQ(11, house.qchip.state.bands[0].control_channel);
+    EXPECT_TRUE(house.type(0, "ATE=ATESTOP"));
+    house.wait(5000);
+    house.expectAccessPoint();
 }
