@@ -21,6 +21,12 @@ struct QaBeams : ProductionLine, testing::Test {
         qchip.firmware->report(REPORT, payload);
         wait(1);
     }
+    void writeSubcarrier(u32 subcarrier, u32 angle) // of profile 5
+    {
+        std::vector<u32> values(18, 1);
+        values[0] = 5, values[1] = subcarrier, values[2] = angle;
+        EXPECT_EQ(0, tool.ask(0x1555, values).status);
+    }
     void setTag(u16 id, u32 value) { EXPECT_EQ(0, tool.ask(id, {value}).status) << std::hex << id; }
 };
 
@@ -30,56 +36,87 @@ TEST_F(QaBeams, ReadWhatTheyWroteIntoAProfile)
 {
     setTag(0x1541, 5);
     setTag(0x1543, 2);
-    EXPECT_EQ(0, tool.ask(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
-    EXPECT_EQ(1, tool.ask(0x1545, {0x100, 1, 0, 2, 0, 3, 0, 4}).status) << "cut, it would be another place";
     EXPECT_EQ(0, tool.ask(0x1547, {0x11, 0x22, 0x33, 0x44}).status);
     setTag(0x1549, 9);
     setTag(0x1550, 5);
-    report(16, 1); // of a question before
     const QaTool::Answer both = tool.ask(0x1551, {5, 1}), one = tool.ask(0x1551, {5, 0});
     EXPECT_EQ(std::pair(28ul, 16ul), std::pair(both.values.size(), one.values.size()));
     EXPECT_EQ(5u, both.word(0) & 0x7F);
     EXPECT_EQ(0x44332211u, both.word(2));
     EXPECT_EQ(9u, both.word(4) >> 15 & 0x1F);
+}
 
-    for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++) {
-        std::vector<u32> values(18, 1);
-        values[0] = 5, values[1] = subcarrier, values[2] = subcarrier & 0xFF;
-        EXPECT_EQ(0, tool.ask(0x1555, values).status);
-    }
-    DebugLevel = LOG_ERROR;
-    const auto data = [this] { return tool.ask(0x1554, {5, 1, 0x120, 0x122}); };
-    const QaTool::Answer all = data();
-    EXPECT_EQ(std::tuple(64ul, 3u, 0x22u), std::tuple(all.values.size(), all.word(0), all.word(11) & 0x1FF));
-    u32 asked = 0;
-    qchip.firmware->watcher = [&](const chip::Command &command) {
-        if (command.ext == PROFILES && ++asked == 2)
-            refuse(PROFILES);
+// Cut to a byte, the value would name another place.
+TEST_F(QaBeams, ProfileMemoryPlaceAbove255IsRefused)
+{
+    const auto written = [this] {
+        setTag(0x1550, 5);
+        return tool.ask(0x1551, {5, 1}).values;
     };
-    EXPECT_EQ(std::pair(24ul, 3u), std::pair(data().values.size(), 3u)) << "those that came";
-    qchip.firmware->watcher = nullptr;
-    EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
-    EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next question has its own answer";
+    EXPECT_EQ(0, tool.ask(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
+    const std::vector<u8> before = written();
+    EXPECT_EQ(1, tool.ask(0x1545, {0x101, 1, 0, 2, 0, 3, 0, 4}).status);
+    EXPECT_EQ(before, written());
+}
 
+TEST_F(QaBeams, LateReportIsNoAnswerToANewerRequest)
+{
+    writeSubcarrier(0x121, 0x77);
     EXPECT_EQ(0, tool.ask(0x1509, {1, 0}).status); // the firmware reports captures
+    u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
-        if (command.ext == PROFILES)
-            qchip.firmware->report(0x04, chip::Block(32).word(0, 12).word(4, 24));
+        if (command.ext != PROFILES)
+            return;
+        requests++;
+        qchip.firmware->report(0x04, chip::Block(32).word(0, 12).word(4, 24));
+        for (const u8 kind : {16, 17}) // a profile's tag, and the data of subcarrier 0x1111
+            qchip.firmware->report(REPORT, chip::Block(52, kind));
     };
-    EXPECT_EQ(0, tool.ask(0x1551, {5, 1}).status) << "a late capture is no answer";
+    const QaTool::Answer data = tool.ask(0x1554, {5, 1, 0x121, 0x121});
     qchip.firmware->watcher = nullptr;
+    EXPECT_EQ(1u, requests);
+    EXPECT_EQ(std::pair(24ul, 0x77u), std::pair(data.values.size(), data.word(1) & 0x1FF));
     EXPECT_EQ(0, tool.ask(0x1509, {0, 0}).status);
+}
 
+TEST_F(QaBeams, RefusedTagRequestReturnsNoValues)
+{
     refuse(PROFILES);
     const QaTool::Answer none = tool.ask(0x1551, {5, 1});
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
+}
 
-    // The newer tools' question reaches the lower subcarriers.
-    std::vector<u32> values(18, 1);
-    values[0] = 5, values[1] = 0x21, values[2] = 0x77;
-    EXPECT_EQ(0, tool.ask(0x1555, values).status);
+// The first word is the number of subcarriers that were requested. The length of the answer tells how many came.
+TEST_F(QaBeams, ProfileDataEndsAtTheFirstRefusedSubcarrier)
+{
+    for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
+        writeSubcarrier(subcarrier, subcarrier & 0xFF);
+    const auto data = [this] { return tool.ask(0x1554, {5, 1, 0x120, 0x122}); };
+    const QaTool::Answer all = data();
+    EXPECT_EQ(std::tuple(64ul, 3u, 0x22u), std::tuple(all.values.size(), all.word(0), all.word(11) & 0x1FF));
+    u32 requests = 0;
+    qchip.firmware->watcher = [&](const chip::Command &command) {
+        if (command.ext == PROFILES && ++requests == 2)
+            refuse(PROFILES);
+    };
+    const QaTool::Answer some = data();
+    qchip.firmware->watcher = nullptr;
+    EXPECT_EQ(std::tuple(24ul, 3u, 0x20u), std::tuple(some.values.size(), some.word(0), some.word(1) & 0x1FF));
+    EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next request has its own answer";
+}
+
+TEST_F(QaBeams, ProfileDataRequestRestoresTheLogLevel)
+{
+    DebugLevel = LOG_ERROR;
+    EXPECT_EQ(0, tool.ask(0x1554, {5, 1, 0x120, 0x122}).status);
+    EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
+}
+
+TEST_F(QaBeams, ExtendedCommandReadsALowSubcarrier)
+{
+    writeSubcarrier(0x21, 0x77);
     const QaTool::Answer low = tool.ask(0x1600, {11, 5, 0x21});
-    EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values[4])));
+    EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values.at(4))));
     refuse(PROFILES);
     EXPECT_EQ(1, tool.ask(0x1600, {11, 5, 0x21}).status);
 }
