@@ -75,7 +75,7 @@ TEST_F(TestReception, KeepsVectorsForLater)
     u32 pieces = 0, all = 0;
     for (u32 vectors; (vectors = dumpedVectors()); all += vectors) {
         pieces++;
-        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)); // does not move the place where the next piece begins
+        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)); // another log: the next piece begins where it would anyway
     }
     EXPECT_EQ(std::pair(2u, 2000u), std::pair(pieces, all));
 }
@@ -95,6 +95,7 @@ TEST_F(TestReception, VectorLogNeeds1To65535Entries)
     for (const u32 size : {0u, 65536u, 0x40000000u})
         EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size)) << size;
     EXPECT_NE(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RXV)) << "there is no log";
+    EXPECT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 65535));
 }
 
 // Pulses and calibrations, as far as they lie in the event.
