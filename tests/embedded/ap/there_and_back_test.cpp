@@ -16,104 +16,116 @@ namespace {
 constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
 constexpr const char *kNames[] = {"a", "b", "c", "d"};
 
+enum Visible : u8 { // the bands on which `look` sees that the setting has changed
+    BOTH_BANDS,
+    ONLY_2G,
+    ONLY_5G,
+    NOWHERE, // only side effects of the command can fail the row
+};
+
 struct Setting {
-    const char *command, *there, *back; // both bands' network starts with the last one
-    const char *back_on_5g = nullptr;   // where it differs
+    const char *command, *there, *back; // the networks of both bands start with the value `back`
+    Visible visible = BOTH_BANDS;
+    const char *back_on_5g = nullptr, *there_on_5g = nullptr; // null: the same value as on 2.4 GHz
+
+    bool shows_on(u32 band) const { return visible == BOTH_BANDS || visible == (band ? ONLY_5G : ONLY_2G); }
+    const char *changed(u32 band) const { return band && there_on_5g ? there_on_5g : there; }
+    const char *restored(u32 band) const { return band && back_on_5g ? back_on_5g : back; }
 };
 
 const Setting kSettings[] = {
-    {"WirelessMode", "4", "9", "14"},
-    {"WirelessMode", "6", "9", "14"},
+    {"WirelessMode", "4", "9", BOTH_BANDS, "14"},
+    {"WirelessMode", "6", "9", BOTH_BANDS, "14"},
     {"HtBw", "0", "1"},
-    {"VhtBw", "0", "1"},
+    {"VhtBw", "0", "1", ONLY_5G},
     {"HtGi", "0", "1"},
     {"HtStbc", "0", "1"},
-    {"VhtStbc", "0", "1"},
+    {"VhtStbc", "0", "1", ONLY_5G},
     {"HtProtect", "0", "1"},
     {"HtTxStream", "1", "2"},
     {"HtRxStream", "1", "2"},
     {"HtMcs", "3", "33"},
-    {"FixedTxMode", "OFDM", "HT"},
+    {"FixedTxMode", "OFDM", "HT", NOWHERE},
     {"HtOpMode", "1", "0"},
     {"HtAmsdu", "1", "0"},
-    {"HtAutoBa", "1", "0"},
-    {"HtBaWinSize", "8", "64"},
-    {"HtRdg", "1", "0"},
+    {"HtAutoBa", "1", "0", NOWHERE},
+    {"HtBaWinSize", "8", "64", NOWHERE},
+    {"HtRdg", "1", "0", NOWHERE},
     {"HtBssCoex", "1", "0"},
-    {"HtMpduDensity", "7", "0"},
-    {"HtDisallowTKIP", "0", "1"},
-    {"VhtDisallowNonVHT", "1", "0"},
-    {"VhtBwSignal", "1", "0"},
-    {"GreenAP", "1", "0"},
-    {"BADecline", "1", "0"},
-    {"SCSEnable", "0", "1"},
+    {"HtMpduDensity", "7", "0", NOWHERE},
+    {"HtDisallowTKIP", "0", "1", NOWHERE},
+    {"VhtDisallowNonVHT", "1", "0", NOWHERE},
+    {"VhtBwSignal", "1", "0", NOWHERE},
+    {"GreenAP", "1", "0", NOWHERE},
+    {"BADecline", "1", "0", NOWHERE},
+    {"SCSEnable", "0", "1", NOWHERE},
     {"ShortSlot", "1", "0"},
     {"BGProtection", "1", "0"},
     {"TxPreamble", "0", "1"},
-    {"TxBurst", "0", "1"},
+    {"TxBurst", "0", "1", NOWHERE},
     {"PktAggregate", "1", "0"},
     {"RTSThreshold", "500", "2347"},
-    {"FragThreshold", "500", "2346"},
+    {"FragThreshold", "500", "2346", NOWHERE},
     {"TxPower", "50", "100"},
     {"RadioOn", "0", "1"},
-    {"Channel", "11", "6", "36"},
+    {"Channel", "11", "6", BOTH_BANDS, "36", "40"},
     {"HideSSID", "1", "0"},
-    {"SSID", "other", "a", "c"},
+    {"SSID", "other", "a", BOTH_BANDS, "c"},
     {"DtimPeriod", "3", "1"},
     {"BeaconPeriod", "200", "100"},
-    {"BasicRate", "3", "15"},
-    {"DisableOLBC", "1", "0"},
+    {"BasicRate", "3", "15", ONLY_2G},
+    {"DisableOLBC", "1", "0", NOWHERE},
     {"WmmCapable", "0", "1"},
     {"UAPSDCapable", "1", "0"},
-    {"NoForwarding", "1", "0"},
+    {"NoForwarding", "1", "0", NOWHERE},
     {"IEEE80211H", "1", "0"},
-    {"AuthMode", "WPA2PSK", "OPEN"},
+    {"AuthMode", "WPA2PSK", "OPEN", NOWHERE},
     {"WscConfMode", "0", "7"},
     {"WscV2Support", "0", "1"},
     {"AccessPolicy", "1", "0"},
-    {"McastPhyMode", "3", "1", "2"},
-    {"EDCCACtrl", "0", "1"},
-    {"IgmpSnEnable", "1", "0"},
-    {"PMFMFPC", "1", "0"},
+    {"McastPhyMode", "3", "1", BOTH_BANDS, "2"},
+    {"EDCCACtrl", "0", "1", NOWHERE},
+    {"IgmpSnEnable", "1", "0", NOWHERE},
+    {"PMFMFPC", "1", "0", NOWHERE},
     {"Lp", "1", "0"},
     {"CountryRegion", "0", "1"},
     {"CountryRegionABand", "0", "7"},
-    {"MACRepeaterEn", "1", "0"},
-    {"PMFMFPR", "1", "0"},
-    {"PMFSHA256", "1", "0"},
-    {"MBSSWirelessMode", "4", "9", "14"},
-    {"EncrypType", "AES", "NONE"},
-    {"VLANTag", "1", "0"},
-    {"VLANID", "5", "0"},
-    {"MbssMaxStaNum", "5", "0"},
-    {"ETxBfIncapable", "1", "0"},
-    {"HtTxBASize", "16", "7"},
-    {"LongRetry", "3", "7"},
+    {"MACRepeaterEn", "1", "0", NOWHERE},
+    {"PMFMFPR", "1", "0", NOWHERE},
+    {"PMFSHA256", "1", "0", NOWHERE},
+    {"MBSSWirelessMode", "4", "9", BOTH_BANDS, "14"},
+    {"EncrypType", "AES", "NONE", NOWHERE},
+    {"VLANTag", "1", "0", NOWHERE},
+    {"VLANID", "5", "0", NOWHERE},
+    {"MbssMaxStaNum", "5", "0", NOWHERE},
+    {"ETxBfIncapable", "1", "0", NOWHERE},
+    {"HtTxBASize", "16", "7", NOWHERE},
+    {"LongRetry", "3", "7", NOWHERE},
     {"CountryCode", "US", "DE"},
-    {"IEEE8021X", "1", "0"},
-    {"PreAuth", "1", "0"},
-    {"BurstMode", "1", "0"},
-    {"SKUCtrl", "1", "0"},
-    {"PercentageCtrl", "1", "0"},
-    {"BFBackoffCtrl", "1", "0"},
-    {"AssocReqRssiThres", "-50", "0"},
-    {"KickStaRssiLow", "-90", "0"},
-    {"HtMimoPs", "0", "1"},
+    {"IEEE8021X", "1", "0", NOWHERE},
+    {"PreAuth", "1", "0", NOWHERE},
+    {"BurstMode", "1", "0", NOWHERE},
+    {"SKUCtrl", "1", "0", NOWHERE},
+    {"PercentageCtrl", "1", "0", NOWHERE},
+    {"BFBackoffCtrl", "1", "0", NOWHERE},
+    {"AssocReqRssiThres", "-50", "0", NOWHERE},
+    {"KickStaRssiLow", "-90", "0", NOWHERE},
+    {"HtMimoPs", "0", "1", NOWHERE},
     {"HtMIMOPS", "1", "3"},
-    {"HtLinkAdapt", "1", "0"},
-    {"ForceGF", "1", "0"},
-    {"ForceShortGI", "1", "0"},
-    {"AutoFallBack", "0", "1"},
-    {"vow_set_red_en", "0", "1"},
-    {"TpcEn", "1", "0"},
-    {"MUTxPower", "1", "0"},
-    {"TimEnable", "0", "1"},
-    {"ETxBfNoncompress", "1", "0"},
-    {"NoForwardingBTNBSSID", "1", "0"},
+    {"HtLinkAdapt", "1", "0", NOWHERE},
+    {"ForceGF", "1", "0", NOWHERE},
+    {"ForceShortGI", "1", "0", NOWHERE},
+    {"AutoFallBack", "0", "1", NOWHERE},
+    {"vow_set_red_en", "0", "1", NOWHERE},
+    {"TpcEn", "1", "0", NOWHERE},
+    {"MUTxPower", "1", "0", NOWHERE},
+    {"TimEnable", "0", "1", NOWHERE},
+    {"ETxBfNoncompress", "1", "0", NOWHERE},
+    {"NoForwardingBTNBSSID", "1", "0", NOWHERE},
     {"WscSetupLock", "1", "0"},
-    {"WscSecurityMode", "1", "3"},
-    {"HtBssCoexApCntThr", "3", "0"},
-    {"DefaultKeyID", "2", "1"},
+    {"WscSecurityMode", "1", "3", NOWHERE},
+    {"HtBssCoexApCntThr", "3", "0", NOWHERE},
+    {"DefaultKeyID", "2", "1", NOWHERE},
 };
 
 struct Tries : House {
@@ -135,8 +147,9 @@ struct Tries : House {
         return taken;
     }
 
-    // What stations see, and what the chip was told.
-    std::vector<std::string> look()
+    // Returns what stations see and what the chip was told. Stations can join both bands unless a setting `may_refuse`
+    // them.
+    std::vector<std::string> look(bool may_refuse = false)
     {
         std::vector<std::string> all;
         for (u32 band = 0; band < 2; band++) {
@@ -164,7 +177,7 @@ struct Tries : House {
         }
         for (const u32 network : {0u, 2u}) { // somebody who comes now
             Station &phone = station(kDevices[network]);
-            EXPECT_TRUE(phone.join(kNames[network])) << kDevices[network];
+            EXPECT_TRUE(phone.join(kNames[network]) || may_refuse) << kDevices[network];
             const MAC_TABLE_ENTRY *entry =
                 MacTableLookup2(pAd, phone.address().data(), &pAd->ApCfg.MBSSID[network].wdev);
             if (entry)
@@ -215,19 +228,18 @@ TEST(Settings, ThereAndBackIsNothing)
 {
     Tries house;
     for (const Setting &s : kSettings) {
-        bool taken = false; // "VhtBw" has nothing to say on 2.4 GHz
-        for (const u32 network : {0u, 2u}) {
-            const char *device = kDevices[network], *neighbour = kDevices[network + 1];
-            const auto restart = [&] { house.type(neighbour, "SSID", kNames[network + 1]); }; // of the band
+        for (const u32 band : {0u, 1u}) {
+            const char *device = kDevices[2 * band], *neighbour = kDevices[2 * band + 1];
+            SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changed(band));
+            const auto restart = [&] { house.type(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
             restart();
             const auto before = house.look();
-            taken |= house.type(device, s.command, s.there) &&
-                     house.type(device, s.command, network && s.back_on_5g ? s.back_on_5g : s.back);
-            EXPECT_EQ("", difference(before, house.look())) << device << ' ' << s.command << '=' << s.there;
+            EXPECT_TRUE(house.type(device, s.command, s.changed(band)));
+            EXPECT_EQ(s.shows_on(band), !difference(before, house.look(true)).empty());
+            EXPECT_TRUE(house.type(device, s.command, s.restored(band)));
+            EXPECT_EQ("", difference(before, house.look()));
             restart();
-            EXPECT_EQ("", difference(before, house.look()))
-                << device << ' ' << s.command << '=' << s.there << ", after a restart";
+            EXPECT_EQ("", difference(before, house.look())) << "after a restart";
         }
-        EXPECT_TRUE(taken) << s.command;
     }
 }
