@@ -79,6 +79,8 @@ TEST_F(IoctlTest, AnswersComeBackWhereTheCallerLooksForThem)
     EXPECT_STREQ("DAZIRO ZevuZU", answer.u.name);
     ioctl(SIOCGIWMODE, nullptr, 0, &answer);
     EXPECT_EQ(2u, answer.u.mode);
+    ioctl(SIOCGIWFREQ, nullptr, 0, &answer);
+    EXPECT_EQ(board.chip().state.bands[0].control_channel, answer.u.freq.m);
     ioctl(SIOCGIWAP, nullptr, 0, &answer);
     EXPECT_EQ(1, answer.u.ap_addr.sa_family);
 

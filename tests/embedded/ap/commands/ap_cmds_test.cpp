@@ -69,6 +69,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
         {"VLANID=65537", true, 1, [&] { return main.VLAN_VID; }},
         {"MACRepeaterEn=1", true, 1, [&] { return pAd->ApCfg.RepeaterEnable; }},
         {"MACRepeaterEn=0", true, 0, [&] { return pAd->ApCfg.RepeaterEnable; }},
+        {"WmmCapable=1", true, 1, [&] { return main.wdev.bWmmCapable; }},
         {"UAPSDCapable=7", true, 1, [&] { return main.UapsdCapable; }},
         {"CountryString=korea", true, 1, region},
         {"CountryString=united states", true, 'U' << 16 | 'S' << 8 | ' ', code},
@@ -144,6 +145,27 @@ TEST_F(ApCommands, AnotherSecurityHoldsFromTheNextStartOn)
     EXPECT_TRUE(station("late").join("ci"));
 }
 
+// The renewal starts with the second of the two commands, in either order.
+TEST_F(ApCommands, RekeyMethodAndIntervalRenewTheGroupKeyOfARunningNetwork)
+{
+    const struct {
+        const char *device, *ssid, *first, *second;
+    } cases[] = {{"vn0", "ci", "RekeyMethod=TIME", "RekeyInterval=10"},
+                 {"vn1", "guests", "RekeyInterval=10", "RekeyMethod=TIME"}};
+    for (const auto &c : cases) {
+        EXPECT_EQ(0, set(c.device, std::string("AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=open sesame,SSID=") + c.ssid));
+        Station &phone = station(c.device);
+        phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join(c.ssid));
+        EXPECT_EQ(0, set(c.device, c.first));
+        EXPECT_EQ(0, set(c.device, c.second));
+        wait(9000);
+        EXPECT_TRUE(phone.group[2].bytes.empty()) << c.first;
+        wait(4000);
+        EXPECT_FALSE(phone.group[2].bytes.empty()) << c.first;
+    }
+}
+
 TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
 {
     Station &phone = station("phone"), &tablet = station("tablet");
@@ -157,6 +179,11 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
     EXPECT_TRUE(tablet.joined());
     EXPECT_FALSE(phone.join("ci"));
     EXPECT_EQ(0, set("vn0", "ACLDelEntry=02:57:A0:00:00:01"));
+    EXPECT_TRUE(phone.join("ci"));
+    EXPECT_EQ(0, set("vn0", "ACLAddEntry=02:57:A0:00:00:01"));
+    EXPECT_EQ(0, set("vn0", "ACLClearAll=0"));
+    EXPECT_FALSE(phone.join("ci"));
+    EXPECT_EQ(0, set("vn0", "ACLClearAll=1"));
     EXPECT_TRUE(phone.join("ci"));
 
     EXPECT_EQ(0, set("vn0", "DisConnectSta=02:57:a0:00:00:02"));

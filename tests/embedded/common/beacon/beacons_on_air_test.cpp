@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr u32 ELEMENTS = 36;
+constexpr u32 CAPABILITIES = 34, ELEMENTS = 36;
+constexpr u8 SPECTRUM_MANAGEMENT = 0x01; // bit of the second byte of the capabilities
 enum : u8 { SSID = 0, HT_OPERATION = 61, VHT_OPERATION = 192, VENDOR = 221 };
 
 bool hasWmm(std::span<const u8> elements)
@@ -28,7 +29,8 @@ bool hasWmm(std::span<const u8> elements)
 struct Beacons : House {
     using House::House;
 
-    // Each BSS that is heard within a second: its name, "channel/centre/width", and whether it knows categories.
+    // Returns each BSS that sends a beacon within a second: its name, "channel/centre/width", "wmm" if it has WMM, and
+    // "spectrum" if its capabilities include spectrum management.
     std::string heard()
     {
         std::set<std::string> all;
@@ -40,7 +42,8 @@ struct Beacons : House {
             const air::Width width = air::announcedWidth(frame.channel, air::element(elements, HT_OPERATION),
                                                          air::element(elements, VHT_OPERATION));
             all.insert(std::string(name.begin(), name.end()) + " " + std::to_string(frame.channel) + "/" +
-                       air::text(width) + (hasWmm(elements) ? " wmm" : ""));
+                       air::text(width) + (hasWmm(elements) ? " wmm" : "") +
+                       (frame.bytes.at(CAPABILITIES + 1) & SPECTRUM_MANAGEMENT ? " spectrum" : ""));
         };
         wait(1000);
         air.tap = nullptr;
@@ -91,11 +94,11 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
          "Channel=1",
          "a 1/1/0, b 1/1/0"},
         {"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
-         "SSID1=two\nSSID2=five\nHT_EXTCHA=1\n",
+         "SSID1=two\nSSID2=five\nHT_EXTCHA=1\nIEEE80211H=1\n",
          {"vn0", "vn1"},
-         "five 36/42/2, two 6/8/1",
+         "five 36/42/2 spectrum, two 6/8/1",
          "HtBw=0",
-         "five 36/42/2, two 6/6/0"},
+         "five 36/42/2 spectrum, two 6/6/0"},
     };
     for (const auto &c : cases) {
         Beacons house(c.profile);

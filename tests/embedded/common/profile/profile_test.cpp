@@ -312,6 +312,15 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
              const EDCA_SET &ours = cfg.APEdcaParm[0], &theirs = *wlan_config_get_ht_edca(&ap.MBSSID[0].wdev);
              return ours.Aifsn[0] + ours.Cwmax[0] + theirs.Cwmax[0];
          }}, // what no list says is as usual
+        {"WmmCapable=1\nBSSAifsn=4\nBSSCwmin=5\nBSSCwmax=6\nBSSTxop=7\nBSSACM=1", 45671,
+         [&] {
+             const EDCA_SET &set = *wlan_config_get_ht_edca(&ap.MBSSID[0].wdev);
+             return set.Aifsn[0] * 10000 + set.Cwmin[0] * 1000 + set.Cwmax[0] * 100 + set.Txop[0] * 10 + set.Acm[0];
+         }},
+        {"TxBurst=0", 0, [&] { return cfg.bEnableTxBurst; }},
+        {"PktAggregate=1", 1, [&] { return cfg.bAggregationCapable; }},
+        {"WirelessMode=9\nHT_GI=0", 0, [&] { return wlan_config_get_ht_gi(&bss(0)); }},
+        {"WirelessMode=9\nHT_PROTECT=0", 0, [&] { return wlan_config_get_ht_protect_en(&bss(0)); }},
         {"APSDCapable=1", 1, [&] { return ap.MBSSID[15].UapsdCapable; }},
         {"MbssMaxStaNum=300", 44, [&] { return ap.MBSSID[0].MaxStaNum; }},
         {"IdleTimeout=30", 60, [&] { return ap.StaIdleTimeout; }},
@@ -345,6 +354,7 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
         {"ApCliBssid=00:11:22:33:44:55;00:00:00:00:00:00", 0x55, [&] { return ap.ApCliTab[0].WantedBssid[5]; }},
         {"ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliPMFMFPC=1", 1,
          [&] { return ap.ApCliTab[0].wdev.SecConfig.PmfCfg.MFPC; }},
+        {"NasId1=office", 6, [&] { return bss(0).SecConfig.NasId_len; }},
         {"WPAPSK1=0123456789abcdef0123456789abcdef0123456789abcdef0123456789abcdef0", 0, [&] { return psk(0).size(); }},
         {"NET_TXQ_LEN=", 3000, [&] { return cfg.NetTxqLen; }},
         {"RED_Enable=\r\nVOW_RX_En=\r", 2, [&] { return pAd->red_en + pAd->vow_rx_time_cfg.rx_airtime_en; }},

@@ -370,7 +370,7 @@ TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
 TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
 {
     House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
-                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\n");
+                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\nWscDefaultSSID4=home\n");
     for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
         ASSERT_EQ(0, house.open(device));
     Station &tv = house.station("tv"), &lamp = house.station("lamp"), &phone = house.station("phone");
@@ -379,7 +379,9 @@ TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
     EXPECT_EQ(0, house.set("vn0", "WscMode=2"));
     EXPECT_EQ(0, house.set("vn3", "WscMode=2"));
     EXPECT_EQ(0, house.set("vn3", "WscGetConf=1"));
-    EXPECT_TRUE(air::setUp(phone, "fresh"));
+    const auto got = air::setUp(phone, "fresh");
+    ASSERT_TRUE(got);
+    EXPECT_EQ("home", got->ssid);
     EXPECT_TRUE(tv.joined());
     EXPECT_EQ(0, tv.farewell);
     EXPECT_TRUE(lamp.joined() || lamp.join("c"));
@@ -389,7 +391,7 @@ TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
         house.close(device);
     for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
         ASSERT_EQ(0, house.open(device));
-    EXPECT_TRUE(phone.join("fresh")) << "with the same key";
+    EXPECT_TRUE(phone.join("home")) << "with the same key";
     EXPECT_TRUE(tv.join("a"));
 }
 
