@@ -3,7 +3,9 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "tests/fixtures/bare_adapter.h"
-#include "tests/fixtures/one_card.h"
+#include "tests/fixtures/house.h"
+
+#include "platform/chip/mac_tables.h"
 
 #include <gtest/gtest.h>
 
@@ -65,4 +67,27 @@ TEST(CarrierSense, BeginsAnewWithEachOpen)
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(146u, card.qchip.peek(0x12310) >> 1 & 0xFF);
     EXPECT_EQ(316u, card.qchip.peek(0x1229C) >> 20 & 0x1FF);
+}
+
+// False alarms are preambles that the receiver detects without a packet behind them, as on a noisy channel.
+TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
+{
+    constexpr u32 detected = 0x1020C, rts_sent = 0x100; // a register, and an offset in the band's counters
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = house.stack("vn0");
+    for (const bool sends : {true, false}) {
+        for (u32 i = 0; i < 50; i++) {
+            house.qchip.poke(detected, 2000 | 2000 << 16);
+            house.qchip.mac->count(0, rts_sent, 100 | 10 << 16); // 10 of them retried
+            phone.say(lan.address(), "up");
+            if (sends)
+                lan.send(phone.address(), "down");
+            house.wait(100);
+        }
+        EXPECT_EQ(sends, 146 < (house.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
+        EXPECT_EQ(sends, 316 < (house.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
+    }
 }
