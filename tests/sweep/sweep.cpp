@@ -3,6 +3,7 @@
 #include "ql_wifi/os/linux/module.h"
 #include "ql_wifi/os/linux/netdev.h"
 #include "ql_wifi/records/adapter.h"
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
@@ -34,23 +35,19 @@ constexpr u64 kClock = 100'000'000;      // of the board, that a life may take, 
 constexpr u8 kChannel = 36;              // of the board's profile
 constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
-// Lives side by side. What they tell is printed at once, and becomes this process's failure at the end: a fork inherits
-// those.
+// Lives side by side. Their output is printed at once. The test itself fails in end(): a child inherits the failures of
+// its parent, and some lives ask HasFailure().
 class Lives {
   public:
     void start(u64 moment, const std::function<void(u64)> &life, unsigned seconds = kSeconds)
     {
         std::FILE *output = std::tmpfile();
-        std::fflush(nullptr);
-        const pid_t child = fork();
-        if (child == 0) {
+        const pid_t child = start_child([&] {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
             limitTime(seconds);
             life(moment);
-            std::fflush(nullptr);
-            _exit(testing::Test::HasFailure());
-        }
+        });
         running[child] = {moment, output};
     }
 

@@ -1,5 +1,7 @@
 #include "tests/embedded/ap/client/village.h"
 
+#include "tests/fixtures/child_process.h"
+
 #include <cstring>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -166,14 +168,13 @@ Villager::Villager(const std::string &profile, int cards)
 {
     int ends[2];
     EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
-    process = ::fork();
-    line = ends[process == 0];
-    ::close(ends[process != 0]);
-    if (process)
-        return;
-    while (Home(line, profile, cards).live())
-        ;
-    ::_exit(testing::Test::HasFailure());
+    process = start_child([&] {
+        ::close(ends[0]);
+        while (Home(ends[1], profile, cards).live())
+            ;
+    });
+    line = ends[0];
+    ::close(ends[1]);
 }
 
 Villager::~Villager()
