@@ -58,10 +58,11 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 0));
+    const std::size_t blocks = board.kernel.ledger().blocks;
     kern::queue_wake(board.dev); // its network has opened anew
     EXPECT_EQ(0, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_NO_TOKEN, TRUE, 0));
     EXPECT_TRUE(stopped());
-    EXPECT_EQ(&ctrl->tx_block_list[0], ctrl->tx_block_list[0].next->next) << "recorded once";
+    EXPECT_EQ(blocks, board.kernel.ledger().blocks) << "a second reason takes no more memory";
     EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL | CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS));
     EXPECT_FALSE(cut_through_tx_state(ctrl, CT_BLOCK_RING_FULL, 1));
 
@@ -69,10 +70,15 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
     EXPECT_TRUE(stopped());
     cut_through_tx_resume(ctrl);
     EXPECT_FALSE(stopped());
+}
 
+// Without its record, nothing would wake the device's queue again.
+TEST_F(CutThrough, QueueKeepsRunningWithoutMemoryForItsRecord)
+{
+    kern::queue_start(board.dev);
     board.kernel.faults.allocation = 1;
     EXPECT_EQ(-1, cut_through_tx_flow_block(ctrl, board.dev, CT_BLOCK_RING_FULL, TRUE, 1));
-    EXPECT_FALSE(stopped()) << "nobody would wake it";
+    EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
 TEST_F(CutThrough, ADeviceThatGoesIsNotWokenAfterwards)
