@@ -12,28 +12,25 @@ struct RingMonitor : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
+// The eleventh poll reports the stall. Then the count starts again.
 TEST_F(RingMonitor, TenStalledPollsInARowAreAStall)
 {
     const struct {
         int (*monitor)(VSMP_ADAPTER *);
         bool chip::Settings::*stalled;
-        u8 &seen;
-    } cases[] = {{MonitorTxRing, &chip::Settings::tx_stalled, pAd->TxDMACheckTimes},
-                 {MonitorRxRing, &chip::Settings::rx_stalled, pAd->RxDMACheckTimes}};
+    } cases[] = {{MonitorTxRing, &chip::Settings::tx_stalled}, {MonitorRxRing, &chip::Settings::rx_stalled}};
     for (auto &c : cases) {
         board.card.settings.*c.stalled = true;
         for (int i = 0; i < 9; i++)
             EXPECT_EQ(FALSE, c.monitor(pAd));
         board.card.settings.*c.stalled = false;
-        EXPECT_EQ(FALSE, c.monitor(pAd));
-        EXPECT_EQ(0, c.seen) << "one healthy look starts the count again";
+        EXPECT_EQ(FALSE, c.monitor(pAd)) << "one healthy poll starts the count again";
 
         board.card.settings.*c.stalled = true;
         for (int i = 0; i < 10; i++)
             EXPECT_EQ(FALSE, c.monitor(pAd));
-        EXPECT_EQ(10, c.seen);
         EXPECT_EQ(TRUE, c.monitor(pAd));
-        EXPECT_EQ(0, c.seen);
+        EXPECT_EQ(FALSE, c.monitor(pAd));
     }
 }
 
