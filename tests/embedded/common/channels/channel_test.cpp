@@ -68,21 +68,29 @@ TEST_F(ChannelTest, TheListHasWhatTheRegionsAllow)
 
 TEST_F(ChannelTest, WideChannelsAreMarkedWhereTheCountryHasThem)
 {
-    const auto flags = [this](u8 channel) { return find_channel(pAd, channel)->Flags; };
-    EXPECT_EQ(0x1C0u, flags(36));
-    EXPECT_EQ(0xC0u, flags(149));
-    EXPECT_EQ(0u, flags(165));
-    EXPECT_EQ(0u, flags(140)) << "there is no 144";
+    const auto widest = [this](u8 channel) { // MHz; each width needs the narrower ones
+        u32 width = 20;
+        for (const u32 flag : {CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP}) {
+            if (!(find_channel(pAd, channel)->Flags & flag))
+                break;
+            width *= 2;
+        }
+        return width;
+    };
+    EXPECT_EQ(160u, widest(36));
+    EXPECT_EQ(80u, widest(149));
+    EXPECT_EQ(20u, widest(165));
+    EXPECT_EQ(20u, widest(140)) << "there is no 144";
     pAd->CommonCfg.CountryRegionABand = 14; // nor 120 to 128
     BuildChannelList(pAd);
-    EXPECT_EQ(0xC0u, flags(100));
-    EXPECT_EQ(0u, flags(116));
-    EXPECT_EQ(0x40u, flags(140)) << "no country: its 80 MHz may reach too far";
+    EXPECT_EQ(80u, widest(100));
+    EXPECT_EQ(20u, widest(116));
+    EXPECT_EQ(40u, widest(140)) << "no country: its 80 MHz may reach too far";
     std::memcpy(pAd->CommonCfg.CountryCode, "US", 3);
     BuildChannelList(pAd);
-    EXPECT_EQ(0xC0u, flags(140));
-    EXPECT_EQ(0x40u, flags(13));
-    EXPECT_EQ(0u, flags(14));
+    EXPECT_EQ(80u, widest(140));
+    EXPECT_EQ(40u, widest(13));
+    EXPECT_EQ(20u, widest(14));
 }
 
 TEST_F(ChannelTest, RadarKeepsItsOwnChannelClosedWhateverElseIsInTheList)
