@@ -3,7 +3,6 @@
 #include "tests/fixtures/bytes.h"
 
 #include "platform/chip/firmware.h"
-#include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/mcu/fw_ids.h"
 
 #include <set>
@@ -240,48 +239,80 @@ TEST(Widths, ALinkLooksAtWhatItsAccessPointRuns)
     }
 }
 
-// A search finds a narrow access point, and the house's own network has to become as narrow. The next one is wide.
-TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
-{
-    for (const u8 channel : {u8{36}, u8{6}}) {
-        const u8 wide = channel > 14 ? 2 : 1;
-        NextDoor house({.ssid = "next door"}, channel, kWide + "IEEE80211H=1\n");
-        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-        Station &phone = house.station("phone"), &neighbour = house.station("neighbour");
+// A network beside a link: while the link's access point is narrow, the network has to be as narrow.
+struct BesideLink : NextDoor {
+    const u8 channel, wide = channel > 14 ? 2 : 1;
+    Station &phone = station("phone"), &neighbour = station("neighbour");
+    u32 too_soon = 0; // beacons that announce a channel switch and already the new width
+
+    explicit BesideLink(u8 its_channel)
+        : NextDoor({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
+    {
+        EXPECT_EQ(0, open("vn0") | open("apcli0"));
         neighbour.follow(channel);
-        u32 too_soon = 0; // the band announces that it starts anew, and is narrow until then
-        neighbour.onFrame = [&, own = house.stack("vn0").address()](const Frame &frame) {
+        neighbour.onFrame = [this, own = stack("vn0").address()](const Frame &frame) {
+            constexpr u8 channel_switch = 37, ht_operation = 61;
             if (frame.kind() != BEACON || frame.address(2) != own)
                 return;
             const auto elements = frame.body().subspan(12);
-            too_soon += hasElement(elements, 37) && element(elements, 61)[1] & 0x04; // HT operation
+            too_soon += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
         };
-        for (const u8 next_door : {u8{0}, wide}) {
-            house.root.become({.ssid = "next door", .bandwidth = next_door});
-            ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
-            house.wait(10'000);
-            ASSERT_TRUE(house.isUp(20'000));
-            phone.vanish();
-            ASSERT_TRUE(phone.join("ci"));
-            EXPECT_EQ(Widths{next_door}, widths(house, house.stack("vn0"), phone.address())) << +channel;
-        }
-        // So does its owner, who gives the link up.
-        for (const bool closes : {true, false}) {
-            house.root.become({.ssid = "next door"});
-            ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
-            house.wait(10'000);
-            ASSERT_TRUE(house.isUp(20'000));
-            ASSERT_EQ(0, closes ? house.close("apcli0") : house.set("apcli0", "ApCliEnable=0"));
-            const u8 next = closes ? channel : channel > 14 ? u8{40} : u8{11};
-            ASSERT_EQ(0, closes ? 0 : house.set("vn0", "Channel=" + std::to_string(next)));
-            house.wait(2000);
-            phone.vanish();
-            ASSERT_TRUE(phone.join("ci"));
-            EXPECT_EQ(next, phone.channel()) << "typed right behind";
-            EXPECT_EQ(Widths{wide}, widths(house, house.stack("vn0"), phone.address())) << +channel << closes;
-            ASSERT_EQ(0, closes ? house.open("apcli0") : 0);
-        }
+    }
+    ~BesideLink()
+    {
+        neighbour.onFrame = nullptr;
         EXPECT_EQ(0u, too_soon);
+    }
+
+    // True: the link has scanned, and joined an access point of this width.
+    bool find(u8 width)
+    {
+        root.become({.ssid = "next door", .bandwidth = width});
+        EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
+        wait(10'000);
+        return isUp(20'000);
+    }
+    Widths widthsToPhone()
+    {
+        phone.vanish();
+        EXPECT_TRUE(phone.join("ci"));
+        return widths(*this, stack("vn0"), phone.address());
+    }
+};
+
+TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        BesideLink house(channel);
+        for (const u8 width : {u8{0}, house.wide}) {
+            ASSERT_TRUE(house.find(width));
+            EXPECT_EQ(Widths{width}, house.widthsToPhone()) << +channel;
+        }
+    }
+}
+
+TEST(Widths, ClosedLinkGivesTheNetworksTheirWidthBack)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        BesideLink house(channel);
+        ASSERT_TRUE(house.find(0));
+        ASSERT_EQ(0, house.close("apcli0"));
+        house.wait(2000);
+        EXPECT_EQ(Widths{house.wide}, house.widthsToPhone()) << +channel;
+    }
+}
+
+// The channel is set at once after the link is disabled, while its width still goes back to the network.
+TEST(Widths, DisabledLinkLeavesWidthAndChannelToTheNetwork)
+{
+    for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
+        BesideLink house(channel);
+        ASSERT_TRUE(house.find(0));
+        ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
+        ASSERT_EQ(0, house.set("vn0", "Channel=" + std::to_string(next)));
+        house.wait(2000);
+        EXPECT_EQ(Widths{house.wide}, house.widthsToPhone()) << +channel;
+        EXPECT_EQ(next, house.phone.channel());
     }
 }
 
@@ -358,11 +389,8 @@ TEST(Widths, ABusyChannelNarrowsForMoreThanABeacon)
     House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kQuick);
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
-    for (u32 beacon = 0; beacon < 10; beacon++) {
-        house.pAd->OneSecMibBucket.ChannelBusyTime[0] = 600'000;
-        QBSS_LoadUpdate(house.pAd, 0);
-    }
-    house.wait(2000);
+    house.air.busy[36] = 60;
+    house.wait(5000);
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_EQ(Widths{0}, widths(house, house.stack("vn0"), phone.address()));
