@@ -2,7 +2,6 @@
 #include "tests/fixtures/house.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
-#include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
@@ -13,54 +12,98 @@
 
 namespace {
 
-void beacons(House &house, u32 count, u32 busy_percent)
+const std::string kFirstChannel = "SSID=ci\nWirelessMode=9\nChannel=1\nWmmCapable=1\nHT_BSSCoexistence=0\n";
+
+struct LoadElement {
+    u32 stations, utilization, admission_capacity;
+};
+
+// Returns the BSS load element that the station read when it found the network.
+LoadElement load_element(Station &joined)
 {
-    for (u32 i = 0; i < count; i++) {
-        house.pAd->OneSecMibBucket.ChannelBusyTime[0] = busy_percent * 10000;
-        QBSS_LoadUpdate(house.pAd, 0);
-    }
+    constexpr u8 bss_load = 11;
+    const auto body = air::element(joined.offered(), bss_load);
+    EXPECT_EQ(5u, body.size());
+    return body.size() == 5 ? LoadElement{u32(body[0] | body[1] << 8), body[2], u32(body[3] | body[4] << 8)}
+                            : LoadElement{};
 }
+constexpr u32 utilization(u32 busy_percent) { return busy_percent * 255 / 100; }
 
 } // namespace
 
-TEST(Load, IsToldAndRaisesAnAlarmAfterTenBusyBeacons)
+TEST(Load, ElementCarriesStationsAndUtilization)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nWmmCapable=1\nHT_BSSCoexistence=0\n");
+    House house(kFirstChannel + "HT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
-    QLOAD_CTRL &load = *HcGetQloadCtrl(house.pAd);
-    ASSERT_TRUE(load.LoadEnabled);
-    QBSS_LoadStatusClear(house.pAd, 1);
-    load.SampleCount = 0;
-    beacons(house, 5, 40);
-    u8 element[7];
-    ASSERT_EQ(7, QBSS_LoadElementAppend(house.pAd, element, &load));
-    EXPECT_EQ((std::vector<u8>{11, 5, 0, 0, 102, 0x12, 0x7A}), std::vector<u8>(element, element + 7));
-    EXPECT_EQ(5, load.PriBusyHistogram[7]) << "a second's busy time is shared out among its beacons";
+    ASSERT_TRUE(house.station("phone").join("ci"));
+    house.air.busy[1] = 40;
+    house.wait(3000);
+    Station &tablet = house.station("tablet");
+    ASSERT_TRUE(tablet.join("ci"));
+    const LoadElement load = load_element(tablet);
+    EXPECT_EQ(1u, load.stations);
+    EXPECT_NEAR(utilization(40), load.utilization, 3);
+    EXPECT_EQ(0x7A12u, load.admission_capacity);
+}
 
+TEST(Load, BusyTimeIsShownPerBeacon)
+{
+    House house(kFirstChannel + "HT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.air.busy[1] = 42;
+    house.wait(3000);
+    ASSERT_EQ(0, house.set("vn0", "qloadclr="));
+    house.wait(2048); // 20 beacons
     EXPECT_EQ(0, house.show("vn0", "qload"));
-    house.set("vn0", "qloadalarmtimethres=50");
-    beacons(house, 20, 40);
-    beacons(house, 9, 60);
-    EXPECT_EQ(0, load.AlarmTotal);
-    beacons(house, 1, 60);
-    EXPECT_EQ(1, load.AlarmTotal);
-    EXPECT_TRUE(load.FlgQloadAlarm);
-    EXPECT_FALSE(QBSS_LoadIsBusyTimeAccepted(house.pAd, 60 << 10));
-    house.wait(10000); // another channel is looked for
-    EXPECT_FALSE(load.FlgQloadAlarm);
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_TRUE(house.kernel.logged("\t40ms ~ 45ms\t\t20"));
+}
+
+// Ten beacons are the default, so the alarm comes nine beacons later than with a limit of one.
+TEST(Load, RaisesAnAlarmAfterTenBusyBeacons)
+{
+    const auto beacons_until_alarm = [](u32 busy, const char *limit) {
+        House house(kFirstChannel + "HT_BW=1\n");
+        EXPECT_EQ(0, house.open("vn0"));
+        EXPECT_EQ(0, house.set("vn0", std::string("qloadalarmtimethres=50") + limit));
+        u32 wide = 0; // an alarm narrows the network
+        house.air.tap = [&](const air::Frame &frame) {
+            constexpr u8 ht_operation = 61;
+            wide += frame.kind() == air::BEACON && air::element(frame.body().subspan(12), ht_operation)[1] & 0x04;
+        };
+        house.air.busy[1] = busy;
+        house.wait(5000);
+        house.air.tap = nullptr;
+        return wide;
+    };
+    EXPECT_EQ(beacons_until_alarm(60, ",qloadalarmnumthres=1") + 9, beacons_until_alarm(60, ""));
+    EXPECT_LT(40u, beacons_until_alarm(40, "")) << "no alarm below the limit";
+}
+
+// An alarm makes a network of 20 MHz choose another channel. The load is not measured until that is done.
+TEST(Load, IsMeasuredAgainAfterAnAlarm)
+{
+    House house(kFirstChannel + "HT_BW=0\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
+    house.air.busy[1] = 60;
+    house.wait(15'000);
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_NE(1, phone.channel());
+    EXPECT_GT(utilization(10), load_element(phone).utilization) << "the new channel is quiet";
 }
 
 TEST(Load, AnAlarmNarrowsAWideBss)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=1\nWmmCapable=1\nHT_BSSCoexistence=0\n");
+    House house(kFirstChannel + "HT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));
     WDEV *wdev = &house.pAd->ApCfg.MBSSID[0].wdev;
     ASSERT_EQ(HT_BW_40M, wlan_operate_get_ht_bw(wdev));
     house.station("phone").join("ci");
     house.pAd->MacTab.Content[1].BssCoexistSupport = 1;
     house.set("vn0", "qloadalarmtimethres=50");
-    beacons(house, 10, 60);
+    house.air.busy[1] = 60;
+    house.wait(3000);
     EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(wdev));
     EXPECT_FALSE(HcGetQloadCtrl(house.pAd)->FlgQloadAlarm);
     EXPECT_EQ(0, house.pAd->MacTab.Size);
