@@ -34,6 +34,15 @@ std::span<const u8> element(std::span<const u8> elements, u8 id)
 
 bool hasElement(std::span<const u8> elements, u8 id) { return find(elements, id) != elements.size(); }
 
+Bytes header(u8 kind, u8 flags, const std::array<Address, 3> &addresses, u16 sequence_control)
+{
+    Bytes bytes{kind, flags, 0, 0}; // a duration of 0
+    for (const Address &address : addresses)
+        add(bytes, address);
+    add16(bytes, sequence_control);
+    return bytes;
+}
+
 // --- widths -------------------------------------------------------------------------------------------------------
 namespace {
 

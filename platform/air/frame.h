@@ -144,6 +144,10 @@ struct Frame {
     std::span<const u8> body() const { return std::span(bytes).subspan(headerLength()); }
 };
 
+// Returns the 24 bytes with which management and data frames begin. The addresses are those of Frame::address(1) to
+// (3). The sequence number stands in the upper 12 bits of sequence_control, the fragment number in the lower 4.
+Bytes header(u8 kind, u8 flags, const std::array<Address, 3> &addresses, u16 sequence_control = 0);
+
 // --- bytes -------------------------------------------------------------------------------------------------------
 inline void add(Bytes &to, std::span<const u8> more) { to.insert(to.end(), more.begin(), more.end()); }
 inline void add16(Bytes &to, u32 value) { add(to, std::array{u8(value), u8(value >> 8)}); }

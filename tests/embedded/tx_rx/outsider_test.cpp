@@ -14,11 +14,7 @@ constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5
 Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address &third, const char *body,
                 u16 number = 0)
 {
-    Bytes bytes{DATA, flags, 0, 0};
-    for (const Address &address : {to, from, third})
-        add(bytes, address);
-    add16(bytes, u32(number) << 4);
-    return bytes + hex(body);
+    return header(DATA, flags, {to, from, third}, u16(number << 4)) + hex(body);
 }
 
 Station &logIn(House &house)

@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/tx_rx/rx_defrag.h"
 
+#include "platform/air/frame.h"
 #include "platform/chip/data_path.h"
 
 #include <gtest/gtest.h>
@@ -61,9 +62,11 @@ struct DataUp : testing::Test {
     Bytes frame(const Bytes &body, const Form &form = {})
     {
         const u16 sequence = u16((form.sequence < 0 ? number++ : u16(form.sequence)) << 4 | form.fragment);
-        Bytes bytes = {u8(form.tid < 0 ? 0x08 : 0x88), u8(0x01 | form.flags), 0, 0};
-        bytes = bytes + Bytes(bss.wdev.bssid, bss.wdev.bssid + 6) + six(form.from) + six(form.to);
-        bytes = bytes + Bytes{u8(sequence), u8(sequence >> 8)};
+        air::Address bssid, from, to;
+        std::copy_n(bss.wdev.bssid, bssid.size(), bssid.begin());
+        from.fill(form.from), to.fill(form.to);
+        const u8 kind = form.tid < 0 ? air::DATA : air::QOS_DATA;
+        Bytes bytes = air::header(kind, air::TO_DS | form.flags, {bssid, from, to}, sequence);
         if (form.tid >= 0)
             bytes = bytes + Bytes{u8(form.tid | form.control), 0};
         return bytes + body;

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/os/linux/memory.h"
 
+#include "platform/air/frame.h"
 #include "platform/chip/data_path.h"
 
 #include <gtest/gtest.h>
@@ -22,18 +23,18 @@ static void note(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 
 struct ReceivedFrames : testing::Test {
     static constexpr u8 WCID = 3;
-    static inline const Bytes STATION = {2, 0, 0, 0, 0, 7}, STRANGER = {2, 0, 0, 0, 0, 9}, ALL = Bytes(6, 0xFF);
+    static constexpr air::Address STATION{2, 0, 0, 0, 0, 7}, STRANGER{2, 0, 0, 0, 0, 9}, ALL = air::EVERYONE;
 
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[WCID];
-    Bytes us;
+    air::Address us{};
 
     void SetUp() override
     {
         ASSERT_EQ(0, card.open("vn0"));
-        us = Bytes(wdev.bssid, wdev.bssid + 6);
+        std::copy_n(wdev.bssid, us.size(), us.begin());
         entry.EntryType = ENTRY_TYPE_STA_CLIENT;
         entry.wdev = &wdev;
         entry.pMbss = &pAd->ApCfg.MBSSID[0];
@@ -48,11 +49,9 @@ struct ReceivedFrames : testing::Test {
     }
     void TearDown() override { os_zero_mem(&entry, sizeof entry); }
 
-    static Bytes frame(u8 first, const Bytes &to, const Bytes &from, std::size_t length = 30)
+    static Bytes frame(u8 first, const air::Address &to, const air::Address &from, std::size_t length = 30)
     {
-        Bytes bytes = {first, 0, 0, 0};
-        for (const Bytes &addr : {to, from, to})
-            bytes.insert(bytes.end(), addr.begin(), addr.end());
+        Bytes bytes = air::header(first, 0, {to, from, to});
         bytes.resize(length);
         if (first == 0xB0)
             bytes[26] = 1;

@@ -15,15 +15,6 @@ constexpr Address ROOT = NextDoor::ROOT, OTHER{2, 0, 0, 0, 0, 8};
 const std::string SECRET = "open sesame";
 const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
 
-Bytes frameOf(u8 kind, const Address &to, const Address &from, const char *body)
-{
-    Bytes bytes{kind, 0, 0, 0};
-    for (const Address &address : {to, from, from == ROOT ? from : to})
-        add(bytes, address);
-    add16(bytes, 0x7770);
-    return bytes + hex(body);
-}
-
 Station &strangerOn(House &house, u8 channel)
 {
     Station &stranger = house.station("stranger");
@@ -362,7 +353,8 @@ TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
     ASSERT_TRUE(house.join());
     Station &stranger = strangerOn(house, 36);
     const auto farewell = [](const char *number) {
-        return frameOf(DEAUTHENTICATION, EVERYONE, ROOT, "0300 4C10 0400") + hex(number) + hex("0102030405060708");
+        return header(DEAUTHENTICATION, 0, {EVERYONE, ROOT, ROOT}, 0x7770) + hex("0300 4C10 0400") + hex(number) +
+               hex("0102030405060708");
     };
     stranger.raw(farewell("FF0000000000"));
     house.wait(50);
@@ -388,9 +380,7 @@ TEST(LinkStranger, TakesNoAccessPointsPlace)
     const Address own = house.stack("vn0").address();
     for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
                                      {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
-        Bytes forged = frameOf(kind, own, ROOT, body);
-        std::copy(own.begin(), own.end(), forged.begin() + 16);
-        stranger.raw(forged);
+        stranger.raw(header(kind, 0, {own, ROOT, own}, 0x7770) + hex(body));
         house.wait(20);
     }
     house.root.silent = false;

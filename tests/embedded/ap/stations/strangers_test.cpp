@@ -15,11 +15,8 @@ constexpr u16 FOR_STATIONS = 0x0421;
 
 air::Bytes frame(u8 kind, u8 flags, const air::Address &bssid, const air::Address &from, const air::Bytes &body)
 {
-    air::Bytes bytes{kind, flags, 0, 0};
-    for (const air::Address &address : {bssid, from, bssid})
-        bytes.insert(bytes.end(), address.begin(), address.end());
-    bytes.insert(bytes.end(), {0, 0});
-    bytes.insert(bytes.end(), body.begin(), body.end());
+    air::Bytes bytes = air::header(kind, flags, {bssid, from, bssid});
+    air::add(bytes, body);
     return bytes;
 }
 

@@ -24,11 +24,10 @@ TEST(SetupTurns, AreNotForWhoAsksAndNeverBegins)
     SetupHouse house;
     Station &tv = house.station("tv");
     tv.follow(house.qchip.state.bands[0].control_channel);
-    Bytes probe = {air::PROBE_REQUEST, 0, 0, 0};
-    for (const air::Address &address : {house.stack("vn0").address(), tv.address(), house.stack("vn0").address()})
-        air::add(probe, address);
-    air::add(probe, hex("00 00 00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
-                        "10 12 00 02 00 00"));
+    const air::Address bssid = house.stack("vn0").address();
+    const Bytes probe = air::header(air::PROBE_REQUEST, 0, {bssid, tv.address(), bssid}) +
+                        hex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
+                            "10 12 00 02 00 00");
     tv.raw(probe);
     house.wait(1000);
     house.typePin();
