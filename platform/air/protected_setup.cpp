@@ -133,6 +133,13 @@ Bytes aesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::s
     return out;
 }
 
+// True: the settings hold the attributes that describe a network. The key may be missing: an open network has none.
+bool describesNetwork(std::span<const u8> settings)
+{
+    return !get(settings, NAME).empty() && get(settings, AUTHENTICATION).size() == 2 &&
+           get(settings, ENCRYPTION).size() == 2 && get(settings, MAC).size() == 6;
+}
+
 Credential credentialOf(std::span<const u8> all)
 {
     const Bytes name = get(all, NAME), key = get(all, NETWORK_KEY), address = get(all, MAC);
@@ -367,12 +374,17 @@ SetupPartner::Answer SetupPartner::next(const Bytes &message)
     case M2D:
         return say(WSC_ACK);
     case M7:
-        if (!get(plain, NAME).empty())
+        if (!get(plain, NAME).empty()) { // a station has no network to describe
+            if (!describesNetwork(plain))
+                return refuse(WRONG_CHECK, which + "an attribute of its network is missing");
             learned = credentialOf(plain);
+        }
         return say(gives.ssid.empty() ? WSC_NACK : M8);
     case M8: {
-        const Bytes credential = get(plain, CREDENTIAL);
-        learned = credentialOf(credential.empty() ? plain : credential);
+        const Bytes credential = get(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
+        if (!describesNetwork(network))
+            return refuse(WRONG_CHECK, which + "an attribute of the network is missing");
+        learned = credentialOf(network);
         return say(WSC_DONE);
     }
     case WSC_DONE:
