@@ -178,6 +178,20 @@ TEST(SetupGuests, DoNotPayForARegistrar)
             }
 }
 
+// The guest's message 3 is lost once, so its exchange is still going on when the television leaves.
+TEST(SetupGuests, ExchangeContinuesWhenAnotherStationLeaves)
+{
+    SetupHouse house;
+    ASSERT_TRUE(house.joins("tv", "ci", "open sesame"));
+    house.pushButton();
+    house.loseOnce(hex("10 22 00 01 07"));
+    const SetupPartner &guest = house.meetGuest("guest", "");
+    EXPECT_FALSE(guest.finished);
+    house.station("tv").leave();
+    house.wait(10'000);
+    EXPECT_TRUE(guest.finished);
+}
+
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
 TEST(SetupGuests, HaveTwoMinutes)
 {
