@@ -66,24 +66,33 @@ Bytes without(Bytes message, u16 type)
 
 TEST_F(WscMessages, EachIsReadByTheOtherEndAndNoOtherWay)
 {
-    const Bytes own = hex("10 7F 00 04 01 02 03 04");
-    enrollee.ExtraTag = 0x107F, enrollee.ExtraLen = 4;
-    std::memcpy(enrollee.ExtraData, &own[4], 4);
-    enrollee.RegData.ReComputePke = TRUE;
-    enrollee.RegData.Pke[191] = 5; // nobody's key, but one
-
-    const Bytes m1 = built(BuildMessageM1, enrollee);
-    EXPECT_EQ(own + own, Bytes(m1.end() - 16, m1.end()));
-    EXPECT_EQ(WSC_ERR_MISSING_ATTR, read(ProcessMessageM1, registrar, without(m1, WSC_ID_CONFIG_ERROR)));
-    EXPECT_EQ(WSC_ERR_MISSING_ATTR,
-              read(ProcessMessageM1, registrar, m1 + attribute(WSC_ID_DEVICE_NAME, text("another name"))));
-    EXPECT_EQ(WSC_ERR_MISSING_ATTR, read(ProcessMessageM1, registrar, Bytes(m1.begin(), m1.begin() + 300)));
+    const Bytes m1 = built(BuildMessageM1, enrollee), lacks_one = without(m1, WSC_ID_CONFIG_ERROR),
+                has_one_twice = m1 + attribute(WSC_ID_DEVICE_NAME, text("another name")),
+                is_cut(m1.begin(), m1.begin() + 300);
+    for (const Bytes &wrong : {lacks_one, has_one_twice, is_cut})
+        EXPECT_EQ(WSC_ERR_MISSING_ATTR, read(ProcessMessageM1, registrar, wrong)) << wrong.size() << " bytes";
     EXPECT_EQ(0u, read(ProcessMessageM1, registrar, m1));
     EXPECT_STREQ("device", registrar.WscPeerInfo.DeviceName);
     EXPECT_EQ(0x20, registrar.RegData.PeerInfo.Version2);
+}
 
-    std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke);
-    EXPECT_EQ(Bytes{}, built(BuildMessageM2, registrar)) << "a key that is none";
+// Older registrars expect the attribute of the command "WscExtraTlvTag" twice.
+TEST_F(WscMessages, M1EndsWithExtraAttributeTwice)
+{
+    const Bytes extra = hex("10 7F 00 04 01 02 03 04");
+    enrollee.ExtraTag = 0x107F, enrollee.ExtraLen = 4;
+    std::memcpy(enrollee.ExtraData, &extra[4], 4);
+    const Bytes m1 = built(BuildMessageM1, enrollee);
+    EXPECT_EQ(extra + extra, Bytes(m1.end() - 16, m1.end()));
+}
+
+TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
+{
+    ASSERT_TRUE(make_key_pair(board.pAd, &enrollee.RegData, enrollee.RegData.Pke));
+    ASSERT_EQ(0u, read(ProcessMessageM1, registrar, built(BuildMessageM1, enrollee)));
+    EXPECT_NE(Bytes{}, built(BuildMessageM2, registrar));
+    std::memset(registrar.RegData.Pke, 0xFF, sizeof registrar.RegData.Pke); // above the prime of the group
+    EXPECT_EQ(Bytes{}, built(BuildMessageM2, registrar));
 }
 
 // Message by message. Before the true one a copy of the reader gets it with something wrong.
