@@ -10,24 +10,44 @@ using air::Fate;
 using air::SetupPartner;
 using Role = SetupPartner::Role;
 
-// Which EAPOL frame of an exchange it is, and whose: "M4" of the access point, "m5" of a station. Empty: none of them.
+// Returns the EAP packet of an EAPOL frame. Empty: the frame has none.
+std::span<const u8> eapOf(const air::Frame &frame)
+{
+    constexpr std::size_t ETHER_TYPE = 6, PACKET_TYPE = 9, EAP = 12; // offsets behind the 802.11 header
+    constexpr u8 EAP_PACKET = 0;
+    const std::span<const u8> body = frame.body();
+    if (!frame.data() || air::getNet16(body, ETHER_TYPE) != air::EAPOL || body.size() <= EAP)
+        return {};
+    return body[PACKET_TYPE] == EAP_PACKET ? body.subspan(EAP) : std::span<const u8>{};
+}
+
+// Returns the name of a WPS message: "M1" to "DONE". Empty: the EAP packet holds none.
+std::string messageOf(std::span<const u8> eap)
+{
+    static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};
+    const auto type = std::ranges::search(eap, hex("10 22 00 01")); // the attribute "Message Type"
+    const u32 number = type.end() == eap.end() ? 0 : *type.end();
+    return number >= 4 && number < 4 + std::size(names) ? names[number - 4] : "";
+}
+
+// Returns the name of an EAP packet in a WPS exchange: "M4" from the access point, "its M5" from a station. Empty: the
+// frame has no EAP packet.
 std::string nameOf(const air::Frame &frame)
 {
-    static const Bytes eapol = hex("AA AA 03 00 00 00 88 8E"), type = hex("10 22 00 01");
-    static const char *names[] = {"M1", "M2", "M2D", "M3", "M4", "M5", "M6", "M7", "M8", "ACK", "NACK", "DONE"};
-    const auto &bytes = frame.bytes;
-    const auto at = std::search(bytes.begin(), bytes.end(), eapol.begin(), eapol.end());
-    const std::size_t eap = std::size_t(at - bytes.begin()) + 12;
-    if (at == bytes.end() || bytes.size() < eap + 4)
+    enum : u8 { FAILURE = 4, IDENTITY = 1, START = 1, FRAGMENT_ACK = 6 };
+    const std::span<const u8> eap = eapOf(frame);
+    if (eap.empty())
         return {};
-    const auto found = std::search(at, bytes.end(), type.begin(), type.end());
-    const std::string name = bytes[eap] == 4                                   ? "FAILURE"
-                             : bytes.size() > eap + 4 && bytes[eap + 4] == 1   ? "IDENTITY"
-                             : bytes.end() - found > 4 && found[4] - 4u < 12u  ? names[found[4] - 4]
-                             : bytes.size() > eap + 12 && bytes[eap + 12] == 1 ? "START"
-                             : bytes.size() > eap + 12 && bytes[eap + 12] == 6 ? "PART"
-                                                                               : "REST";
-    return (bytes[1] & air::FROM_DS ? "" : "its ") + name;
+    const auto byte = [eap](std::size_t at) { return at < eap.size() ? eap[at] : u8{0}; };
+    const u8 code = byte(0), type = byte(4), op_code = byte(12);
+    const std::string sender = frame.flags() & air::FROM_DS ? "" : "its ", message = messageOf(eap);
+    if (code == FAILURE)
+        return sender + "FAILURE";
+    if (type == IDENTITY)
+        return sender + "IDENTITY";
+    if (!message.empty())
+        return sender + message;
+    return sender + (op_code == START ? "START" : op_code == FRAGMENT_ACK ? "PART" : "REST");
 }
 
 struct Result {
@@ -233,19 +253,33 @@ TEST_F(SetupExchange, OnlyThePeerIsHeard)
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
 }
 
-// A station falls silent before its last word, and has its time for it whatever the daemon says meanwhile.
+// The access point waits for a registrar's last message when the daemon sends a message of an unknown type. The
+// registrar may still finish. If it stays silent, the next station is served.
 TEST_F(SetupExchange, TheDaemonKeepsNobodyWaiting)
 {
-    auto setup = std::make_unique<air::ProtectedSetup>(ownPin(), air::Credential{.ssid = "ci", .key = "open sesame"});
-    setup->partner.manners.silent_from = 9;
-    station("laptop").supplicant = std::move(setup);
-    station("laptop").seek("ci");
-    wait(2000);
-    EXPECT_EQ(WSC_STATE_SENT_DONE, wsc.WscState);
-    SetupDaemon(*this, "vn0").say(hex("10 4A 00 01 10 10 22 00 01 77"));
-    wait(10'000);
-    EXPECT_EQ(0, wsc.EntryAddr[0]);
-    EXPECT_FALSE(station("laptop").joined());
+    for (const bool is_silent : {false, true}) {
+        SCOPED_TRACE(is_silent);
+        Bytes last_message;
+        air.fate = [&](const air::Frame &frame) {
+            if (nameOf(frame) != "its ACK")
+                return Fate::Arrives;
+            last_message = frame.bytes;
+            return Fate::IsLost;
+        };
+        const SetupPartner &laptop = meetRegistrar(ownPin(), {.ssid = "ci", .key = "open sesame"});
+        air.fate = nullptr;
+        ASSERT_FALSE(last_message.empty());
+        SetupDaemon(*this, "vn0").say(hex("10 4A 00 01 10 10 22 00 01 77"));
+        wait(100);
+        EXPECT_FALSE(laptop.finished);
+        if (!is_silent)
+            station("laptop").raw(last_message);
+        wait(is_silent ? 10'000 : 100);
+        EXPECT_TRUE(laptop.finished) << "it got the access point's EAP-Failure, which ends each exchange";
+        wait(5000);
+        typePin();
+        EXPECT_TRUE(talk("phone", PIN).finished);
+    }
 }
 
 TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
