@@ -27,6 +27,7 @@ enum Element : u8 {
 enum Status : u16 {
     WRONG_ALGORITHM = 13,
     WRONG_CHALLENGE = 15,
+    NO_BASIC_RATES = 18,
     LATER = 30,
     GUARDS_NEEDED = 31,
     WRONG_ELEMENT = 40,
@@ -391,6 +392,8 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
 // What it asks for, and whether it may have it.
 u16 RootAp::judge(Client &its, std::span<const u8> wanted) const
 {
+    if (air::element(wanted, RATES).empty())
+        return NO_BASIC_RATES;
     const auto element = securityElement(wanted, true), wpa = securityElement(wanted, false);
     its.sets_up = element.empty() && wpa.empty() && !vendorElement(wanted, WPS).empty();
     if (net.passphrase.empty() || its.sets_up)
