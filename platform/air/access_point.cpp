@@ -1,5 +1,7 @@
 #include "platform/air/access_point.h"
 
+#include <utility>
+
 namespace air {
 
 namespace {
@@ -52,6 +54,11 @@ void AccessPoint::send(u8 kind, const Address &to)
     sequence = (sequence + 1) & 0xFFF;
     for (u32 i = 0; i < 8; i++)
         frame.bytes[HEADER + i] = u8(kern::now_us() >> 8 * i);
+    constexpr std::size_t ssid_at = HEADER + FIXED;
+    if (kind == BEACON && is_hidden && frame.bytes[ssid_at] == SSID) {
+        const auto text = frame.bytes.begin() + ssid_at + 2;
+        frame.bytes.erase(text, text + std::exchange(frame.bytes[ssid_at + 1], u8{0}));
+    }
     medium.send(*this, std::move(frame));
 }
 
@@ -61,7 +68,7 @@ void AccessPoint::hear(const Frame &frame)
         return;
     const auto wanted = element(frame.body(), SSID);
     const auto own = element(std::span(beacon).subspan(std::min(beacon.size(), HEADER + FIXED)), SSID);
-    if (!wanted.empty() && !std::equal(wanted.begin(), wanted.end(), own.begin(), own.end()))
+    if (wanted.empty() ? is_hidden : !std::equal(wanted.begin(), wanted.end(), own.begin(), own.end()))
         return;
     asked++;
     medium.later(this, ANSWER_US, [this, to = frame.address(2)] { send(PROBE_RESPONSE, to); });

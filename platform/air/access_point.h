@@ -17,8 +17,9 @@ class AccessPoint : public Listener {
     Bytes beacon; // may change at any time
     u32 period_ms;
     s8 dbm;
-    u64 asked = 0;       // probe requests that it answered
-    bool silent = false; // sends nothing and hears nobody
+    u64 asked = 0;          // probe requests that it answered
+    bool silent = false;    // sends nothing and hears nobody
+    bool is_hidden = false; // beacons have an empty SSID, and only a probe request with the SSID is answered
 
     Address address() const { return Frame{.bytes = beacon}.address(2); }
     bool listens(u8 where) const override { return where == channel && !silent; }

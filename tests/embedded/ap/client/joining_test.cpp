@@ -62,6 +62,19 @@ TEST(LinkSearch, JoinsNoHouseToItself)
     }
 }
 
+// A hidden access point answers only a probe request that contains its SSID.
+TEST(LinkSearch, FindsHiddenNetwork)
+{
+    for (const char *search : {"1", "2", "3"}) {
+        NextDoor house(KNOWN, 6);
+        house.root.is_hidden = true;
+        house.root.move(11, 0, false);
+        openAll(house, {"vn0", "apcli0"});
+        ASSERT_EQ(0, house.set("apcli0", std::string("ApCliAutoConnect=") + search));
+        EXPECT_TRUE(house.isUp(30'000)) << search;
+    }
+}
+
 // Its owner has named an address. Others of the same name are louder, and elsewhere.
 TEST(LinkSearch, IsForTheNamedAddressAlone)
 {
