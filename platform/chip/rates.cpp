@@ -49,7 +49,11 @@ u8 highest(u32 set) { return set ? static_cast<u8>(std::bit_width(set) - 1) : u8
 
 void chooseRate(MacTables &mac, u32 station, View announced)
 {
-    const u8 modes = announced.byte(21), at_most = std::min<u8>(announced.byte(36) ? announced.byte(38) + 1 : 4, 4);
+    constexpr u8 static_power_save = 0; // the station has one receiver on
+    const u8 modes = announced.byte(21),
+             at_most = announced.byte(16) == static_power_save
+                           ? u8{1}
+                           : std::min<u8>(announced.byte(36) ? announced.byte(38) + 1 : 4, 4);
     Rate best{.mode = CCK,
               .width = std::min<u8>(announced.byte(48), 3),
               .short_gi = announced.byte(47) != 0,
@@ -85,7 +89,7 @@ u32 groupRate(u16 word)
     return code(rate) << 16 | rate.width;
 }
 
-void updateRate(MacTables &mac, u32 station, View change, View announced)
+void updateRate(MacTables &mac, u32 station, View change, Block &announced)
 {
     const u8 kind = change.byte(4);
     if (kind == 3 || kind == 4) { // mode, width, MCS, streams, short GI, short preamble, STBC, LDPC
@@ -100,10 +104,11 @@ void updateRate(MacTables &mac, u32 station, View change, View announced)
     }
     if (announced.empty())
         return;
-    Block now(announced);
     if (kind == 1)
-        now.copy(36, change.from(8, 4));
-    chooseRate(mac, station, now);
+        announced.copy(36, change.from(8, 4));
+    if (kind == 5)
+        announced.byte(16, change.byte(23));
+    chooseRate(mac, station, announced);
 }
 
 } // namespace chip

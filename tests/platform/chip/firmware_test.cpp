@@ -460,7 +460,8 @@ TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
 {
     const auto rates = [&] { return chip.mac->wtbl(5, 6) & 0xFFFFFF; };
     const auto update = [&](const Block &e) { EXPECT_EQ(0u, set(0x25, list({0, 5, 0, 0, 1, 0}, {e}))); };
-    const Block vht = element(1, 52, {{21, 0xE}, {23, 0xFF}, {24, 0xFF}, {28, 0xFF}, {29, 3}, {30, 0xFF}, {48, 2}});
+    const Block vht =
+        element(1, 52, {{16, 3}, {21, 0xE}, {23, 0xFF}, {24, 0xFF}, {28, 0xFF}, {29, 3}, {30, 0xFF}, {48, 2}});
     update(vht);
     EXPECT_EQ(0x306307u, rates()) << "two streams, MCS 7 and then 6";
     update(element(3, 24, {{4, 1}, {8, 1}, {9, 2}, {10, 0}}));

@@ -2,12 +2,15 @@
 
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "tests/fixtures/house.h"
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
 
 #include "platform/chip/data_path.h"
 
 #include <gtest/gtest.h>
+
+#include <utility>
 
 using Bytes = std::vector<u8>;
 
@@ -74,6 +77,28 @@ TEST_F(Actions, StationsChangeTheirWidthReceiversAndMode)
     act({21, 2, 0x12});
     EXPECT_EQ((Bytes{1, 2, 1, 0}), (Bytes{station->OpModeNotifyValid, station->OpModeChannelWidth, station->OpModeRxNss,
                                           station->OpModeRxNssType}));
+}
+
+// In static mode a station has one receiver on, and would lose frames of two streams.
+TEST(SmPowerSave, StationInStaticModeGetsOneStream)
+{
+    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    Station &phone = house.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    u32 streams = 0;
+    house.air.tap = [&](const air::Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == phone.address())
+            streams = frame.rate.streams;
+    };
+    constexpr u8 off = 0, in_static = 1, dynamic = 3;
+    for (const auto &[control, expected] : {std::pair{off, 2u}, {in_static, 1u}, {dynamic, 2u}}) {
+        ASSERT_TRUE(phone.action({7, 1, control}));
+        house.wait(10);
+        house.stack("vn0").send(phone.address(), "hello");
+        EXPECT_EQ(expected, streams) << "SM power control " << u32(control);
+    }
+    house.air.tap = nullptr;
 }
 
 TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
