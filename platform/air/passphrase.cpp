@@ -69,6 +69,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     packet[DESCRIPTOR] = rsn ? 2 : 254;
     put(INFO, info | version);
     std::copy(counter.begin(), counter.end(), &packet[COUNTER]);
+    packet[COUNTER] ^= number && number == manners.wrong_counter_in;
     if (number == 2)
         std::copy(snonce.begin(), snonce.end(), &packet[NONCE]);
     put(DATA_LENGTH, u32(data.size()));

@@ -21,6 +21,7 @@ class Passphrase final : public Supplicant {
         Bytes element_later;      // and in message 2
         u8 silent_from = 0xFF;    // answers no message from this one on: 1, 3, 5 (group message 1)
         u8 wrong_mic_in = 0;      // the message that it sends with one: 2, 4, 6
+        u8 wrong_counter_in = 0;  // the message that it sends with a replay counter of its own: 2, 4, 6
         u8 repeats = 1;           // sends each so often
         bool secure_in_2 = false; // says in message 2 that it has keys, once it does: newer ones do
     } manners;

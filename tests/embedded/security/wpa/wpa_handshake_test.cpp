@@ -182,6 +182,12 @@ TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
         {"another passphrase", [](Passphrase &) {}, {1, 1, 1}},
         {"a wrong MIC in message 2", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 2; }, {1, 1, 1}},
         {"a wrong MIC in message 4", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 4; }, {1, 3, 3, 3}},
+        {"an unknown replay counter in message 2",
+         [](Passphrase &wpa) { wpa.manners.wrong_counter_in = 2; },
+         {1, 1, 1}},
+        {"an unknown replay counter in message 4",
+         [](Passphrase &wpa) { wpa.manners.wrong_counter_in = 4; },
+         {1, 3, 3, 3}},
         {"no answer at all", [](Passphrase &wpa) { wpa.manners.silent_from = 1; }, {1, 1, 1}},
         {"no answer to message 3", [](Passphrase &wpa) { wpa.manners.silent_from = 3; }, {1, 3, 3, 3}},
         {"another element than before", // of a station that was made to choose a weaker cipher
