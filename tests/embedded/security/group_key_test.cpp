@@ -1,7 +1,6 @@
 // The firmware refuses a group key for a moment, or is late.
 #include "tests/fixtures/house.h"
-
-#include "ql_wifi/mcu/fw_ids.h"
+#include "tests/fixtures/key_command.h"
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
@@ -9,7 +8,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <utility>
 
 namespace {
@@ -23,10 +21,8 @@ struct GroupKeys : House {
     GroupKeys(const std::string &profile, u32 from, u32 to) : House(profile), first(from), last(to)
     {
         qchip.firmware->watcher = [this](const chip::Command &command) {
-            constexpr u8 a_key[] = {0x07, 0x00, 0x2C, 0x00}, groups_from = 100;
-            const std::span<const u8> all = command.payload;
-            const auto key = std::search(all.begin(), all.end(), std::begin(a_key), std::end(a_key));
-            if (command.ext != EXT_CMD_ID_WTBL_UPDATE || key == all.end() || !key[7] || all[0] < groups_from)
+            constexpr u8 groups_from = 100;
+            if (!installs_key(command) || command.byte(0) < groups_from)
                 return;
             if (++seen >= first && seen <= last)
                 qchip.firmware->treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "tests/fixtures/house.h"
+#include "tests/fixtures/key_command.h"
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
@@ -492,12 +493,19 @@ TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
     Home home(kWpa2);
     Station &phone = home.station("phone");
     home.with(phone);
-    const auto accepts = home.pAd->archOps.archAddRemoveKeyTab;
-    home.pAd->archOps.archAddRemoveKeyTab = [](VSMP_ADAPTER *, const SEC_KEY_REQUEST *) { return 1; };
+    chip::Firmware &firmware = *home.qchip.firmware;
+    u32 refused = 0;
+    firmware.watcher = [&](const chip::Command &command) {
+        if (!installs_key(command))
+            return;
+        refused++;
+        firmware.treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+    };
     home.join(phone);
+    firmware.watcher = nullptr;
+    EXPECT_EQ(2u, refused) << "the command is sent twice";
     EXPECT_EQ(1, phone.farewell);
     EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
-    home.pAd->archOps.archAddRemoveKeyTab = accepts;
     home.join(phone);
     EXPECT_EQ("one all up", home.talk(phone));
 }
