@@ -29,7 +29,8 @@ struct Asked {
     struct Peer {
         u32 connection_type;
         u8 state;                               // 0 gone, 1 connected, 2 port open
-        Block rates;                            // the announced sets, as the element brought them
+        bool has_ht, has_vht;                   // the record has the station's HT or VHT capabilities
+        Block rates;                            // element 1 of the record; HT and VHT only with their capabilities
         Key key;                                // the newest
         std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
         std::array<u64, 8> suggest_again;       // when, in µs

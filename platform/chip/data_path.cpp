@@ -979,6 +979,8 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     const Bss *upstream = receiver[0] & 1 && frame.size() >= 16 ? in->upstream(&frame[10]) : nullptr;
     if (frame.size() >= 16)
         how.station = in->stationAt(&frame[10], NOBODY, upstream ? upstream->own_mac : how.own_mac);
+    if (how.station != NOBODY && in->chip.state.stations[how.station].unreceived)
+        return;
     how.key_at = upstream && how.station != NOBODY ? in->groupOf(&frame[10]) : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;

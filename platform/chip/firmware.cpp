@@ -64,6 +64,7 @@ void Firmware::reset()
     chip.state = {};
     for (u32 station = 0; station < WTBL_ENTRIES; station++) {
         chip.state.stations[station].own_mac = 15;
+        chip.state.stations[station].unreceived = true;
         chip.mac->clear(station);
     }
     chip.recovery->reset();

@@ -11,6 +11,13 @@ namespace {
 
 constexpr std::size_t kHeader = 8; // of each of the three records
 
+// Values in a station's record: a flag of its basic element, flags of its rate modes, and the mode of its highest rate.
+constexpr u8 kNewStation = 2;
+constexpr u8 kHtRates = 4, kVhtRates = 8;
+constexpr u8 kVht = 4;
+
+constexpr bool isStreamCount(u8 number) { return number >= 1 && number <= 4; }
+
 Address address(View bytes)
 {
     Address result;
@@ -137,6 +144,8 @@ Reply station(Firmware &fw, const Command &command)
                 return refuse(fw, command, text("station %u joins BSS %u, which is down", index, bss));
             if (!known.connected)
                 asked.delivers = asked.triggers = asked.period = 0;
+            if (e.byte(18) & kNewStation)
+                asked.has_ht = asked.has_vht = false;
             known.connected = e.byte(8) != 0;
             known.bss = bss;
             known.qos = e.byte(9) != 0;
@@ -145,8 +154,15 @@ Reply station(Firmware &fw, const Command &command)
             asked.state = e.byte(8);
             break;
         case 1:
-            asked.rates = Block(e);
-            chooseRate(*fw.chip.mac, index, e);
+            if (e.byte(44) == kVht && (e.byte(50) > 9 || !isStreamCount(e.byte(51))))
+                return refuse(fw, command, text("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
+            asked.rates =
+                Block(e).byte(21, e.byte(21) & ~(asked.has_ht ? 0 : kHtRates) & ~(asked.has_vht ? 0 : kVhtRates));
+            chooseRate(*fw.chip.mac, index, asked.rates);
+            break;
+        case 2:
+            if (!isStreamCount(e.byte(7)) || !isStreamCount(e.byte(8)))
+                return refuse(fw, command, text("%u transmit and %u receive streams", e.byte(7), e.byte(8)));
             break;
         case 3:
             updateRate(*fw.chip.mac, index, e, asked.rates);
@@ -158,6 +174,12 @@ Reply station(Firmware &fw, const Command &command)
             if (e.byte(4) > 7 || (e.byte(5) != 1 && e.byte(5) != 2))
                 return refuse(fw, command, text("agreement of TID %u, direction %u", e.byte(4), e.byte(5)));
             (e.byte(5) == 1 ? asked.sent_ba : asked.received_ba)[e.byte(4)] = e.byte(7) ? e.byte(10) : u8{0};
+            break;
+        case 9:
+            asked.has_ht = true;
+            break;
+        case 10:
+            asked.has_vht = true;
             break;
         case 11:
             asked.delivers = e.byte(4);

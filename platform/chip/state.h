@@ -32,6 +32,7 @@ struct Station {
     u8 bss;            // index of its BSS
     u8 own_mac;        // 15: none
     bool untranslated; // its data comes up as 802.11 frames
+    bool unreceived;   // its frames are dropped: the entry lacks RCA2 or RV
     u16 aid;
     bool qos;
 };

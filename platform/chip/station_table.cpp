@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kHeader = 8, kAnswerHeader = 28;
 constexpr u8 kResetAndSet = 1, kSet = 2, kQuery = 3, kResetAll = 4;
-enum Tag : u8 { Generic = 0, HeaderTranslation = 6, SecurityKey = 7, BlockAck = 8, RawWord = 14, Dump = 15 };
+enum Tag : u8 { Generic, Receive, HeaderTranslation = 6, SecurityKey, BlockAck, RawWord = 14, Dump };
 constexpr u16 kLengths[] = {20, 12, 8, 8, 8, 8, 8, 44, 28, 8, 8, 8, 12, 8, 16, 260, 8};
 
 // Where a byte of an element lies in the entry.
@@ -48,6 +48,7 @@ struct Entry {
         mac.clear(index);
         fw.chip.data->forget(index);
         station.known = station.untranslated = false;
+        station.unreceived = true;
         station.address = {};
         station.own_mac = 15;
         asked.key = {};
@@ -101,6 +102,9 @@ struct Entry {
         switch (e.tag()) {
         case Generic:
             setGeneric(e);
+            return {};
+        case Receive:
+            station.unreceived = !e.byte(6) || !e.byte(7);
             return {};
         case HeaderTranslation:
             station.untranslated = e.byte(6) != 0;

@@ -463,6 +463,10 @@ TEST_F(RunningFirmware, ChoosesRatesThatTheStationAnnounced)
     const Block vht =
         element(1, 52, {{16, 3}, {21, 0xE}, {23, 0xFF}, {24, 0xFF}, {28, 0xFF}, {29, 3}, {30, 0xFF}, {48, 2}});
     update(vht);
+    EXPECT_EQ(0x04804Cu, rates()) << "54 and 48 Mb/s without the capabilities of HT and VHT";
+    update(element(9, 8, {}));
+    update(element(10, 12, {}));
+    update(vht);
     EXPECT_EQ(0x306307u, rates()) << "two streams, MCS 7 and then 6";
     update(element(3, 24, {{4, 1}, {8, 1}, {9, 2}, {10, 0}}));
     EXPECT_EQ(0x108109u, rates()) << "it told that it receives one stream";

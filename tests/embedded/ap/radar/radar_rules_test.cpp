@@ -447,13 +447,15 @@ TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 // The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
 TEST(RadarCheck, GoesOnWhileTheRadioReachesIt)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(75);
-    EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
-    house.close("vn0");
-    house.type("VhtBw=1");
-    house.pass(15);
+    for (const char *channel : {"36", "48"}) { // both ends of the half without radar
+        RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
+        ASSERT_EQ(0, house.open("vn1"));
+        house.pass(75);
+        EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
+        house.close("vn0");
+        house.type("VhtBw=1");
+        house.pass(15);
+    }
 }
 
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
@@ -536,15 +538,17 @@ TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
     RuledHouse house(kWide + "Channel=52\n");
     house.pass(5);
     chip::Firmware &firmware = *house.qchip.firmware;
-    firmware.watcher = [&, refusals = 2](const chip::Command &command) mutable {
-        if (command.ext == EXT_CMD_ID_RDD_CTRL && command.byte(0) == RDD_CTRL_NORMAL_START && refusals && refusals--)
+    u32 refused = 0;
+    firmware.watcher = [&](const chip::Command &command) {
+        const bool lets_send = command.ext == EXT_CMD_ID_RDD_CTRL && command.byte(0) == RDD_CTRL_NORMAL_START;
+        if (lets_send && refused < 2 && ++refused)
             firmware.treat(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
     };
     house.type("Channel=36");
     house.pass(10);
     EXPECT_TRUE(house.serves());
+    EXPECT_EQ(2u, refused);
     firmware.watcher = nullptr;
-    firmware.refusals.clear();
 }
 
 // Behind a test that is refused, and behind one of both where the width has one.

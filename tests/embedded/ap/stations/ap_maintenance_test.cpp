@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
 
@@ -158,12 +159,13 @@ TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)
         MacTableMaintenance(house.pAd);
         house.wait(5);
     };
+    constexpr u32 best_effort = 1;
+    const u16 &burst = house.qchip.firmware->asked.queues[best_effort].txop;
+    const u16 usual = burst;
     second(100 << 17);
-    EXPECT_EQ(0x60, house.pAd->ApTxTuning[0].Txop);
-    EXPECT_TRUE(entry.wdev->asked.TxBurstPrios >> 5 & 1);
+    EXPECT_EQ(0x60, burst);
     second(0);
-    EXPECT_EQ(0, house.pAd->ApTxTuning[0].Txop);
-    EXPECT_FALSE(entry.wdev->asked.TxBurstPrios >> 5 & 1);
+    EXPECT_EQ(usual, burst);
 }
 
 // Its fuller aggregates wait longer for their turn. The home network, which shares the queues, did so from then on.

@@ -106,6 +106,16 @@ struct Translation : testing::Test {
         return finish(pkt);
     }
     static Bytes receiver(const Bytes &frame) { return {frame.begin(), frame.begin() + ADDR_LEN}; }
+    static bool udp_checksum_holds(Bytes frame)
+    {
+        constexpr u32 checksum_at = 34 + 6;
+        const Bytes found(&frame[checksum_at], &frame[checksum_at + 2]);
+        frame[checksum_at] = frame[checksum_at + 1] = 0;
+        NDIS_PACKET *pkt = packet(frame, 0);
+        const u16 expected = VSMP_UDP_Checksum(pkt);
+        VSMPFreeNdisPacket(nullptr, pkt);
+        return os_equal_mem(&expected, found.data(), 2) == TRUE;
+    }
 };
 
 static const Bytes host_ip = {10, 0, 0, 10}, peer_ip = {10, 0, 0, 15}, nobody = Bytes(6);
@@ -139,19 +149,11 @@ TEST_F(Translation, DhcpAsksForAnAnswerToAllAndNamesTheProxy)
                     ip_options);
     };
     constexpr u32 udp = 34, flags_at = udp + 18, client_at = udp + 36;
-    const auto sound = [](Bytes frame) {
-        const Bytes found(&frame[udp + 6], &frame[udp + 8]);
-        frame[udp + 6] = frame[udp + 7] = 0;
-        NDIS_PACKET *pkt = packet(frame, 0);
-        const u16 expected = VSMP_UDP_Checksum(pkt);
-        VSMPFreeNdisPacket(nullptr, pkt);
-        return os_equal_mem(&expected, found.data(), 2) == TRUE;
-    };
 
     Bytes sent = up(request("0000"));
     EXPECT_EQ(hex("8000"), Bytes(&sent[flags_at], &sent[flags_at + 2]));
     EXPECT_EQ(host, Bytes(&sent[client_at], &sent[client_at + 6]));
-    EXPECT_TRUE(sound(sent));
+    EXPECT_TRUE(udp_checksum_holds(sent));
     for (const Bytes &unchanged :
          {request("8000"), request("0000", "2000"), request("0000", "0010"), request("0000", "0000", hex("94040000"))})
         EXPECT_EQ(unchanged, up(unchanged));
@@ -182,11 +184,13 @@ TEST_F(Translation, DhcpOfAProxyClient)
         EXPECT_EQ(unicast && over ? 0x00 : 0x80, sent[flags_at]);
         EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
         EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
+        EXPECT_TRUE(udp_checksum_holds(sent));
     }
     for (const u8 from : {wcid, u8(0)}) {
         const Bytes heard = down(answer, from);
         EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
         EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
+        EXPECT_TRUE(udp_checksum_holds(heard));
     }
     EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
