@@ -8,6 +8,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u32 ASSOC_ELEMENTS = 28, REASSOC_ELEMENTS = 34; // where they begin
@@ -30,6 +32,18 @@ void append(Body from, u8 (&to)[N], u8 *len)
     const u32 room = N - *len, n = from.size() < room ? u32(from.size()) : room;
     os_move_mem(to + *len, from.data(), n);
     *len = u8(*len + n);
+}
+
+// Copies an element's body into a field of the same length, and sets *len. False: the body has another length, and both
+// the field and *len keep their values.
+template <u32 N>
+bool copy_exact(Body body, u8 (&field)[N], u8 *len)
+{
+    if (body.size() != N)
+        return false;
+    os_move_mem(field, body.data(), N);
+    *len = N;
+    return true;
 }
 
 bool take_ssid(Request &request, Body body)
@@ -92,12 +106,13 @@ bool take_channels(Request &request, Body body)
 
 bool take_ht_cap(Request &request, Body body)
 {
-    if (body.size() < sizeof request.info->HtCap) {
+    ASSOC_REQ_INFO *info = request.info;
+    // Of a longer element, the first 26 bytes are copied.
+    const Body known_fields = body.first(std::min(body.size(), sizeof info->HtCap));
+    if (!copy_exact(known_fields, info->HtCap, &info->HtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "PeerAssocReqSanity - wrong IE_HT_CAP.eid_ptr->Len = %d\n", u32(body.size()));
         return true;
     }
-    os_move_mem(request.info->HtCap, body.data(), sizeof request.info->HtCap);
-    request.info->HtCapLen = sizeof request.info->HtCap;
     LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_HT_CAP\n");
     return true;
 }
@@ -114,23 +129,18 @@ bool take_ext_cap(Request &request, Body body)
 
 bool take_vht_cap(Request &request, Body body)
 {
-    if (body.size() != sizeof request.info->VhtCap) {
+    if (!copy_exact(body, request.info->VhtCap, &request.info->VhtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "%s():wrong IE_VHT_CAP, eid->Len = %d\n", SANITY, u32(body.size()));
         return true;
     }
-    os_move_mem(request.info->VhtCap, body.data(), sizeof request.info->VhtCap);
-    request.info->VhtCapLen = sizeof request.info->VhtCap;
     LOG(LOG_SEC, LOG_INFO, "%s():IE_VHT_CAP\n", SANITY);
     return true;
 }
 
 bool take_vht_op(Request &request, Body body)
 {
-    if (body.size() != sizeof request.info->VhtOp)
-        return true;
-    os_move_mem(request.info->VhtOp, body.data(), sizeof request.info->VhtOp);
-    request.info->VhtOpLen = sizeof request.info->VhtOp;
-    LOG(LOG_SEC, LOG_TRACE, "%s():IE_VHT_OP\n", SANITY);
+    if (copy_exact(body, request.info->VhtOp, &request.info->VhtOpLen))
+        LOG(LOG_SEC, LOG_TRACE, "%s():IE_VHT_OP\n", SANITY);
     return true;
 }
 
@@ -161,10 +171,8 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
             info->bWscCapable = TRUE;
         return true;
     }
-    if (begins(body, vendor_ht) && body.size() == 30) {
-        os_move_mem(info->HtCap, body.data() + 4, sizeof info->HtCap);
-        info->HtCapLen = sizeof info->HtCap;
-    }
+    if (begins(body, vendor_ht))
+        copy_exact(body.subspan(sizeof vendor_ht), info->HtCap, &info->HtCapLen);
     check_vendor_ie(request.pAd, whole, &info->VendorCap);
     if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
         info->bWmmCapable = TRUE;
