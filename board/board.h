@@ -42,6 +42,7 @@ class Board {
   public:
     const std::string root;
     chip::Chip &chip(int card = 0) { return *chips.at(std::size_t(card)); }
+    int cards() const { return int(chips.size()); }
     kern::Kernel kernel; // ends first
     int loaded = 0;      // what the driver answered when it was loaded
 };

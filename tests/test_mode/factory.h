@@ -27,11 +27,6 @@ struct Factory : House {
                 sent.push_back({how, {bytes.begin(), bytes.end()}});
         };
     }
-    ~Factory()
-    {
-        for (const std::string &refusal : qchip.firmware->refusals)
-            ADD_FAILURE() << refusal;
-    }
 
     // The next operations are for this interface.
     void command(u8 bss = 0)

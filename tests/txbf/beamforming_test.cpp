@@ -243,6 +243,7 @@ TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
                              "DevInfoUpdate=ff:02:00:00:00:00:78:ff",
                              "StaRecBfUpdate=30:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"})
         house.set("vn0", text); // for nobody: whatever the firmware says
+    house.qchip.firmware->refusals.clear();
     house.stack("vn0").send(phone.address(), "still here");
     EXPECT_EQ(Texts{"still here"}, phone.heard());
 }

@@ -139,6 +139,7 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
         house.station(name).vanish();
     house.air.watcher.complaints.clear();
+    house.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(0, house.set("vn0", "AccessPolicy=0"));
     EXPECT_EQ(0, house.set("vn0", "AuthMode=OPEN"));

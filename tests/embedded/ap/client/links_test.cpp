@@ -461,6 +461,7 @@ TEST(Links, JoinAnewWhenTheFirmwareRefusesThem)
         downs += house.kernel.logged("APCLI LINK DOWN");
         EXPECT_EQ(0, house.show("apcli0", "connStatus"));
         EXPECT_TRUE(house.kernel.logged("Connected AP : 02:00:00:00:00:09   SSID:next door"));
+        firmware.refusals.clear(); // without its BSS, the firmware refuses the link's peer, too
     }
     EXPECT_LE(5u, downs);
 }
