@@ -131,7 +131,7 @@ void look_after_leaving(VSMP_ADAPTER *pAd)
 // --- all of a network ---------------------------------------------------------------------------------------------
 void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
 {
-    constexpr u32 longest_ms = 1000, longest_for_groups_ms = 3000, step_ms = 5;
+    constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
     const auto closes = [&](const WDEV *wdev) {
         return wdev && interface_bit(wdev) & interfaces && chip_can_send_to(pAd, wdev) && !is_interrupted(pAd, wdev);
     };
@@ -141,14 +141,20 @@ void see_off(VSMP_ADAPTER *pAd, u32 interfaces)
             return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
         });
     };
-    const auto groups_wait = [&] {
+    const auto count_group_frames = [&] {
         const WcidCounts waited_for = receivers(pAd);
-        return std::ranges::any_of(pAd->wdev_list,
-                                   [&](const WDEV *wdev) { return closes(wdev) && waited_for[wdev->tr_tb_idx]; });
+        u32 count = 0;
+        for (const WDEV *wdev : pAd->wdev_list)
+            count += closes(wdev) ? waited_for[wdev->tr_tb_idx] : 0;
+        return count;
     };
-    for (u32 ms = 0; (ms < longest_ms && stations_wait()) || (ms < longest_for_groups_ms && groups_wait());
-         ms += step_ms)
+    u32 group_frames = count_group_frames(), stall_ms = 0;
+    for (u32 ms = 0; (ms < longest_ms && stations_wait()) || (stall_ms < longest_stall_ms && group_frames);
+         ms += step_ms) {
         msleep(step_ms);
+        const u32 before = std::exchange(group_frames, count_group_frames());
+        stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // while frames leave, the wait begins anew
+    }
     each_leaving(pAd, [&](LEAVING &peer) { peer.Awaited |= closes(peer.End.pWdev); });
 }
 

@@ -14,9 +14,10 @@ void look_after_leaving(VSMP_ADAPTER *); // once a tick: ends the records that h
 constexpr u32 ALL_INTERFACES = ~0u;
 inline u32 interface_bit(const WDEV *wdev) { return u32(wdev->wdev_idx) < WDEV_NUM_MAX ? 1u << wdev->wdev_idx : 0; }
 
-// Called before networks close or restart; sleeps. Waits until the chip has returned the frames for their stations, 1 s
-// at most for all together, and those for their groups, 3 s at most: a group's key ends with its network. The record of
-// a station that still has frames outlives the network. Doesn't wait for a band that radar or a survey interrupts.
+// Called before networks close or restart; sleeps. Waits until the chip has returned the frames for their stations, for
+// 1 s at most. Also waits until it has returned their group frames, unless none leaves for 3 s: the group key ends with
+// the network. The record of a station that still has frames outlives the network. Doesn't wait for a band that radar
+// or a scan interrupts.
 void see_off(VSMP_ADAPTER *, u32 interfaces);
 
 // For a peer that joins its network again. If the chip still has frames for it, it keeps its record and key, and "wcid"

@@ -152,21 +152,29 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
     }
 }
 
-// A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many as it may get.
+// A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many frames of both
+// networks as it may get.
 TEST(Leaving, GroupFramesOnSlowAirStayEncryptedWhileTheirNetworkCloses)
 {
     Home house;
     ASSERT_TRUE(house.join(house.phone));
+    ASSERT_TRUE(house.station("tablet").join("guests"));
     house.wait(500);
-    const Eavesdropper stranger(house);
+    const Address own = house.stack("vn0").address();
+    u32 in_clear = 0;
+    house.air.tap = [&](const Frame &frame) {
+        in_clear += frame.carriesData() && !frame.key && frame.address(2) == own;
+    };
     house.qchip.data->air_us = 30'000;
     house.qchip.data->at_once = 1;
     for (u32 i = 0; i < 1000; i++)
-        house.kernel.send("vn0", ethernet(EVERYONE, house.stack("vn0").address(), "secret"));
-    EXPECT_LT(70u, house.tokens());
+        for (const char *device : {"vn0", "vn1"})
+            house.kernel.send(device, ethernet(EVERYONE, house.stack(device).address(), "secret"));
+    EXPECT_LT(140u, house.tokens());
     house.close("vn0");
     house.wait(5000);
-    EXPECT_EQ(0u, stranger.in_clear);
+    house.air.tap = nullptr;
+    EXPECT_EQ(0u, in_clear);
 }
 
 // Far away, where each frame takes long.

@@ -204,9 +204,9 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 
 // True when a receiver that has more than 64 frames in the chip may get no more:
 // - A network's groups get no more frames of multicast streams, which bridges flood into the Wi-Fi. Other group frames,
-//   such as DHCP, mDNS and IPv6 neighbour searches, may fill up to 80 tokens together with the streams. The chip must
-//   have sent all of them before the network's key is deleted, and see_off() waits 3 s at most. Group frames over a
-//   client link go to its access point, whose entry is none of a group.
+//   such as DHCP, mDNS and IPv6 neighbour searches, may fill up to 80 tokens together with the streams: a network that
+//   closes waits until the chip has sent them all. Group frames over a client link go to the root access point, whose
+//   station entry is not ENTRY_CAT_MCAST.
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
 // - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
