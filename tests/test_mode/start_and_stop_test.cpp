@@ -9,10 +9,10 @@ enum : u8 {
     FRAMES = 1,
     CARRIER = 2,
     TONE = 4,
-    SAID = 8,
+    SAID = 8, // a tone that only the log shows
     ALL = 15,
-    RECEPTION = 16
-}; // SAID: a tone that is only in the log
+    RECEPTION = 16 // the chip reports received frames with their signal levels
+};
 
 struct Bench : Factory {
     Bench(u8 its_band, const std::string &profile, const std::vector<std::string> &devices)

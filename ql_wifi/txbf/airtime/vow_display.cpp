@@ -106,7 +106,7 @@ void show_bytes(VSMP_ADAPTER *pAd)
     }
 }
 
-constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading clears the second one
+constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading REG_AMPDU_COUNT clears it
 
 void show_aggregates(VSMP_ADAPTER *pAd)
 {

@@ -20,7 +20,7 @@ enum Visible : u8 { // the bands on which `look` sees that the setting has chang
     BOTH_BANDS,
     ONLY_2G,
     ONLY_5G,
-    NOWHERE, // only side effects of the command can fail the row
+    NOWHERE, // `look` doesn't show the setting: the row fails only if a command is refused or changes something else
 };
 
 struct Setting {

@@ -447,7 +447,7 @@ TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 // The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
 TEST(RadarCheck, GoesOnWhileTheRadioReachesIt)
 {
-    for (const char *channel : {"36", "48"}) { // both ends of the half without radar
+    for (const char *channel : {"36", "48"}) { // lowest and highest channel of the 80 MHz that need no CAC
         RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
         ASSERT_EQ(0, house.open("vn1"));
         house.pass(75);

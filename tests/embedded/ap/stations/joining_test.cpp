@@ -50,7 +50,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
         {two + "9\n", as_it_is, 0, "HT20 15"},
         {two + "9\nHT_BW=1\nHT_BSSCoexistence=0\n", as_it_is, 0, "HT40 15"},
         {two + "9\n", legacy, 0, "OFDM7"},
-        {two + "9\n", [](Station &s) { s.habits.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities are cut off
+        {two + "9\n", [](Station &s) { s.habits.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities of 10 bytes, not 26
         {two + "9\n", only_b, 0, "CCK3"},
         {two + "4\n", only_b, 18, "nobody"}, // G alone
         {two + "6\n", legacy, 18, "nobody"}, // N alone

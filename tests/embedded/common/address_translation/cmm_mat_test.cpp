@@ -7,6 +7,9 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/packet.h"
 
+#include "platform/air/frame.h"
+#include "platform/air/packets.h"
+
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -106,15 +109,14 @@ struct Translation : testing::Test {
         return finish(pkt);
     }
     static Bytes receiver(const Bytes &frame) { return {frame.begin(), frame.begin() + ADDR_LEN}; }
-    static bool udp_checksum_holds(Bytes frame)
+    static bool udp_checksum_holds(const Bytes &frame)
     {
-        constexpr u32 checksum_at = 34 + 6;
-        const Bytes found(&frame[checksum_at], &frame[checksum_at + 2]);
-        frame[checksum_at] = frame[checksum_at + 1] = 0;
-        NDIS_PACKET *pkt = packet(frame, 0);
-        const u16 expected = VSMP_UDP_Checksum(pkt);
-        VSMPFreeNdisPacket(nullptr, pkt);
-        return os_equal_mem(&expected, found.data(), 2) == TRUE;
+        constexpr u32 addresses_at = 26, udp_at = 34, length_at = udp_at + 4;
+        constexpr u8 udp = 17;
+        air::Ip from, to;
+        std::copy_n(&frame[addresses_at], from.size(), from.begin());
+        std::copy_n(&frame[addresses_at + from.size()], to.size(), to.begin());
+        return air::sumOf(from, to, udp, std::span(frame).subspan(udp_at, air::getNet16(frame, length_at))) == 0;
     }
 };
 

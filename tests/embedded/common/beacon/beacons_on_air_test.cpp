@@ -181,7 +181,7 @@ TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)
         EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", house.heard()) << "allocation " << n;
         if (opened)
             house.close("vn1");
-        else // the driver goes on to describe the BSS until it judges the open
+        else // the driver still sends the remaining commands of the BSS, and the firmware refuses them
             house.qchip.firmware->refusals.clear();
     }
 }
