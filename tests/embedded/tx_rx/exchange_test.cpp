@@ -2,6 +2,7 @@
 #include "tests/fixtures/house.h"
 
 #include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -381,6 +382,9 @@ TEST(Exchange, TkipProvesWhatTravelsInParts)
         EXPECT_EQ(Frames{across}, laptop.received());
     }
     EXPECT_LT(0u, phone.counted.fragments);
+    EXPECT_TRUE(std::ranges::none_of(house.qchip.data->sent, [](const chip::Sent &frame) {
+        return !frame.management && !frame.group && frame.no_ack;
+    })) << "the chip would not retransmit a lost frame";
     EXPECT_TRUE(phone.joined() && laptop.joined());
 }
 

@@ -314,6 +314,13 @@ TEST(Leaving, WhoNeverWakesIsGoneAfterFiveSeconds)
     house.wait(1000);
     EXPECT_EQ(WTC_STATE_FREE, place.State);
     EXPECT_EQ(0u, house.tokens());
+
+    // The next station with this WCID gets its frames, also while another station is associated.
+    Station &tablet = house.station("tablet");
+    ASSERT_TRUE(house.join(tablet) && house.join(house.station("laptop")));
+    house.stack("vn0").send(tablet.address(), "welcome");
+    house.wait(10);
+    EXPECT_EQ(Texts{"welcome"}, tablet.heard());
 }
 
 TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)

@@ -116,8 +116,8 @@ TEST_F(Multicast, CommandsNameGroupsAndMembers)
     EXPECT_FALSE(add("239.1.2.3")) << "a closed network has no groups: the index that it shows is another's";
     HDEV_OBJ open{};
     wdev.pHObj = &open;
-    EXPECT_TRUE(add("239.1.2.3-00:11:22:33:44:55-02:02:02:02:02:02"));
-    EXPECT_EQ("+0,0 01005e010203 ;+0,0 01005e010203 001122334455;+0,1 01005e010203 020202020202;", said);
+    EXPECT_TRUE(add("239.1.0.3-00:11:22:33:44:55-02:02:02:02:02:02"));
+    EXPECT_EQ("+0,0 01005e010003 ;+0,0 01005e010003 001122334455;+0,1 01005e010003 020202020202;", said);
     for (const char *refused :
          {"ff:ff:ff:ff:ff:ff", "00:11:22:33:44:55", "239.1.2", "239.1.2.1000", "239.x.2.3", "", "-"}) {
         EXPECT_FALSE(add(refused)) << refused;
@@ -149,6 +149,7 @@ TEST(Groups, AreFollowedUntilTheInterfaceComesUpAnew)
         house.wait(5);
         return house.qchip.firmware->asked.groups.size() == 1;
     };
+    EXPECT_TRUE(follows());
     ASSERT_EQ(0, house.set("vn0", "SSID=c"));
     EXPECT_TRUE(follows());
     ASSERT_EQ(0, house.set("vn0", "Channel=44"));

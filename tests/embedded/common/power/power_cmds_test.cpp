@@ -83,7 +83,10 @@ TEST_F(PowerCommands, CarrierSenseIsFixedOnTheFirstBandOnly)
     for (const char *wrong : {"SCSPd=29-50", "SCSPd=80", "SCSCfg=1-2-3-4-5-6-7-8-9", "SCSEnable=3"})
         EXPECT_NE(0, set("vn0", wrong)) << wrong;
     EXPECT_EQ(0, set("vn0", "SCSEnable=600,SCSCfg=1-2-3-4-5-6-7-8-9--10"));
-    EXPECT_EQ((std::pair<u32, s32>{3, -10}), (std::pair<u32, s32>{first.TrafficThreshold, first.FixedOfdmBoundary}));
+    EXPECT_EQ((std::array<s64, 10>{1, 2, 3, 4, 5, 6, 7, 8, 9, -10}),
+              (std::array<s64, 10>{first.MinRssiTolerance, first.ThTolerance, first.TrafficThreshold, first.OfdmSupport,
+                                   first.CckUpBoundary, first.CckLowBoundary, first.OfdmUpBoundary,
+                                   first.OfdmLowBoundary, first.FixedCckBoundary, first.FixedOfdmBoundary}));
 }
 
 TEST_F(PowerCommands, ShowWhatIsInForce)
