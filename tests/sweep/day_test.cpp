@@ -1,6 +1,7 @@
 // A day of a router: two bands, four networks, a link to the access point next door with hosts behind it, and a hundred
 // stations of every age. Guests push buttons and type PINs, neighbours come and go, there is radar, somebody at the
 // shell can't leave anything as it is, and now and then the card is taken to the factory.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/neighbour.h"
 #include "tests/fixtures/party.h"
 #include "tests/sweep/sweep.h"
@@ -96,7 +97,7 @@ class Day : public Party {
         for (Guest &guest : guests)
             go(guest, somewhere(guest));
         wait(2000);
-        while (now() - begin < plan.length && !testing::Test::HasFailure()) {
+        while (now() - begin < plan.length && !failed_since_fork()) {
             const bool busy = now() - begin < plan.busy_until;
             if (plan.slow_chip)
                 slowDown();

@@ -1,6 +1,7 @@
 // A busy house on both bands: stations come, talk, roam, doze, vanish and return as the seed has it, while frames get
 // lost, late and repeated. Whatever happens, nobody hears what was not for them, everybody finds a way in, and nothing
 // is left behind.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/party.h"
 #include "tests/sweep/sweep.h"
 
@@ -40,7 +41,7 @@ class Evening : public Party {
     void live() override
     {
         badWeather(true);
-        for (u32 i = 0; i < kDeeds && !testing::Test::HasFailure(); i++) {
+        for (u32 i = 0; i < kDeeds && !failed_since_fork(); i++) {
             wait(roll(10) ? roll(50) : roll(2000));
             deed(anybody());
         }

@@ -1,6 +1,8 @@
 // One thing goes wrong at any moment of a card's life: it is reported and undone, and the next open works.
 #include "tests/sweep/sweep.h"
 
+#include "tests/fixtures/child_process.h"
+
 #include "platform/chip/firmware.h"
 
 #include <gtest/gtest.h>
@@ -119,7 +121,7 @@ TEST(Sweep, TwoThingsGoWrong)
             harm(life, first);
             harm(life, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
         });
-        if (testing::Test::HasFailure())
+        if (failed_since_fork())
             ADD_FAILURE() << what;
     });
 }

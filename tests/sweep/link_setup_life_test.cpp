@@ -1,6 +1,7 @@
 // A link on each band, with a home next door and somebody else's access point that would set it up. Buttons are pushed,
 // PINs are typed, runs are stopped, and what else goes on in a house goes on. Whatever happens, soon each link is in
 // the network that it was given last.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/house.h"
 #include "tests/sweep/sweep.h"
 
@@ -148,7 +149,7 @@ TEST(Sweep, SomebodyWouldSetTheLinksUp)
     sweep(10'000, 12, [](u64 seed) {
         Evening evening(seed);
         evening.settle();
-        for (u32 i = 0; i < 3 && !testing::Test::HasFailure(); i++) {
+        for (u32 i = 0; i < 3 && !failed_since_fork(); i++) {
             evening.live(15);
             evening.settle();
         }

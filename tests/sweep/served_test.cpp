@@ -1,5 +1,6 @@
 // Is everybody still served? After each command, and with each key of the profile, old stations and new ones talk in
 // two networks on each band, both ways and at a rate that they hear; and once more when the network has restarted.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/house.h"
 #include "tests/sweep/sweep.h"
 
@@ -143,7 +144,7 @@ TEST(SweepServed, AfterEachCommand)
                 house.air.watcher.complaints.clear(); // of a channel that the others had to leave with it
                 EXPECT_EQ("", house.unserved()) << "after a restart";
             }
-            if (testing::Test::HasFailure())
+            if (failed_since_fork())
                 break;
         }
         house.qchip.firmware->refusals.clear();

@@ -35,8 +35,8 @@ constexpr u64 kClock = 100'000'000;      // of the board, that a life may take, 
 constexpr u8 kChannel = 36;              // of the board's profile
 constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
-// Lives side by side. Their output is printed at once. The test itself fails in end(): a child inherits the failures of
-// its parent, and some lives ask HasFailure().
+// Runs scenarios side by side, each in a process of its own. Prints the output of a failed one when its process ends.
+// end() reports the moments of all failed scenarios as one failure of the test.
 class Lives {
   public:
     void start(u64 moment, const std::function<void(u64)> &life, unsigned seconds = kSeconds)

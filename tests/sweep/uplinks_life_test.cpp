@@ -1,6 +1,7 @@
 // A repeater on both bands, and access points next door that do as they like: they narrow, widen, move, change their
 // mind, fall silent, forget and change their keys. Each time the link, a phone of ours and a host on the wire soon talk
 // to those next door again, and nobody is ever sent a frame that he can't hear.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/neighbour.h"
 #include "tests/sweep/sweep.h"
 
@@ -57,7 +58,7 @@ class Uplinks : public House {
             const u64 check_s = happen(sides[band], deed);
             wait(random() % 2 ? 100 : 3000);
             all_talk(30 + check_s);
-            if (testing::Test::HasFailure())
+            if (failed_since_fork())
                 return;
         }
     }

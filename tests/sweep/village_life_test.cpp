@@ -2,6 +2,7 @@
 // repeater loses its power, the owner turns a link off and on. Soon both are online again, each host hears a broadcast
 // once, and no link comes and goes.
 #include "tests/embedded/ap/client/village.h"
+#include "tests/fixtures/child_process.h"
 #include "tests/sweep/sweep.h"
 
 #include "platform/air/packets.h"
@@ -65,7 +66,7 @@ class Homes : public Village {
     void live()
     {
         look("at first");
-        for (u32 events = 1 + plan.roll(2); events-- && !testing::Test::HasFailure();)
+        for (u32 events = 1 + plan.roll(2); events-- && !failed_since_fork();)
             look(happen());
     }
 

@@ -1,5 +1,6 @@
 // A repeater on both bands whose networks, phones and access points next door change their widths all the time. Nobody
 // is ever sent a frame that is wider than he says he hears, and when all is as it was, so are the widths.
+#include "tests/fixtures/child_process.h"
 #include "tests/fixtures/house.h"
 #include "tests/sweep/sweep.h"
 
@@ -35,7 +36,7 @@ class Narrows : public House {
         wait(5000);
         const std::string before = look();
         EXPECT_EQ("a 1 1 b 1 1 c 2 1 d 2 1 apcli0 1 apcli1 2 ", before);
-        for (u32 i = 0; i < DEEDS && !testing::Test::HasFailure(); i++) {
+        for (u32 i = 0; i < DEEDS && !failed_since_fork(); i++) {
             deed();
             wait(1500);
             look();
