@@ -75,7 +75,8 @@ TEST_F(TestReception, KeepsVectorsForLater)
     u32 pieces = 0, all = 0;
     for (u32 vectors; (vectors = dumpedVectors()); all += vectors) {
         pieces++;
-        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD)); // another log: the next piece begins where it would anyway
+        // Printing the radar log does not move the read position of the vector log.
+        EXPECT_EQ(0, QL_ATEDumpLog(pAd, ATE_LOG_TYPE_RDD));
     }
     EXPECT_EQ(std::pair(2u, 2000u), std::pair(pieces, all));
 }

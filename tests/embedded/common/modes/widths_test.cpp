@@ -264,8 +264,8 @@ struct BesideLink : NextDoor {
         EXPECT_EQ(0u, too_soon);
     }
 
-    // True: the link has scanned, and joined an access point of this width.
-    bool find(u8 width)
+    // True: the link has scanned, and joined the root access point, which has this width now.
+    bool join_root_ap(u8 width)
     {
         root.become({.ssid = "next door", .bandwidth = width});
         EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
@@ -285,7 +285,7 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
     for (const u8 channel : {u8{36}, u8{6}}) {
         BesideLink house(channel);
         for (const u8 width : {u8{0}, house.wide}) {
-            ASSERT_TRUE(house.find(width));
+            ASSERT_TRUE(house.join_root_ap(width));
             EXPECT_EQ(Widths{width}, house.widthsToPhone()) << +channel;
         }
     }
@@ -295,19 +295,19 @@ TEST(Widths, ClosedLinkGivesTheNetworksTheirWidthBack)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
         BesideLink house(channel);
-        ASSERT_TRUE(house.find(0));
+        ASSERT_TRUE(house.join_root_ap(0));
         ASSERT_EQ(0, house.close("apcli0"));
         house.wait(2000);
         EXPECT_EQ(Widths{house.wide}, house.widthsToPhone()) << +channel;
     }
 }
 
-// The channel is set at once after the link is disabled, while its width still goes back to the network.
+// The channel is set before the network has its own width again.
 TEST(Widths, DisabledLinkLeavesWidthAndChannelToTheNetwork)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
         BesideLink house(channel);
-        ASSERT_TRUE(house.find(0));
+        ASSERT_TRUE(house.join_root_ap(0));
         ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
         ASSERT_EQ(0, house.set("vn0", "Channel=" + std::to_string(next)));
         house.wait(2000);

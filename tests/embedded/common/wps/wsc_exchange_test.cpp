@@ -47,7 +47,7 @@ std::string nameOf(const air::Frame &frame)
         return sender + "IDENTITY";
     if (!message.empty())
         return sender + message;
-    return sender + (op_code == START ? "START" : op_code == FRAGMENT_ACK ? "PART" : "REST");
+    return sender + (op_code == START ? "START" : op_code == FRAGMENT_ACK ? "FRAGMENT_ACK" : "REST");
 }
 
 struct Result {
