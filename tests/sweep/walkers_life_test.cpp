@@ -121,10 +121,8 @@ class Walkers : public House {
         const Address to = to_house                              ? own
                            : there.ap.clients.empty() || roll(2) ? link
                                                                  : there.ap.clients.begin()->first;
-        Bytes frame{kind, 0, 0, 0};
-        for (const Address &address : {roll(8) ? to : EVERYONE, from, to_house ? own : from})
-            add(frame, address);
-        add16(frame, roll(0x10000));
+        const Address receiver = roll(8) ? to : EVERYONE;
+        Bytes frame = header(kind, 0, {receiver, from, to_house ? own : from}, u16(roll(0x10000)));
         const std::string text = body;
         for (std::size_t i = 0; i < text.size(); i++)
             if (text[i] != ' ')

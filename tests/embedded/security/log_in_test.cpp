@@ -133,10 +133,10 @@ TEST(LogIn, NobodyElseAnswersTheDaemonForASecuredStation)
     u8 number = 0;
     const auto arrives = [&](const char *eapol) {
         house.lan.received();
-        Bytes frame = hex("08010000"); // data, to the access point
-        for (const Address &address : {house.lan.address(), house.phone.address(), house.lan.address()})
-            air::add(frame, address);
-        villain.raw(frame + Bytes{0x10, ++number} + hex("AAAA03000000888E") + hex(eapol));
+        const Bytes header =
+            air::header(air::DATA, air::TO_DS, {house.lan.address(), house.phone.address(), house.lan.address()},
+                        u16(++number << 8 | 0x10));
+        villain.raw(header + hex("AAAA03000000888E") + hex(eapol));
         house.wait(3);
         return house.lan.received().size();
     };
@@ -187,10 +187,9 @@ TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
     villain.follow(house.phone.channel());
     villain.raw(request);
     house.wait(500);
-    Bytes start = hex("08010000");
-    for (const Address &address : {house.lan.address(), house.phone.address(), house.lan.address()})
-        air::add(start, address);
-    villain.raw(start + hex("0000 AAAA03000000888E 01010000"));
+    const Bytes header =
+        air::header(air::DATA, air::TO_DS, {house.lan.address(), house.phone.address(), house.lan.address()});
+    villain.raw(header + hex("AAAA03000000888E 01010000"));
     house.wait(10);
     house.phone.say(house.lan.address(), "hello?");
     house.wait(50);
@@ -217,21 +216,21 @@ TEST(LogIn, AnotherOneKeepsAWorkingLink)
 TEST(LogIn, PartsUnderTwoKeysAreNoFrame)
 {
     Enterprise house;
-    const auto hear = [&](const char *control, u8 part, const Bytes &body) {
-        Bytes frame = hex(control) + hex("0000");
-        for (const Address &address : {house.phone.accessPoint(), house.phone.address(), house.lan.address()})
-            air::add(frame, address);
-        house.qchip.data->receive(1, frame + Bytes{part, 5} + body, {.key = &house.phone.pairwise});
+    const auto hear = [&](u8 flags, u8 part, const Bytes &body) {
+        const Bytes header =
+            air::header(air::DATA, flags, {house.phone.accessPoint(), house.phone.address(), house.lan.address()},
+                        u16(0x500 | part));
+        house.qchip.data->receive(1, header + body, {.key = &house.phone.pairwise});
         house.wait(1);
     };
     house.lan.received();
     for (const bool another_key : {false, true}) {
-        hear("0845", 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
+        hear(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
         if (another_key) {
             house.ask();
             house.let_in();
         }
-        hear("0841", 1, Bytes(100, 'b'));
+        hear(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
         EXPECT_EQ(another_key ? 0u : 1u, house.lan.heard().size());
     }
 }

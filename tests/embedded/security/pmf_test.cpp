@@ -120,10 +120,8 @@ TEST_F(Guarded, WhatOthersSayInItsNameIsDropped)
     house.wait(500);
     for (const auto &c : cases) {
         const bool sealed = c.cipher != air::Cipher::None;
-        Bytes frame = {c.kind, u8(sealed ? air::PROTECTED : 0), 0, 0};
-        for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
-            air::add(frame, address);
-        air::add16(frame, 0x10);
+        Bytes frame = air::header(c.kind, u8(sealed ? air::PROTECTED : 0),
+                                  {phone.accessPoint(), phone.address(), phone.accessPoint()}, 0x10);
         air::add(frame, c.body);
         house.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
         house.wait(10);

@@ -26,13 +26,11 @@ struct Forged : testing::Test {
         lan.received();
     }
     // With a key it is the station's own.
-    void hear(const char *control, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
+    void hear(u8 flags, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
     {
-        Bytes frame = hex(control) + hex("0000");
-        for (const air::Address &address : {phone.accessPoint(), phone.address(), lan.address()})
-            air::add(frame, address);
-        house.qchip.data->receive(1, frame + Bytes{u8(number << 4 | part), u8(number >> 4), tid, 0} + body,
-                                  {.key = key});
+        const Bytes header = air::header(air::QOS_DATA, flags, {phone.accessPoint(), phone.address(), lan.address()},
+                                         u16(number << 4 | part));
+        house.qchip.data->receive(1, header + Bytes{tid, 0} + body, {.key = key});
         house.wait(1);
     }
 };
@@ -41,7 +39,7 @@ struct Forged : testing::Test {
 
 TEST_F(Forged, AFrameMakesNoRealOneARepetition)
 {
-    hear("8801", phone.numbers[5], 0, 5, kPlainText + Bytes(40));
+    hear(air::TO_DS, phone.numbers[5], 0, 5, kPlainText + Bytes(40));
     EXPECT_EQ(Texts{}, lan.heard());
     house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
     phone.say(lan.address(), "once more", 5);
@@ -53,9 +51,9 @@ TEST_F(Forged, AFrameMakesNoRealOneARepetition)
 TEST_F(Forged, AFragmentTakesNoPlaceOfAProtectedOne)
 {
     const air::Key key = phone.pairwise;
-    hear("8845", 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
-    hear("8805", 90, 0, 5, kPlainText + Bytes(100, 'z'));
-    hear("8841", 50, 1, 5, Bytes(100, 'b'), &key);
+    hear(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
+    hear(air::TO_DS | air::MORE_FRAGMENTS, 90, 0, 5, kPlainText + Bytes(100, 'z'));
+    hear(air::TO_DS | air::PROTECTED, 50, 1, 5, Bytes(100, 'b'), &key);
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.heard());
 }
 
@@ -87,7 +85,7 @@ TEST_F(Forged, EapolMovesNoWindow)
     ASSERT_TRUE(phone.granted.contains(0));
     phone.say(lan.address(), "before");
     EXPECT_EQ(Texts{"before"}, lan.heard());
-    hear("8801", u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
+    hear(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
     phone.say(lan.address(), "after");
     EXPECT_EQ(Texts{"after"}, lan.heard());
 }

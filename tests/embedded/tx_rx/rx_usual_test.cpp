@@ -79,12 +79,10 @@ struct Street : House {
             sometimes(laptop.address(), sometimes(air::EVERYONE, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
         const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
-        Bytes frame = {
-            qos ? air::QOS_DATA : air::DATA,
-            u8((throughput ? 0x80 : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0)), 0, 0};
-        for (const air::Address &address : {phone.accessPoint(), source, to})
-            air::add(frame, address);
-        air::add16(frame, u16(its << 4 | sometimes(1, 0)));
+        const u8 flags =
+            u8((throughput ? air::ORDER : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0));
+        Bytes frame = air::header(qos ? air::QOS_DATA : air::DATA, flags, {phone.accessPoint(), source, to},
+                                  u16(its << 4 | sometimes(1, 0)));
         if (qos)
             air::add16(frame, tid);
         if (throughput)

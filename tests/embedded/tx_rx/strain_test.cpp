@@ -52,10 +52,8 @@ std::size_t missing(const Frames &given, Frames came, const std::string &way)
 // What an access point answers to anybody: a search, or data of somebody whom it doesn't know.
 Bytes asking(u8 kind, const Address &to, const Address &from)
 {
-    Bytes frame{kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), 0, 0};
-    for (const Address &address : {to, from, to})
-        air::add(frame, address);
-    air::add(frame, Bytes{0, 0, 0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
+    Bytes frame = air::header(kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), {to, from, to});
+    air::add(frame, Bytes{0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
     return frame;
 }
 

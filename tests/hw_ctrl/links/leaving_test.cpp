@@ -65,10 +65,8 @@ struct Eavesdropper {
 // By a stranger, in somebody's name.
 void sayFarewell(House &house, const Address &to, const Address &from, const Address &bssid, u8 channel)
 {
-    Bytes farewell = {DEAUTHENTICATION, 0, 0, 0};
-    for (const Address &address : {to, from, bssid})
-        add(farewell, address);
-    add16(farewell, 0x7770), add16(farewell, 3);
+    Bytes farewell = header(DEAUTHENTICATION, 0, {to, from, bssid}, 0x7770);
+    add16(farewell, 3);
     Station &stranger = house.station("stranger");
     stranger.follow(channel);
     stranger.raw(farewell);

@@ -18,10 +18,9 @@ TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
     const auto lines_of_a_second = [&] {
         const std::size_t before = house.kernel.log.size();
         for (u32 i = 0; i < 500; i++) {
-            air::Bytes farewell{air::DEAUTHENTICATION, 0, 0, 0};
-            for (const air::Address &address : {phone.accessPoint(), phone.address(), phone.accessPoint()})
-                air::add(farewell, address);
-            air::add16(farewell, 0), air::add16(farewell, 3);
+            air::Bytes farewell =
+                air::header(air::DEAUTHENTICATION, 0, {phone.accessPoint(), phone.address(), phone.accessPoint()});
+            air::add16(farewell, 3);
             villain.raw(farewell);
             house.wait(2);
         }

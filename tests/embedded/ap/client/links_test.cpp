@@ -341,10 +341,8 @@ TEST(Links, DoNotTrustAnAccessPointThatForgotTheirKeys)
     NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
     ASSERT_TRUE(house.join());
     const auto farewell = [&](const air::Address &from) {
-        air::Bytes frame = {air::DEAUTHENTICATION, 0, 0, 0};
-        for (const air::Address &address : {house.up.address(), from, from})
-            air::add(frame, address);
-        air::add(frame, std::array<u8, 4>{0, 0, 7, 0});
+        air::Bytes frame = air::header(air::DEAUTHENTICATION, 0, {house.up.address(), from, from});
+        air::add16(frame, 7);
         house.station("stranger").follow(36);
         house.station("stranger").raw(frame);
         house.wait(50);

@@ -31,11 +31,7 @@ Party asParty(const Station &phone) { return {.address = phone.address(), .ip = 
 
 Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
 {
-    Bytes bytes{kind, 0, 0, 0};
-    for (const Address &address : {to, from, from == ROOT ? from : to})
-        add(bytes, address);
-    add16(bytes, 0x7770);
-    return bytes + hex(body);
+    return header(kind, 0, {to, from, from == ROOT ? from : to}, 0x7770) + hex(body);
 }
 
 } // namespace

@@ -234,10 +234,8 @@ TEST(Radar, TheOtherBandGoesOnSending)
     Station &phone = house.station("phone"), &stranger = house.station("stranger");
     ASSERT_TRUE(phone.join("two"));
     const air::Address five = house.stack("vn1").address(), its = stranger.address();
-    air::Bytes data{0x08, 0x01, 0, 0};
-    for (const air::Address &address : {five, its, five})
-        data.insert(data.end(), address.begin(), address.end());
-    data.insert(data.end(), {0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5});
+    air::Bytes data = air::header(air::DATA, air::TO_DS, {five, its, five});
+    data.insert(data.end(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5});
     for (u32 i = 0; i < 3; i++) {
         house.radar();
         house.pass(5);

@@ -27,10 +27,7 @@ struct FullHouse : House {
     }
     void forge(u8 kind, const Address &from, const Address &bss, const char *body)
     {
-        Bytes frame{kind, 0, 0, 0};
-        for (const Address &address : {bss, from, bss})
-            add(frame, address);
-        villain.raw(frame + hex("0000") + hex(body));
+        villain.raw(header(kind, 0, {bss, from, bss}) + hex(body));
         wait(10);
     }
     void fill(const char *device, const char *request)

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "tests/fixtures/one_card.h"
 
+#include "platform/air/frame.h"
 #include "platform/chip/asked.h"
 #include "platform/chip/data_path.h"
 #include "platform/chip/firmware.h"
@@ -20,7 +21,7 @@ static Bytes operator+(Bytes a, const Bytes &b)
 static Bytes two(u32 value) { return {u8(value), u8(value >> 8)}; }
 static u32 at(const Bytes &bytes, std::size_t i) { return i + 1 < bytes.size() ? bytes[i] | bytes[i + 1] << 8 : 0; }
 
-static constexpr u8 STATION[] = {0x02, 0x57, 0xA0, 0, 0, 1};
+static constexpr air::Address STATION = {0x02, 0x57, 0xA0, 0, 0, 1};
 
 struct Agreements : testing::Test {
     OneCard card;
@@ -39,7 +40,7 @@ struct Agreements : testing::Test {
         wait(20);
         packets = card.kernel.ledger().packets;
         timers = card.kernel.ledger().timers;
-        station = MacTableInsertEntry(pAd, STATION, &bss.wdev, ENTRY_TYPE_STA_CLIENT);
+        station = MacTableInsertEntry(pAd, STATION.data(), &bss.wdev, ENTRY_TYPE_STA_CLIENT);
         ASSERT_TRUE(station);
         station->Sst = SST_ASSOC;
         station->MaxHTPhyMode.MODE = MODE_HTMIX;
@@ -48,10 +49,10 @@ struct Agreements : testing::Test {
         air.sent.clear();
     }
     void wait(u32 ms) { card.kernel.run(1000 * ms); }
-    Bytes header(u8 fc0, u8 fc1, u16 number) const
+    Bytes header(u8 kind, u8 flags, u16 number) const
     {
-        const Bytes own(bss.wdev.bssid, bss.wdev.bssid + 6), sta(STATION, STATION + 6);
-        return Bytes{fc0, fc1, 0, 0} + own + sta + own + two(number << 4);
+        const air::Address own = std::to_array(bss.wdev.bssid);
+        return air::header(kind, flags, {own, STATION, own}, u16(number << 4));
     }
     void act(const Bytes &body) // the station sends an action frame
     {
@@ -101,7 +102,7 @@ TEST_F(Agreements, AStationHasOneForEveryTid)
 
     card.kernel.received("vn0");
     std::vector<Bytes> said;
-    const Bytes ethernet = Bytes(bss.wdev.if_addr, bss.wdev.if_addr + 6) + Bytes(STATION, STATION + 6);
+    const Bytes ethernet = Bytes(bss.wdev.if_addr, bss.wdev.if_addr + 6) + Bytes(STATION.begin(), STATION.end());
     for (const u16 number : {200, 203, 201, 201, 202, 205, 204})
         for (u8 tid = 0; tid < 8; tid++)
             air.receive(1, header(0x88, 1, number) + Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
@@ -227,7 +228,7 @@ TEST_F(Agreements, WhoLeavesTakesThemAlong)
     wait(5);
     left();
     const u8 wcid = station->wcid;
-    EXPECT_TRUE(MacTableDeleteEntry(pAd, wcid, STATION));
+    EXPECT_TRUE(MacTableDeleteEntry(pAd, wcid, STATION.data()));
     wait(50);
     EXPECT_EQ(8u, left().size()) << "it is told of those that it had made";
     expectNone();
