@@ -23,9 +23,11 @@ enum Element : u8 {
     RATES = 1,
     TIM = 5,
     CHALLENGE = 16,
+    POWER_CAPABILITY = 33,
     CHANNEL_SWITCH = 37,
     HT = 45,
     MORE_RATES = 50,
+    OPERATING_CLASSES = 59,
     VHT = 191,
     VENDOR = 221
 };
@@ -166,6 +168,10 @@ Bytes Station::ownElements(bool association) const
     addElement(all, RATES, high ? habits.rates_5g : habits.rates);
     if (!high && !habits.more_rates.empty())
         addElement(all, MORE_RATES, habits.more_rates);
+    if (association) { // ordinary stations send both elements, and an access point may ignore them
+        addElement(all, POWER_CAPABILITY, std::array<u8, 2>{0, 20}); // dBm
+        addElement(all, OPERATING_CLASSES, std::array<u8, 3>{u8(high ? 115 : 81), 81, 115});
+    }
     if (association && supplicant)
         add(all, supplicant->elements(*this));
     if (!habits.ht.empty())

@@ -552,6 +552,10 @@ TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
     EXPECT_FALSE(laptop.join("ci"));
     home.wait(60'000);
     EXPECT_TRUE(laptop.join("ci"));
+    home.join(phone);
+    wpa.reportMicFailure(phone);
+    home.wait(20);
+    EXPECT_TRUE(phone.joined() && laptop.joined()) << "a single MIC failure, more than a minute after the last one";
 }
 
 // One network closes while another stays: what waited for all would leave in clear.
@@ -639,7 +643,11 @@ TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
             }
         }
         EXPECT_TRUE(!guarded || !sent_away);
+        // Without PMF, a forged authentication request ends an association. The station learns that when it sends data.
         home.wait(5000);
+        for (Station *guest : guests)
+            guest->say(lan, "up");
+        home.wait(1000);
         home.stack("vn0").heard();
         for (Station *guest : guests) {
             EXPECT_TRUE(guest->joined() || guest->join("ci"));
