@@ -83,6 +83,7 @@ TEST_F(IoctlTest, AnswersComeBackWhereTheCallerLooksForThem)
     EXPECT_EQ(board.chip().state.bands[0].control_channel, answer.u.freq.m);
     ioctl(SIOCGIWAP, nullptr, 0, &answer);
     EXPECT_EQ(1, answer.u.ap_addr.sa_family);
+    EXPECT_EQ(0, std::memcmp(answer.u.ap_addr.sa_data, board.kernel.device("vn0")->dev_addr, 6));
 
     EXPECT_EQ(0, ioctl(SIOCGIWRANGE, nullptr, 1136, &answer)) << "twice its size, as tools ask for it";
     const auto *range = reinterpret_cast<const iw_range *>(user);

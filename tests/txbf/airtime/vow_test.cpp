@@ -48,6 +48,16 @@ TEST(VowStart, TellsTheFirmwareWhatIsSet)
     EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
 }
 
+// A group on the wrong band would get its share of the other band's airtime.
+TEST(VowStart, GroupOfEachBssIsOnItsBand)
+{
+    constexpr u32 band_of_group = 0x82EC;
+    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, house.open("vn1"));
+    EXPECT_EQ(0b10u, house.qchip.peek(band_of_group) & 0b11);
+}
+
 TEST(VowStart, IsShortWithoutFairness)
 {
     SharedAir off("VOW_Airtime_Fairness_En=0\n");
