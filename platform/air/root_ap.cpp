@@ -101,8 +101,9 @@ Width RootAp::width() const
     return {u8(lowest + (channel - lowest) / 16 * 16 + 6), 0, 2};
 }
 
-// Those of a beacon, or of an association response, whose rates come first.
-Bytes RootAp::elements(bool of_beacon) const
+// Returns the elements of a beacon, or of an association response, whose rates come first. A station that asks for no
+// QoS gets no WMM, HT and VHT elements, since HT requires QoS.
+Bytes RootAp::elements(bool of_beacon, bool has_qos) const
 {
     const bool high = channel > 14;
     const Width wide = width();
@@ -136,7 +137,7 @@ Bytes RootAp::elements(bool of_beacon) const
         if (net.wpa2)
             add(all, elementOf(suites, true));
     }
-    if (net.ht) {
+    if (net.ht && has_qos) {
         const bool wider = wide.bandwidth > 0, above = wide.bandwidth == 1 ? wide.centre > channel : channel / 4 % 2;
         Bytes able = {u8(wider ? 0xEF : 0xAD), 0x09, 0x17, 0xFF, 0xFF}, operation = {channel, u8(!wider  ? 0
                                                                                                  : above ? 5
@@ -146,12 +147,12 @@ Bytes RootAp::elements(bool of_beacon) const
         addElement(all, HT, able);
         addElement(all, HT_OPERATION, operation);
     }
-    if (net.ht && net.vht && high) {
+    if (net.ht && net.vht && high && has_qos) {
         const bool wide_80 = wide.bandwidth == 2;
         addElement(all, VHT, std::array<u8, 12>{0x32, 0x00, 0x80, 0x0F, 0xFA, 0xFF, 0, 0, 0xFA, 0xFF, 0, 0});
         addElement(all, VHT_OPERATION, std::array<u8, 5>{wide_80, wide_80 ? wide.centre : u8{0}, 0, 0xFC, 0xFF});
     }
-    if (net.wmm)
+    if (net.wmm && has_qos)
         addElement(all, VENDOR_ELEMENT,
                    std::array<u8, 24>{0x00, 0x50, 0xF2, 2, 1,    1,    0,    0, 0x03, 0xA4, 0,    0,
                                       0x27, 0xA4, 0,    0, 0x42, 0x43, 0x5E, 0, 0x62, 0x32, 0x2F, 0});
@@ -430,13 +431,14 @@ void RootAp::associate(const Address &from, const Frame &frame)
     u16 status = manners.refuses_association ? manners.refuses_association : judge(its, wanted);
     if (doubtful)
         status = LATER;
+    its.wmm = net.wmm && !vendorElement(wanted, 2).empty();
     Bytes body = {beacon[34], beacon[35]};
     add16(body, status);
     if (!status)
         its.aid = ++last_aid;
     if (!status || status == LATER) {
         add16(body, its.aid | 0xC000);
-        add(body, elements(false));
+        add(body, elements(false, its.wmm || !net.wmm));
     }
     if (status == LATER)
         addElement(body, TIME_OUT,
@@ -447,7 +449,6 @@ void RootAp::associate(const Address &from, const Frame &frame)
     }
     its.here = true;
     its.last_managed = frame.control();
-    its.wmm = net.wmm && !vendorElement(wanted, 2).empty();
     its.elements.assign(wanted.begin(), wanted.end());
     its.talks = net.passphrase.empty();
     found->second = std::move(its);

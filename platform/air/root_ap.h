@@ -110,7 +110,7 @@ class RootAp final : public AccessPoint {
   private:
     void beforeBeacon() override;
     void compose(); // its beacon
-    Bytes elements(bool beacon) const;
+    Bytes elements(bool of_beacon, bool has_qos = true) const;
     Width width() const;
     bool isOpen() const { return net.passphrase.empty() && net.wep_key.empty(); }
     Key wepKey() const;

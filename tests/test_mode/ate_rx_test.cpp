@@ -61,7 +61,7 @@ TEST_F(TestReception, CountsAndMeasures)
     wait(1);
     hear(1);
     EXPECT_EQ(4u, stat.RxCount[0]);
-    QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
+    EXPECT_EQ(0, set("vn0", "ResetCounter=1"));
     EXPECT_EQ(std::tuple(0u, -1, 0), std::tuple(stat.RxCount[0], stat.MaxRssi[3], stat.MinRssi[3]));
 }
 

@@ -211,6 +211,7 @@ TEST_F(Shows, EachSentFrameOnce)
     EXPECT_EQ(0, house.set("vn0", "BASetup=" + address() + "-0"));
     house.wait(3000);
     EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    house.pAd->RxNoResource = 3;
     EXPECT_EQ(0, show("stat_reset"));
     talk(4);
     house.air.fate = [&](const air::Frame &) { return air::Fate::IsLost; };
@@ -221,6 +222,7 @@ TEST_F(Shows, EachSentFrameOnce)
     EXPECT_EQ(0, show("stainfo=all"));
     EXPECT_EQ(0, show("stat"));
     EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
+    EXPECT_TRUE(logged("Rx drop due to out of resource  = 0"));
     EXPECT_TRUE(logged("TransmittedMPDUsInAMPDUCount = 5"));
     EXPECT_TRUE(logged("TransmittedFrameCount = 4"));
     EXPECT_TRUE(logged("FailedCount = 1"));

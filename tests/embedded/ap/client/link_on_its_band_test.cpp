@@ -566,6 +566,19 @@ TEST(LinkOnItsBand, HasTheCentreOfItsRadio)
     EXPECT_EQ(42, house.qchip.firmware->asked.bsses[bss].centre);
 }
 
+// The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had.
+TEST(LinkOnItsBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
+{
+    House house(kTwoRadios);
+    const RootAp up(house.air, OTHER, 36, {.ssid = "up"});
+    openAll(house, {"vn0", "vn1", "apcli0"});
+    house.close("apcli0");
+    openAll(house, {"apcli1"});
+    ASSERT_TRUE(joins(house, "apcli1", up));
+    const u32 bss = house.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
+    EXPECT_EQ(36, house.qchip.firmware->asked.bsses[bss].channel);
+}
+
 // Television that comes over the link.
 TEST(LinkOnItsBand, CountsItsMulticasts)
 {

@@ -214,12 +214,13 @@ TEST_F(Translation, PppoeHostsAreKnownByTheirTagThenByTheirSession)
     EXPECT_EQ(pppoe(host, peer, "07", "0000", service + service),
               down(pppoe(own, peer, "07", "0000", service + ours + service)));
 
-    const Bytes longer = hex("0103 0008") + host + hex("0102"), theirs = hex("0103 0002 0102");
+    const Bytes longer = hex("0103 0008") + host + hex("0102"), theirs = hex("0103 0006 010203040506");
     EXPECT_EQ(pppoe(host, peer, "07", "0000", longer), down(pppoe(own, peer, "07", "0000", longer)));
     EXPECT_EQ(pppoe(all, other_host, "09", "0000", theirs), up(pppoe(all, other_host, "09", "0000", theirs)));
 
     EXPECT_EQ(own, receiver(down(pppoe(own, peer, "A7", "0042", {}))));
-    EXPECT_EQ(other_host, receiver(down(pppoe(own, peer, "65", "0042", theirs))));
+    EXPECT_EQ(pppoe(other_host, peer, "65", "0042", theirs), down(pppoe(own, peer, "65", "0042", theirs)))
+        << "the host's own tag stays, also if it is as long as ours";
     const Bytes data = own + peer + hex("8864 11 00 0042 0002 C021");
     EXPECT_EQ(other_host, receiver(down(data)));
     EXPECT_EQ(own, receiver(down(own + all + hex("8864 11 00 0042 0002 C021")))) << "the session of another server";

@@ -166,6 +166,17 @@ TEST(BeaconsOnAir, OneThatTheFirmwareRefusedIsToldAgain)
     EXPECT_NE("", house.heard());
 }
 
+// The driver takes the BSS for unconfirmed, so no station could join until the owner restarts the access point.
+TEST(BeaconsOnAir, BandRestartsWhenTheAnswerForItsBssWasLost)
+{
+    Beacons house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, house.open("vn0"));
+    house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 2, .mute = true});
+    house.set("vn0", "WirelessMode=6");
+    house.wait(20'000);
+    EXPECT_TRUE(house.station("phone").join("ci"));
+}
+
 // The thread that hands the first one over finds the second one in its place.
 // Each allocation of a first open failed once. One of them left the network open and mute for good.
 TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)

@@ -43,6 +43,7 @@ TEST_F(DebugCommands, ASurveyListsWhoIsOnTheAir)
     const air::Bytes reports_beacons = {70, 5, 0x70, 0, 0, 0, 0};
     air::AccessPoint next_door(house.air, 11, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 11));
     air::AccessPoint opposite(house.air, 1, air::beaconOf({2, 0, 0, 0, 0, 8}, "opposite", 1, reports_beacons));
+    air::AccessPoint far(house.air, 6, air::beaconOf({2, 0, 0, 0, 0, 7}, "far", 6), 100, -92);
     EXPECT_EQ(0, house.set("vn0", "SiteSurvey="));
     const std::string table = ask(SURVEY, "0");
     const auto row = [&](const char *of) {
@@ -52,7 +53,8 @@ TEST_F(DebugCommands, ASurveyListsWhoIsOnTheAir)
     EXPECT_NE(std::string::npos, row("next door").find("02:00:00:00:00:09")) << table;
     EXPECT_TRUE(row("next door").ends_with(" NO    ")) << table;
     EXPECT_TRUE(row("opposite").ends_with(" YES   ")) << table;
-    EXPECT_EQ("BssInfo Idx(7) is out of range(0~1)\n", ask(SURVEY, "7"));
+    EXPECT_NE(std::string::npos, row("far").find(" 0        11")) << "signal in percent: " << table;
+    EXPECT_EQ("BssInfo Idx(7) is out of range(0~2)\n", ask(SURVEY, "7"));
 }
 
 TEST_F(DebugCommands, CountersAndStates)
@@ -166,12 +168,15 @@ TEST_F(DebugCommands, SwitchesStoreWhatTheyAccept)
         {"ra_interval=:100", false},  {"ra_interval=500:", false},   {"VcoPeriod=9", true},
         {"pdma_dbg=4", true},         {"rdg=1-1-10-1-0", false},     {"rdg=1-1", false},
         {"dump_remap_cr=3:0", false}, {"dump_remap_cr=1:", false},   {"DumpTime=1", true},
+        {"cn_update=1", true},
     };
+    house.pAd->ConditionNumberCount = CONDITION_NUMBER_NUM; // an earlier collection is complete
     for (const auto &c : cases)
         EXPECT_EQ(c.taken, house.set("vn0", c.text) == 0) << c.text;
     const VSMP_ADAPTER &ad = *house.pAd;
     EXPECT_EQ((std::vector<u32>{2, 1, 700, 70, 9, 1}),
               (std::vector<u32>{ad.ThermalReCalMode, ad.TssiEnable, ad.RateAdaptInterval, ad.QuickResponseInterval,
                                 ad.VcoPeriod, ad.PDMAWatchDogDbg}));
+    EXPECT_EQ(0, ad.ConditionNumberCount);
     EXPECT_EQ(0, house.show("vn0", "TmrCal"));
 }

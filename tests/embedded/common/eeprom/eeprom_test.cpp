@@ -4,6 +4,7 @@
 
 #include "board/iwpriv.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/module.h"
 
 #include "platform/chip/efuse.h"
@@ -324,6 +325,19 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
         card.store(BIN, image);
         card.open("vn0");
         EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
+    }
+}
+
+TEST(EepromStore, ModuleMadeForOneBandStaysOnIt)
+{
+    for (const u8 band : {RF_CAP_2G, RF_CAP_5G}) {
+        Bytes image = image_of(0xAA);
+        image[E2P_NIC_CONFIG + 1] = u8(band << 4);
+        StoreCard card(4);
+        card.store(BIN, image);
+        card.open("vn0");
+        EXPECT_EQ(band == RF_CAP_2G, HcIsRfSupport(card.pAd, RF_CAP_2G) != 0);
+        EXPECT_EQ(band == RF_CAP_5G, HcIsRfSupport(card.pAd, RF_CAP_5G) != 0);
     }
 }
 
