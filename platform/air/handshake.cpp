@@ -72,6 +72,25 @@ std::span<const u8> findElement(std::span<const u8> all, Fits fits)
 
 } // namespace
 
+u16 flagsOfMessage(u8 number, bool rsn)
+{
+    const u16 secure = rsn ? SECURE : 0, sealed = rsn ? SEALED : 0;
+    switch (number) {
+    case 1:
+        return PAIRWISE | ACK;
+    case 2:
+        return PAIRWISE | WITH_MIC;
+    case 3:
+        return PAIRWISE | INSTALL | ACK | WITH_MIC | secure | sealed;
+    case 4:
+        return PAIRWISE | WITH_MIC | secure;
+    case 5:
+        return ACK | WITH_MIC | SECURE | sealed;
+    default:
+        return WITH_MIC | SECURE;
+    }
+}
+
 Bytes hmac(Hash hash, std::span<const u8> key, std::span<const u8> data)
 {
     const EVP_MD *const how = hash == Hash::Md5 ? EVP_md5() : hash == Hash::Sha1 ? EVP_sha1() : EVP_sha256();

@@ -30,6 +30,13 @@ enum At : std::size_t {
     DATA_LENGTH = 97,
     DATA_BEGIN = 99
 };
+// The descriptor type of EAPOL-Key frames in WPA2 (rsn) or WPA.
+constexpr u8 descriptorOf(bool rsn) { return rsn ? 2 : 254; }
+// Returns the flags of the key information, without its descriptor version and key index.
+constexpr u16 flagsOf(u16 info) { return info & 0xFFC8; }
+// Returns the flags that a message must have. Number: 1 to 4 of the four-way handshake, 5 and 6 of the group key's.
+u16 flagsOfMessage(u8 number, bool rsn);
+
 constexpr u8 RSN_ELEMENT = 48, VENDOR_ELEMENT = 221;
 constexpr std::array<u8, 3> RSN_OUI{0x00, 0x0F, 0xAC}, WPA_OUI{0x00, 0x50, 0xF2};
 constexpr u16 GUARDS = 0x80, DEMANDS_GUARDS = 0x40; // of the RSN capabilities: protected management frames

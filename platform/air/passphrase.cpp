@@ -66,7 +66,7 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     packet[0] = 1;
     packet[TYPE] = 3;
     put(BODY_LENGTH, u32(DATA_BEGIN - 4 + data.size()));
-    packet[DESCRIPTOR] = rsn ? 2 : 254;
+    packet[DESCRIPTOR] = descriptorOf(rsn);
     put(INFO, info | version);
     std::copy(counter.begin(), counter.end(), &packet[COUNTER]);
     packet[COUNTER] ^= number && number == manners.wrong_counter_in;
@@ -153,6 +153,8 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     std::span<const u8> data = std::span(packet).subspan(DATA_BEGIN);
     if (data.size() != getNet16(packet, DATA_LENGTH))
         return refuse("its lengths differ");
+    if (packet[DESCRIPTOR] != descriptorOf(rsn) || flagsOf(info) != flagsOfMessage(number, rsn))
+        return refuse("its descriptor type or its flags are wrong");
 
     if (number == 1) { // anybody can say that: nothing counts before message 3
         version = info & 7;

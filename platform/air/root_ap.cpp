@@ -673,7 +673,7 @@ Bytes RootAp::packetOf(Client &its, u16 info, std::span<const u8> iv, std::span<
     packet[0] = its.wpa2 ? 2 : 1;
     packet[TYPE] = 3;
     put(BODY_LENGTH, u32(DATA_BEGIN - 4 + data.size()));
-    packet[DESCRIPTOR] = its.wpa2 ? 2 : 254;
+    packet[DESCRIPTOR] = descriptorOf(its.wpa2);
     put(INFO, info);
     put(KEY_LENGTH, key_length);
     its.replay++;
@@ -755,6 +755,8 @@ void RootAp::takeKeyFrame(const Address &from, Client &its, Bytes packet)
         replay = replay << 8 | packet[COUNTER + i];
     if (!its.awaits || replay != its.replay)
         return; // it came twice
+    if (packet[DESCRIPTOR] != descriptorOf(its.wpa2) || flagsOf(info) != flagsOfMessage(its.awaits, its.wpa2))
+        return refuse("its descriptor type or its flags are wrong");
 
     const auto said = std::span(packet).subspan(DATA_BEGIN);
     const auto asked = securityElement(its.elements, its.wpa2);

@@ -44,11 +44,12 @@ struct Daemon {
         frame.resize(std::max(declares, frame.size()), 'x');
         request(0x8542, frame);
     }
-    void giveKey(const Station &to, const Bytes &key)
+    void giveKey(const Station &to, const Bytes &key, u8 index = 0)
     {
         Bytes record(4);
         air::add(record, to.address());
         record.resize(16);
+        record[12] = index;
         request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
     }
     bool logIn(Station &who, const char *ssid)
@@ -477,12 +478,12 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
     daemon.ask(scanner);
     daemon.succeed(scanner);
     house.stack("vn0").send(scanner.address(), "price list");
-    daemon.giveKey(scanner, key);
+    daemon.giveKey(scanner, key, 1);
     house.wait(5);
     house.air.tap = nullptr;
     house.air.watcher.complaints.clear(); // of the same
     EXPECT_EQ(0u, in_clear);
-    scanner.pairwise = {air::Cipher::Wep104, 0, key};
+    scanner.pairwise = {air::Cipher::Wep104, 1, key};
     in = true;
     scanner.heard();
     house.stack("vn0").send(scanner.address(), "price list");

@@ -128,6 +128,16 @@ TEST(Links, AreNoHtStationsUnderTkip)
         const chip::Block &told = house.qchip.firmware->asked.stations[house.link.RootWcid].rates;
         ASSERT_EQ(52u, told.size());
         EXPECT_EQ((std::array{int(MODE_OFDM), 7}), (std::array{int(told[44]), int(told[50])})) << "its highest rate";
+
+        // A link that is set to both WPA and WPA2 joins again when its root access point changes to WPA2.
+        if (ciphers != std::string("ApCliEncrypType=TKIPAES"))
+            continue;
+        house.root.farewell(house.up.address());
+        house.root.forget();
+        house.root.become({.ssid = "next door", .passphrase = SECRET});
+        house.wait(6000);
+        EXPECT_TRUE(house.isUp());
+        house.talk();
     }
 }
 

@@ -94,6 +94,7 @@ TEST(Joining, IsAsTheProfileWasMeant)
     for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=psk2\nEncrypType=NONE\nWPAPSK=open sesame\n",
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {

@@ -20,6 +20,8 @@ TEST(WpaKeys, PassphrasesOfTheStandardAndWhatIsNone)
     } cases[] = {
         {"password", "IEEE", hex("F42C6FC52DF0EBEF9EBB4B90B38A5F902E83FE1B135A70E23AED762E9710A12E")},
         {"ThisIsAPassword", "ThisIsASSID", hex("0DC0D6EB90555ED6419756B9A15EC3E3209B63DF707DD508D14581F8982721AF")},
+        {std::string(32, 'a'), std::string(32, 'Z'),
+         hex("BECB93866BB8C3832CB777C2F559807C8C59AFCB6EAE734885001300A981CC62")},
         {digits, "any", hex(digits)},
         {no_digit, "any", {}},
         {digits + "0", "any", {}},
