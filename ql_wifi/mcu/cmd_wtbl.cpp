@@ -216,17 +216,18 @@ u32 WtblDwQuery(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, u8 dw)
 
 int WtblResetAndDWsSet(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 segment, std::span<const WTBL_DW> words)
 {
-    int status = STATUS_OK;
+    int status = STATUS_OK; // of the first command that failed
     u8 operation = WTBL_RESET_AND_SET;
     for (const WTBL_DW &word : words) {
         WtblList<sizeof(WtblRawDataRw)> list;
         list.add(WtblRawDataRw{.segment = segment, .dw = word.dw, .keep_mask = word.keep_mask, .value = word.value});
-        status = list.send(pAd, wlan_idx, operation);
+        const int sent = list.send(pAd, wlan_idx, operation);
         operation = WTBL_SET;
         LOG(LOG_BF, LOG_OFF,
             "%s: cmd_cnt/WlanIdx/Tag/Length/WtblIdx/WhichDW/DwMask/DwValue/ret=%d/%d/%d/%d/%d/%d/0x%x/0x%x/%d \n",
             __func__, words.size(), wlan_idx, WtblRawDataRw::TAG, sizeof(WtblRawDataRw), segment, word.dw,
-            word.keep_mask, word.value, status);
+            word.keep_mask, word.value, sent);
+        status = status ? status : sent;
     }
     return status;
 }

@@ -183,5 +183,5 @@ struct WTBL_DW {
 };
 int WtblDwSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw, u32 keep_mask, u32 value);
 u32 WtblDwQuery(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, u8 dw); // 0 also when it fails
-// Starts from an empty entry. The status of the last word.
+// Clears the entry, then writes each word by a command of its own. Returns the status of the first command that failed.
 int WtblResetAndDWsSet(VSMP_ADAPTER *, u8 wlan_idx, u8 segment, std::span<const WTBL_DW>);

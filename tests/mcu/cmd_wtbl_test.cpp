@@ -91,7 +91,7 @@ TEST_F(Wtbl, WordsAreReadAndChangedBitByBit)
     operations.clear();
     board.firmware.treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .mute = true});
     const WTBL_DW words[] = {{3, 0, 1}, {4, 0, 2}, {5, 0, 3}};
-    EXPECT_EQ(0, WtblResetAndDWsSet(pAd, 3, 1, words)) << "the last one's status";
+    EXPECT_NE(0, WtblResetAndDWsSet(pAd, 3, 1, words)) << "the first command has no answer";
     EXPECT_EQ("122", operations);
     EXPECT_EQ(0u, WtblDwQuery(pAd, 3, 1, 2)) << "the entry began empty";
     EXPECT_EQ(3u, WtblDwQuery(pAd, 3, 1, 5));

@@ -5,11 +5,12 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/text.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
 
-constexpr u32 FILE_SIZE_MAX = 16384;
+constexpr u32 TEXT_BUFFER_SIZE = 16384; // a longer file gets a larger buffer
 constexpr u8 BOTH_BANDS = 0xFF;
 
 // The values of a line, in the order in which the file has them. Reader and printer share it.
@@ -146,33 +147,38 @@ void unload(ListLink *list)
     }
 }
 
-// The file's text, terminated; empty without a file or when it can't be read. False: no memory to look for it.
-bool read_text(const char *path, char *text)
+// The text of the open file, terminated; the caller frees it. Null: the file can't be read.
+char *read_text(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
 {
-    OS_FILE file{};
-    if (const int error = os_file_open(&file, path, OS_FILE_RDONLY, 0)) {
-        LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
-        return error != -T_ENOMEM;
-    }
-    const s32 length = os_file_read(&file, text, FILE_SIZE_MAX);
-    if (length < 0)
+    const u32 size = std::max(u32(file->size), TEXT_BUFFER_SIZE);
+    char *text = nullptr;
+    if (os_alloc_mem(pAd, &text, size + 1) != 0)
+        return nullptr;
+    const s32 length = os_file_read(file, text, size);
+    if (length < 0) {
         LOG(LOG_POWER, LOG_ERROR, "--> Read %s error %d", path, -length);
-    text[length < 0 ? 0 : length] = 0;
-    os_file_close(&file);
-    return true;
+        os_free_mem(text);
+        return nullptr;
+    }
+    text[length] = 0;
+    return text;
 }
 
 template <class Row>
 int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
 {
     unload<Row>(list);
-    char *text = nullptr;
-    if (os_alloc_mem(pAd, &text, FILE_SIZE_MAX + 1) != 0)
-        return 0;
     LOG(LOG_POWER, LOG_OFF, "%s: RF_LOCKDOWN Feature OFF !!!", caller);
-
-    text[0] = 0;
-    const bool parsed = read_text(path, text) && parse<Row>(pAd, list, text);
+    OS_FILE file{};
+    if (const int error = os_file_open(&file, path, OS_FILE_RDONLY, 0)) {
+        LOG(LOG_POWER, LOG_ERROR, "--> Error opening %s", path);
+        return error == -T_ENOENT; // a board without this file has no power limits
+    }
+    char *text = read_text(pAd, &file, path);
+    os_file_close(&file);
+    if (!text)
+        return 0;
+    const bool parsed = parse<Row>(pAd, list, text);
     os_free_mem(text);
     if (!parsed) { // half a table would lift the limits of the other half
         unload<Row>(list);

@@ -379,7 +379,6 @@ static int set_power(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, shown(text));
-    pAd->ATECtrl.TxPower[ANTENNA] = power;
     return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == 0;
 }
 int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_power<0, QL_ATESetTxPower0>(pAd, text); }

@@ -13,6 +13,7 @@ struct PowerLimitFile : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
 
+    ~PowerLimitFile() { VSMPResetSingleSKUParameters(pAd); }
     void write(const std::string &text)
     {
         const std::string folder = card.root + "/etc/wireless/ql5290";
@@ -60,10 +61,20 @@ TEST_F(PowerLimitFile, ChannelsWithEqualLimitsShareARow)
     const std::string all = rows();
     EXPECT_EQ(1, std::count(all.begin(), all.end(), ' ') - 1) << "a row is full at 64: " << all;
 
-    write("");
-    std::filesystem::remove(card.root + "/etc/wireless/ql5290/ql5290-sku.dat");
+    write(std::string(20'000, '#') + "\nCh1 17\n");
     EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
-    EXPECT_EQ("", rows()) << "no file, no limits";
+    EXPECT_EQ("0:1 ", rows()) << "behind the first 16,384 bytes";
+}
+
+// With an unreadable file, the card would open without any power limit.
+TEST_F(PowerLimitFile, ReadErrorFailsAndMissingFileMeansNoLimits)
+{
+    const std::string path = card.root + "/etc/wireless/ql5290/ql5290-sku.dat";
+    std::filesystem::remove(path);
+    EXPECT_EQ(1, VSMPSetSingleSKUParameters(pAd));
+    std::filesystem::create_directories(path); // can be opened, but not read
+    EXPECT_EQ(0, VSMPSetSingleSKUParameters(pAd));
+    EXPECT_EQ("", rows());
 }
 
 TEST_F(PowerLimitFile, WithoutMemoryThereIsNoHalfTable)
