@@ -61,7 +61,9 @@ static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 
 static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    for (u32 i = 0; number(value) == 1 && i < MAX_PMKID_CACHE; i++) {
+    if (number(value) != 1)
+        return TRUE;
+    for (u32 i = 0; i < MAX_PMKID_CACHE; i++) {
         const PMKID_CACHE_ENTRY &entry = pAd->ApCfg.PMKIDCache[i];
         if (entry.Valid)
             LOG(LOG_CFG, LOG_OFF, "Cacheidx = %d, Mbssidx = %d, Mac = %pM\n", i, entry.BssIndex, entry.MAC);
