@@ -130,15 +130,9 @@ void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
     entry.ConnectSeconds++;
 }
 
-bool never_associated(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool is_late_to_associate(const MAC_TABLE_ENTRY &entry)
 {
-    constexpr u32 shown_s = 5;
-    if (entry.Sst == SST_ASSOC || entry.IdleSeconds < entry.AssocTimeout)
-        return false;
-    const u8 *a = entry.Addr;
-    LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", a, shown_s);
-    MacTableDeleteEntry(pAd, entry.wcid, a);
-    return true;
+    return entry.Sst != SST_ASSOC && entry.IdleSeconds >= entry.AssocTimeout;
 }
 
 void keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
@@ -235,8 +229,11 @@ void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     count_traffic(pAd, &pass->traffic, entry);
     count_second(pAd, entry);
-    if (never_associated(pAd, entry))
+    if (is_late_to_associate(entry)) {
+        LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", entry.Addr, entry.AssocTimeout);
+        MacTableDeleteEntry(pAd, entry.wcid, entry.Addr);
         return;
+    }
     const bool is_in = entry.Sst == SST_ASSOC;
     if (is_in && pAd->MacTab.tr_entry[entry.wcid].PsMode) {
         pAd->MacTab.fAnyStationInPsm = TRUE;
