@@ -141,19 +141,16 @@ void note_own_devices(VSMP_ADAPTER *pAd)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
     empty_ignore_table(pAd);
-    for (const NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(const_cast<NetDevice *>(dev))) {
+    for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
         if (is_bridge(dev)) {
             const u8 *a = dev->dev_addr;
             os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
             LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
                 a[4], a[5]);
         }
-        if (!RepeaterInvaildMacLookup(pAd, dev->dev_addr))
-            InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
+        InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
     }
-    const REPT_IGNORE_ENTRY *bridge =
-        is_zero_addr(pAd->BridgeAddr) ? nullptr : RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr);
-    if (bridge)
+    if (const REPT_IGNORE_ENTRY *bridge = RepeaterInvaildMacLookup(pAd, pAd->BridgeAddr))
         RepeaterRemoveIngoreEntry(pAd, bridge->Idx, pAd->BridgeAddr);
 }
 

@@ -64,9 +64,9 @@ WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
 bool is_of_this_house(const u8 *bssid)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
-    const NetDevice *dev = netdev_next(nullptr);
+    NetDevice *dev = netdev_next(nullptr);
     while (dev && !os_equal_mem(dev->dev_addr, bssid, ADDR_LEN))
-        dev = netdev_next(const_cast<NetDevice *>(dev));
+        dev = netdev_next(dev);
     return dev;
 }
 
