@@ -209,42 +209,58 @@ void end_connection(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 // True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
 bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
 
-// True: the link can't join yet. A setup by PIN names a network that may be on any channel: the link scans for it, or
-// the band moves there.
-bool setup_is_elsewhere(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+// Returns the network that the link joins for WPS by PIN, as the last scan found it. The network may be on any channel.
+// Null: no scan has found it.
+const BSS_ENTRY *find_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const NDIS_802_11_SSID &ssid = link.WscControl.WscSsid;
+    const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, ssid.Ssid, u8(ssid.SsidLength));
+    return index == BSS_NOT_FOUND ? nullptr : &pAd->ScanTab.BssEntry[index];
+}
+
+// Starts a scan for the network of WPS by PIN. No link can join during a scan, so 5 join requests pass between two
+// scans.
+void scan_for_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    constexpr u8 skipped_joins = 5;
+    WSC_CTRL &wsc = link.WscControl;
+    if (wsc.SurveyPause) {
+        wsc.SurveyPause--;
+        return;
+    }
+    wsc.SurveyPause = skipped_joins;
+    link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
+}
+
+// Switches the band to the channel of the network of WPS by PIN. If the switch can't be queued, the next join request
+// tries again.
+void switch_to_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // WscStatus
+    if (go_for_setup(pAd, link, channel) != 0)
+        return;
     WSC_CTRL &wsc = link.WscControl;
-    if (!wps_runs(wsc) || wsc.WscMode != WSC_PIN_MODE || !wsc.WscSsid.SsidLength)
-        return false;
-    if (wsc.WscApCliScanMode && link.ScanPending)
-        return true;
-    const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, wsc.WscSsid.Ssid, u8(wsc.WscSsid.SsidLength));
-    if (index == BSS_NOT_FOUND) {
-        constexpr u8 skipped_joins = 5; // between two scans: no link can join during one
-        if (wsc.SurveyPause) {
-            wsc.SurveyPause--;
-            return true;
-        }
-        wsc.SurveyPause = skipped_joins;
-        link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
-        return true;
-    }
-    const u8 channel = pAd->ScanTab.BssEntry[index].Channel;
-    if (channel == link.wdev.channel)
-        return false;
-    wsc.WscState = WSC_STATE_PBC_SCAN; // a search by PIN has no state of its own
+    wsc.WscState = WSC_STATE_PBC_SCAN; // a scan for WPS by PIN has no state of its own
     wsc.WscStatus = pin_join_after_switch;
-    wsc.bWscTrigger = TRUE;
-    return go_for_setup(pAd, link, channel) == 0;
 }
 
 void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
-    if (!who || who.client || ScanRunning(pAd) || setup_is_elsewhere(pAd, *who.link))
+    if (!who || who.client || ScanRunning(pAd))
         return;
+    APCLI_ENTRY &link = *who.link;
+    const WSC_CTRL &wsc = link.WscControl;
+    if (wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && wsc.WscSsid.SsidLength) { // its network may be on any channel
+        if (wsc.WscApCliScanMode && link.ScanPending)
+            return;
+        const BSS_ENTRY *network = find_pin_network(pAd, link);
+        if (!network)
+            return scan_for_pin_network(pAd, link);
+        if (network->Channel != link.wdev.channel)
+            return switch_to_pin_network(pAd, link, network->Channel);
+    }
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
     probe(pAd, who);
 }
@@ -337,18 +353,16 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     handle_refusal(pAd, who);
 }
 
-// True: the root access point has not answered, and is asked again, up to 5 times. After that the link begins anew with
-// a search, and a repeater client ends.
-static bool may_retry(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
+// Authentication and association requests are sent again up to 5 times if the root access point doesn't answer.
+constexpr u16 RETRIES_MAX = 5;
+
+// Ends an attempt after RETRIES_MAX retries: the link begins anew with a search, and a repeater client ends.
+void end_retries(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
 {
-    constexpr u16 retries_max = 5;
-    if (++count <= retries_max)
-        return true;
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
     count = 0;
     handle_refusal(pAd, who);
-    return false;
 }
 
 // Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
@@ -358,8 +372,9 @@ void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Req Timeout.\n", __func__);
     if (!who)
         return;
-    if (!may_retry(pAd, who, who.conn->AuthRetryCnt, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__))
-        return;
+    u16 &retries = who.conn->AuthRetryCnt;
+    if (++retries > RETRIES_MAX)
+        return end_retries(pAd, who, retries, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
     authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
 }
@@ -396,9 +411,9 @@ void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Assoc Req Timeout.\n", __func__);
     if (!who)
         return;
-    if (!may_retry(pAd, who, who.conn->AssocRetryCnt, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n",
-                   __func__))
-        return;
+    u16 &retries = who.conn->AssocRetryCnt;
+    if (++retries > RETRIES_MAX)
+        return end_retries(pAd, who, retries, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
     associate(pAd, who);
 }
