@@ -73,9 +73,9 @@ MAC_TABLE_ENTRY *reserve_entry(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- the request -------------------------------------------------------------------------------------------------
-// What the request says about beamforming. Only one repeater client of the card may be sounded by the root access
-// point, in the place of the station behind it.
-u32 beamforming_condition(VSMP_ADAPTER *pAd, const Party &who)
+// Returns what the request says about beamforming. Only one repeater client of the card may be sounded by the root
+// access point, in the place of the station behind it: the first one that can is noted in ClonedStaBfCliIdx.
+u32 choose_beamforming(VSMP_ADAPTER *pAd, const Party &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
     const WDEV &wdev = who.link->wdev;
@@ -115,7 +115,7 @@ void add_ht_and_vht(VSMP_ADAPTER *pAd, const Party &who, ClientFrame &frame)
     WDEV *wdev = &who.link->wdev;
     HT_CAPABILITY cap;
     os_move_mem(&cap, who.link->MlmeAux.HtCap, sizeof cap);
-    const u32 condition = beamforming_condition(pAd, who);
+    const u32 condition = choose_beamforming(pAd, who);
     if (pAd->chipCap.txbf_support)
         ql_WrapSetETxBFCap(pAd, wdev, condition, &cap.TxBFCap);
     frame.element(IE_HT_CAP, &cap, sizeof cap);
@@ -435,13 +435,10 @@ constexpr StateRow kRows[] = {
 void release_reserved_entry(VSMP_ADAPTER *pAd, const Party &who)
 {
     CLIENT_CONN &conn = *who.conn;
-    if (conn.pre_entry_alloc && !conn.bValid && conn.RootWcid < MAX_LEN_OF_MAC_TABLE) {
-        u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
-        os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
-        MacTableDeleteEntry(pAd, conn.RootWcid, addr);
-    }
     if (conn.bValid)
         return;
+    if (conn.pre_entry_alloc)
+        delete_root_entry(pAd, conn);
     conn.pre_entry_alloc = FALSE;
     conn.RootWcid = who.client ? 255 : 0;
 }

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/client/ap_apcli_machines.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -35,6 +36,15 @@ MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     return link.bValid && link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
 }
 
+void delete_root_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
+{
+    if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
+        return;
+    u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
+    os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
+    MacTableDeleteEntry(pAd, conn.RootWcid, addr);
+}
+
 // True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
 // link looks for it on this channel only.
 static bool comes_back(const APCLI_ENTRY &link)
@@ -59,6 +69,11 @@ WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
     const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
     return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
             is_zero_addr(bssid) ? nullptr : bssid};
+}
+
+bool has_wanted_ssid(const BCN_IE_LIST &list, const WANTED_NETWORK &wanted)
+{
+    return wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
 }
 
 bool is_of_this_house(const u8 *bssid)

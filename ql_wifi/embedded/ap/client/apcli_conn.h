@@ -33,6 +33,9 @@ inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !l
 // The station entry of the root access point that the link is connected to. Null: it is not.
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *, const APCLI_ENTRY &);
 
+// Deletes the station entry of the connection's root access point.
+void delete_root_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
+
 // True: a link of this band is connected, or has lost its root access point less than 10 min ago. The band stays on
 // that access point's channel.
 bool has_connected_link(const VSMP_ADAPTER *, u8 band);
@@ -51,6 +54,7 @@ struct WANTED_NETWORK {
     const u8 *bssid; // null: any
 };
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &);
+bool has_wanted_ssid(const BCN_IE_LIST &, const WANTED_NETWORK &); // false also if no SSID is wanted
 
 // True: a device of this host has the address, say another card's network, which often has the same name. By name alone
 // a link doesn't join it, or the repeater would join itself. The owner can still type the address.

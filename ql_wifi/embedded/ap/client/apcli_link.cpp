@@ -345,15 +345,6 @@ void log_reason(const Party &who)
         LOG(LOG_CLIENT, LOG_ERROR, "!!! APCLI LINK DOWN - IF(apcli%d) (Reason=%s,sub=%s)!!!\n", link, reason, detail);
 }
 
-void delete_root(VSMP_ADAPTER *pAd, CLIENT_CONN &conn)
-{
-    u8 addr[ADDR_LEN]; // a copy: the entry's own is cleared with the entry
-    if (conn.RootWcid >= MAX_LEN_OF_MAC_TABLE)
-        return;
-    os_move_mem(addr, pAd->MacTab.Content[conn.RootWcid].Addr, ADDR_LEN);
-    MacTableDeleteEntry(pAd, conn.RootWcid, addr);
-}
-
 } // namespace
 
 // The power that the owner typed stays as it is, unless there is a limit or one has just ended.
@@ -444,7 +435,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         return;
     const u8 cli_idx = who.client ? who.client->CliIdx : CLI_IDX_LINK;
     pAd->ApCfg.ApCliUpCount--;
-    delete_root(pAd, conn);
+    delete_root_entry(pAd, conn);
     conn.bValid = conn.pre_entry_alloc = FALSE;
     if (who.client) {
         conn.RootWcid = 255;

@@ -97,9 +97,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
 static bool is_looked_for(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
-    const bool by_name =
-        wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
-    return by_name || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
+    return has_wanted_ssid(list, wanted) || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
 }
 
 static u8 width_in_beacon(const BCN_IE_LIST &list)
