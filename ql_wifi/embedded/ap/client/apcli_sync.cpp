@@ -25,6 +25,7 @@
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -34,9 +35,7 @@
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
 #include "ql_wifi/embedded/common/modes/vht_elements.h"
-#include "ql_wifi/embedded/common/power/signal.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
-#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
@@ -150,8 +149,7 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     if (link.ApCliAutoConnectRunning && candidates.Nr &&
         !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
         return false;
-    const bool same_ssid =
-        wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
+    const bool same_ssid = has_wanted_ssid(list, wanted);
     const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
@@ -249,12 +247,6 @@ bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
     return true;
 }
 
-s8 level_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
-{
-    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
-    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
-}
-
 // Renews the network's entry in the scan table from this frame: its security may have changed. Null: no room.
 const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
                                   std::span<const u8> elements)
@@ -276,6 +268,9 @@ const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem
 }
 
 // --- the record --------------------------------------------------------------------------------------------------
+// Returns on which side of the primary channel the access point has its second one (EXT_CHA_*). op may be null.
+u8 second_channel_side(const HT_OPERATION *op) { return op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE); }
+
 void take_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
 {
     aux.SupRateLen = list.SupRateLen;
@@ -298,7 +293,7 @@ void take_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
         return;
     const auto &cap = *reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
-    aux.ExtChOffset = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE);
+    aux.ExtChOffset = second_channel_side(op);
     ApCliCheckHt(pAd, link, cap, op);
     if (op) {
         os_move_mem(aux.HtOp, op, sizeof aux.HtOp);
@@ -394,8 +389,8 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 }
 
 // --- a window ends -----------------------------------------------------------------------------------------------
-// True: the join begins anew, since automatic connect changes the width of the band for this access point.
-bool adjusts_band(VSMP_ADAPTER *pAd, const Party &who)
+// Lets automatic connect change the width of the band for this access point. True: the join has to begin anew.
+bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
 {
     APCLI_ENTRY &link = *who.link;
     if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
@@ -422,15 +417,15 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
 {
     widen_radio(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
-    if (adjusts_band(pAd, who))
+    if (adjust_band(pAd, who))
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
     else
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
 }
 
-// True: the access point that the link has chosen still suits it. The owner may have typed another login or cipher
-// since the link heard it.
-bool still_fits(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+// Chooses login and cipher again for the access point that the link has chosen: the owner may have typed others since
+// the link heard it. False: the access point no longer suits the link.
+bool renew_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
@@ -450,7 +445,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
-    if (!is_zero_addr(b) && still_fits(pAd, *who.link)) {
+    if (!is_zero_addr(b) && renew_suites(pAd, *who.link)) {
         end_window(pAd, who);
         return;
     }
@@ -461,22 +456,18 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
 // True: the link prefers this access point to the one that it has chosen so far. The access point that failed last
 // comes after any other one. Of two others the louder one is better.
-bool is_best(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list)
+bool is_best(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
-    JOIN_RECORD &aux = link.MlmeAux;
+    const JOIN_RECORD &aux = link.MlmeAux;
     if (list.Channel != aux.Channel) {
         LOG(LOG_CLIENT, LOG_TRACE, "SYNC - current ie channel=%d, apcli channel=%d!\n", list.Channel, aux.Channel);
         return false;
     }
-    const s32 level = level_of(pAd, Elem);
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
     const bool has_failed = os_equal_mem(link.LastFailed, list.Bssid, ADDR_LEN),
                best_has_failed = os_equal_mem(link.LastFailed, aux.Bssid, ADDR_LEN);
     const bool has_rival = aux.Rssi != NOTHING_HEARD;
-    if (has_rival && (has_failed > best_has_failed || (has_failed == best_has_failed && level < aux.Rssi)))
-        return false;
-    aux.Rssi = level;
-    return true;
+    return !has_rival || has_failed < best_has_failed || (has_failed == best_has_failed && level >= aux.Rssi);
 }
 
 void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry,
@@ -513,20 +504,20 @@ void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list
     aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
-// True: the link has changed the side of its second channel to that of the access point. Only for a protected setup,
-// which takes any access point. The next frame joins.
-bool changes_side(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+// True: the link joins for WPS, which takes any access point, and this one has its second channel on the other side.
+bool needs_other_side(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
-    const auto *op = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo);
-    const u8 side = list.AddHtInfoLen ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE);
-    if (!wps_runs(link.WscControl) || wlan_config_get_ht_bw(&link.wdev) != HT_BW_40M ||
-        !(op->Info1 & HT_OP_STA_WIDTH) || side == EXT_CHA_NONE || side == wlan_config_get_ext_cha(&link.wdev))
-        return false;
-    wlan_operate_set_ht_bw(&link.wdev, HT_BW_40M); // with a link at 20 MHz the networks would not follow
-    set_extcha_for_wdev(pAd, &link.wdev, side == EXT_CHA_ABOVE);
-    if (!is_5g_channel(link.wdev.channel)) // where both sides are possible
+    const u8 side = second_channel_side(op);
+    return wps_runs(link.WscControl) && wlan_config_get_ht_bw(&link.wdev) == HT_BW_40M && side != EXT_CHA_NONE &&
+           op->Info1 & HT_OP_STA_WIDTH && side != wlan_config_get_ext_cha(&link.wdev);
+}
+
+void change_side(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
+{
+    wlan_operate_set_ht_bw(wdev, HT_BW_40M); // with a link at 20 MHz the networks would not follow
+    set_extcha_for_wdev(pAd, wdev, side == EXT_CHA_ABOVE);
+    if (!is_5g_channel(wdev->channel)) // where both sides are possible
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
-    return true;
 }
 
 struct Parsed {
@@ -581,10 +572,19 @@ void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, 
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
     const bool is_the_one = wanted_network(link).bssid;
-    if (!is_the_one && !is_best(pAd, link, Elem, list))
-        return;
+    if (!is_the_one) {
+        const s32 level = strongest_rssi(pAd, Elem);
+        if (!is_best(link, list, level))
+            return;
+        link.MlmeAux.Rssi = level;
+    }
     record_choice(pAd, link, list, *entry, both);
-    if (changes_side(pAd, link, list) || !is_the_one)
+    const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
+    if (needs_other_side(link, op)) {
+        change_side(pAd, &link.wdev, second_channel_side(op)); // the next frame joins
+        return;
+    }
+    if (!is_the_one)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
     end_window(pAd, party_of(pAd, link.ifIndex));
@@ -603,7 +603,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
     os_move_mem(aux.PeerMcsSet, peer.MCSSet, sizeof aux.PeerMcsSet);
 
     bool wide = op && op->Info1 & HT_OP_STA_WIDTH && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
-    const u8 side = op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE), own_side = wlan_operate_get_ext_cha(wdev);
+    const u8 side = second_channel_side(op), own_side = wlan_operate_get_ext_cha(wdev);
     if (side != own_side) {
         if (is_5g_channel(wdev->channel))
             LOG(LOG_CLIENT, LOG_TRACE, "ApCliCheckHt :  channel=%u,  my extcha=%u, root ap extcha=%u, inconsistent!!\n",

@@ -1,9 +1,8 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_steps.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/modes/mlme_rates.h"
-#include "ql_wifi/embedded/common/power/signal.h"
-#include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/security/wpa/rsn_ie.h"
@@ -53,11 +52,7 @@ bool is_admitted(const Joining &j)
 
 bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
 {
-    s8 rssi[3];
-    for (u8 chain = 0; chain < 3; chain++)
-        rssi[chain] = ConvertToRssi(j.pAd, Elem->RxSignal, chain, Elem->Channel);
-    const s8 strongest = VSMPMaxRssi(j.pAd, rssi[0], rssi[1], rssi[2]);
-    const s8 threshold = j.mbss->AssocReqRssiThres;
+    const s8 strongest = strongest_rssi(j.pAd, Elem), threshold = j.mbss->AssocReqRssiThres;
     LOG(LOG_SEC, LOG_INFO, "vn[%d] ASSOC_REQ Threshold = %d, PktMaxRssi=%d\n", j.wdev->func_idx, threshold, strongest);
     if (!threshold || strongest >= threshold)
         return true;

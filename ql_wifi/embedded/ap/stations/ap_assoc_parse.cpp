@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/vendor_ie.h"
@@ -63,13 +64,12 @@ bool take_ssid(Request &request, Body body)
 
 bool take_rates(Request &request, Body body)
 {
-    constexpr u8 usual[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
     ASSOC_REQ_INFO *info = request.info;
     request.seen |= SEEN_RATES;
     info->SupportedRatesLen = 0;
     if (body.empty() || body.size() > sizeof info->SupportedRates) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - wrong IE_SUPP_RATES., Len=%d\n", u32(body.size()));
-        append(usual, info->SupportedRates, &info->SupportedRatesLen);
+        append(DEFAULT_RATES, info->SupportedRates, &info->SupportedRatesLen);
         return true;
     }
     append(body, info->SupportedRates, &info->SupportedRatesLen);

@@ -40,8 +40,7 @@ Heard *parse(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
         return nullptr;
     heard->is_good =
         PeerBeaconAndProbeRspSanity(pAd, Elem, Elem->MsgLen, Elem->Channel, &heard->list, &heard->len, heard->elements);
-    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
-    heard->rssi = VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
+    heard->rssi = strongest_rssi(pAd, Elem);
     return heard;
 }
 
@@ -257,13 +256,18 @@ MAC_TABLE_ENTRY *PACInquiry(VSMP_ADAPTER *pAd, u8 wcid)
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
 
+s8 strongest_rssi(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+{
+    const auto rssi = [&](u8 chain) { return ConvertToRssi(pAd, Elem->RxSignal, chain, Elem->Channel); };
+    return VSMPMaxRssi(pAd, rssi(0), rssi(1), rssi(2));
+}
+
 u8 SupportRate(const u8 *rates, u8 len, const u8 *ext_rates, u8 ext_len, u8 (&out)[RATES_MAX], u8 *highest)
 {
-    constexpr u8 usual[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
     if (!len || len > RATES_MAX) {
         LOG(LOG_SEC, LOG_TRACE, "SUPP_RATES., Len=%d\n", len);
-        rates = usual;
-        len = sizeof usual;
+        rates = DEFAULT_RATES;
+        len = sizeof DEFAULT_RATES;
     }
     u8 count = 0;
     *highest = 0;
