@@ -337,22 +337,23 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------
-// True: the link's channel is being checked for radar, and until then the link may not even send a probe request. If
-// the wanted access point was heard there (PeerExist), the channel is free, and the check ends early.
-static bool waits_for_radar(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+// True: the channel is being checked for radar. Until the check ends, a link may not even send a probe request there.
+static bool waits_for_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 channel = link.wdev.channel;
-    DOT11_H &dot11h = pAd->Dot11_H;
-    if (!is_5g_channel(channel) || !pAd->CommonCfg.IEEE80211H || !RadarChannelCheck(pAd, channel) ||
-        dot11h.RDMode != RD_SILENCE_MODE)
-        return false;
+    return is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && RadarChannelCheck(pAd, channel) &&
+           pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+}
+
+// Ends the radar check early if the wanted access point was heard on the link's channel (PeerExist): the channel is
+// free.
+static void shorten_radar_check(DOT11_H &dot11h, const APCLI_ENTRY &link)
+{
     if (link.PeerExist == 1) {
         dot11h.RDCount = dot11h.ChMovingTime;
         LOG(LOG_CLIENT, LOG_TRACE, "ApCliIfUp - PeerExist\n");
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCliIfUp - Stop probing while Radar state is silent\n");
     }
-    return true;
 }
 
 void ApCliIfUp(VSMP_ADAPTER *pAd)
@@ -361,9 +362,12 @@ void ApCliIfUp(VSMP_ADAPTER *pAd)
         return;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const bool is_open = link.DevCreated && HcIsRadioAcq(&link.wdev) && VsmpOSNetDevIsUp(link.wdev.if_dev);
-        if (!is_open || !may_connect(link) || link.bValid || waits_for_band(pAd, link.wdev) ||
-            waits_for_radar(pAd, link))
+        if (!is_open || !may_connect(link) || link.bValid || waits_for_band(pAd, link.wdev))
             continue;
+        if (waits_for_radar(pAd, link.wdev.channel)) {
+            shorten_radar_check(pAd->Dot11_H, link);
+            continue;
+        }
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startup.\n", __func__, link.ifIndex);
         MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_JOIN_REQ, 0, nullptr, link.ifIndex);
         MlmeWakeUp(pAd);
