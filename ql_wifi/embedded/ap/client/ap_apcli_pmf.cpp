@@ -25,41 +25,29 @@ bool apply_pmf_wishes(SEC_CONFIG &sec)
     return possible || !pmf.Desired_MFPC;
 }
 
-static void apply(SEC_CONFIG *sec, const char *handler)
+// "text" switches the wish on or off, "line" logs it, and "handler" is the command's name in the log.
+static int set_wish(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line, const char *handler)
 {
+    SEC_CONFIG *sec = link_security(pAd, text);
+    if (!sec)
+        return FALSE;
+    PMF_CONFIG &pmf = sec->PmfCfg;
+    pmf.*wish = is_on(text);
     if (!apply_pmf_wishes(*sec))
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
-}
-
-static int log_result(const SEC_CONFIG *sec, const char *handler)
-{
-    const PMF_CONFIG &pmf = sec->PmfCfg;
+    LOG(LOG_CLIENT, LOG_ERROR, line, handler, pmf.*wish);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: MFPC=%d, MFPR=%d, SHA256=%d", handler, pmf.MFPC, pmf.MFPR, pmf.PMFSHA256);
     return TRUE;
 }
 
 int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_security(pAd, text);
-    if (!sec)
-        return FALSE;
-    PMF_CONFIG &pmf = sec->PmfCfg;
-    pmf.Desired_MFPC = is_on(text);
-    apply(sec, __func__);
-    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPC=%d", __func__, pmf.Desired_MFPC);
-    return log_result(sec, __func__);
+    return set_wish(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]%s:: Desired MFPC=%d", __func__);
 }
 
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_security(pAd, text);
-    if (!sec)
-        return FALSE;
-    PMF_CONFIG &pmf = sec->PmfCfg;
-    pmf.Desired_MFPR = is_on(text);
-    apply(sec, __func__);
-    LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Desired MFPR=%d", __func__, pmf.Desired_MFPR);
-    return log_result(sec, __func__);
+    return set_wish(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]%s:: Desired MFPR=%d", __func__);
 }
 
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
