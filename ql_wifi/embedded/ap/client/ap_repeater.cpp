@@ -27,7 +27,6 @@
 // With ADDR_BY_VENDOR a client's address begins like this: locally administered, and no group address.
 static constexpr u8 VENDOR_DEFINED_OUI_ADDR[][3] = {{0x02, 0x51, 0x4C}, {0x06, 0x52, 0x90}, {0x0A, 0x45, 0x58}};
 static constexpr u32 OUI_LEN = 3;
-enum : u8 { ADDR_OF_STATION = 1, ADDR_BY_VENDOR = 2 }; // MACRepeaterOuiMode. Others: the address begins like the link's
 
 static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3] ^ addr[4] ^ addr[5]; }
 
@@ -73,6 +72,11 @@ REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, con
         return find(pAd, by_station, addr);
     BhLock guard{pAd->ReptLock};
     return find(pAd, by_station, addr);
+}
+
+REPT_CLI_ENTRY *find_running_client(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr)
+{
+    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
 }
 
 REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
@@ -447,8 +451,7 @@ void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
 
 void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
 {
-    const REPT_CLI_ENTRY *client =
-        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, TRUE, station, TRUE) : nullptr;
+    const REPT_CLI_ENTRY *client = find_running_client(pAd, TRUE, station);
     if (!client)
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
@@ -459,8 +462,7 @@ void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
 void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
 {
     each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client =
-            card->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(card, TRUE, station, TRUE) : nullptr;
+        const REPT_CLI_ENTRY *client = find_running_client(card, TRUE, station);
         if (client && (card == pAd || client->bEth)) // false: the station has joined that card
             end_proxy_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
     });
@@ -468,8 +470,7 @@ void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
 
 void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    const REPT_CLI_ENTRY *client =
-        pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, station, TRUE) : nullptr;
+    const REPT_CLI_ENTRY *client = find_running_client(pAd, FALSE, station);
     if (client && !same_address(client->RealMac, station))
         end_proxy_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }

@@ -58,15 +58,9 @@ static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
 }
 
-static const REPT_CLI_ENTRY *client_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
-{
-    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE) : nullptr;
-}
-
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
 {
-    constexpr u8 address_of_station = 1;
-    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == address_of_station;
+    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION;
 }
 
 // Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
@@ -82,7 +76,7 @@ static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *sourc
     for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
         if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
             return &link.wdev;
-    const REPT_CLI_ENTRY *client = client_with_address(card, source);
+    const REPT_CLI_ENTRY *client = find_running_client(card, FALSE, source);
     return client && has_just_sent(card, *client) ? client->wdev : nullptr;
 }
 
@@ -98,7 +92,7 @@ static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
     return sender;
 }
 
-bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
+bool notice_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
     const WDEV *sender = link_that_sent_as(pAd, source);
@@ -118,7 +112,7 @@ bool is_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u32 idx = root->func_tb_idx;
-    return idx < MAX_APCLI_NUM && !is_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
+    return idx < MAX_APCLI_NUM && !notice_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }
 
 static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
@@ -126,7 +120,7 @@ static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;
-    const REPT_CLI_ENTRY *client = client_with_address(card, source);
+    const REPT_CLI_ENTRY *client = find_running_client(card, FALSE, source);
     if (client && has_just_sent(card, *client)) // the client has sent the frame itself, over another link
         return;
     station->IsNextDoor = TRUE;

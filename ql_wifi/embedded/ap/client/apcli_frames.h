@@ -16,8 +16,10 @@ void ApCliMgtMacHeaderInit(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, c
 u8 ApCliAllowToSendPacket(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *, u8 *wcid);
 // FALSE: the frame is dropped. This driver has sent it, and the root access point repeats it.
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
-// True: a link or repeater client of this driver has sent this group frame, and the root access point repeats it.
-bool is_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
+// Judges the source address of a group frame that came over a link. True: a link or repeater client of this driver has
+// sent the frame, and the root access point repeats it. Also notes links that lead to one network, and ends repeater
+// clients that use the address of a host at the root access point.
+bool notice_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
 bool clients_are_called_like_hosts(const VSMP_ADAPTER *);
 // The host with this address is at the root access point: its frame came over a link. If it was a station of ours, it

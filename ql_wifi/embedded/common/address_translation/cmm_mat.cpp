@@ -138,7 +138,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
     // question whether an IP address is free would take it for another host's, and give up the address.
-    if (host && host[0] & 1 && (is_echo(pAd, pkt->dev, source_of(pkt)) || leaves_group_frames_to_another(pkt->dev)))
+    if (host && host[0] & 1 && (notice_echo(pAd, pkt->dev, source_of(pkt)) || leaves_group_frames_to_another(pkt->dev)))
         return TRUE;
     if (client)
         host = client->RealMac;
