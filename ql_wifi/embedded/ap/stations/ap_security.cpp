@@ -213,11 +213,11 @@ static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
     sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
 }
 
-static bool is_due(WDEV *wdev, SEC_CONFIG &sec)
+static bool is_due(WDEV *wdev, const SEC_CONFIG &sec)
 {
     switch (sec.RekeyMethod) {
     case REKEY_METHOD_TIME:
-        return ++sec.RekeyCountDown > sec.RekeyInterval;
+        return sec.RekeyCountDown > sec.RekeyInterval;
     case REKEY_METHOD_PKT:
         return (bss_of(wdev)->counters.TxCount - sec.RekeyCountDown) / 1000 > sec.RekeyInterval;
     default:
@@ -262,6 +262,8 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
         return sec.GroupCipher & CIPHER_WEP ? install_wep_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
     if (!renews_keys(sec)) // the timer was only needed to install the first keys
         return APStopRekeyTimer(pAd, wdev);
+    if (sec.RekeyMethod == REKEY_METHOD_TIME)
+        sec.RekeyCountDown++;
     if (!is_due(wdev, sec))
         return;
     sec.GroupKeyId = sec.GroupKeyId == 1 ? 2 : 1;
@@ -417,8 +419,7 @@ static void show_peers(const VSMP_ADAPTER *pAd, const char *title, bool stations
     LOG(LOG_CFG, LOG_OFF, title);
     LOG(LOG_CFG, LOG_OFF, "BSS\t\t\tAID\tWCID\tAuthMode\tPairwiseCipher\tPortSecured\n");
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        const bool over_link = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
-        if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : over_link))
+        if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : over_client_link(&entry)))
             continue;
         const u8 *a = entry.Addr;
         LOG(LOG_CFG, LOG_OFF, "%02X:%02X:%02X:%02X:%02X:%02X\t%d\t%d\t%s\t\t%s\t\t%s\n", a[0], a[1], a[2], a[3], a[4],
