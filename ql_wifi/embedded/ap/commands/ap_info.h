@@ -20,6 +20,12 @@ struct INFO_ROW {
     u8 target;                          // CMD_FOR_*
 };
 
+struct SSID_RECORD { // the value of code 0x509
+    le32 length;
+    char text[SSID_LEN_MAX];
+};
+WIRE_SIZE(SSID_RECORD, 36);
+
 int VSMPAPQueryInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code);
 int VSMPAPSetInformation(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u16 code); // with OID_SET_FLAG
 

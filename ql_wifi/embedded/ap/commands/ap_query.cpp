@@ -45,10 +45,7 @@ int ssid(const INFO_REQUEST &r)
 {
     if (!r.link->Enable)
         return 0;
-    struct {
-        le32 length;
-        char text[SSID_LEN_MAX];
-    } record;
+    SSID_RECORD record;
     os_zero_mem(&record, sizeof record);
     record.length = r.link->SsidLen;
     os_move_mem(record.text, r.link->Ssid, std::min<u32>(r.link->SsidLen, SSID_LEN_MAX));
@@ -119,10 +116,10 @@ int access_list(const INFO_REQUEST &r)
 int link_status(const INFO_REQUEST &r)
 {
     const MAC_TABLE_ENTRY *pEntry = root_ap_of(r.pAd, *r.link);
-    if (!pEntry || (pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT && pEntry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+    if (!pEntry || !over_client_link(pEntry))
         return -T_EOPNOTSUPP;
     const bool secured = r.pAd->MacTab.tr_entry[pEntry->tr_tb_idx].PortSecured == PORT_SECURED;
-    return answer_record(r, le32(r.link->bValid && secured));
+    return answer_record(r, le32(secured));
 }
 
 int card_statistics(const INFO_REQUEST &r)

@@ -35,9 +35,7 @@ u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0
 // --- who is associated -----------------------------------------------------------------------------------------------
 bool is_associated(const MAC_TABLE_ENTRY &entry)
 {
-    const u32 type = entry.EntryType;
-    return entry.Sst == SST_ASSOC &&
-           (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT);
+    return entry.Sst == SST_ASSOC && (entry.EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(&entry));
 }
 
 bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)

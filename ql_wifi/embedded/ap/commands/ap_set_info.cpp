@@ -91,10 +91,7 @@ int deauthenticate(const INFO_REQUEST &r)
 // --- the BSS -----------------------------------------------------------------------------------------------------
 int ssid(const INFO_REQUEST &r)
 {
-    struct {
-        le32 length;
-        char text[SSID_LEN_MAX];
-    } record;
+    SSID_RECORD record;
     if (const int status = take_exactly(r, &record))
         return status;
     if (record.length == 0 || record.length > SSID_LEN_MAX)

@@ -255,7 +255,7 @@ void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 {
     const bool is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
-    const bool is_link = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    const bool is_link = over_client_link(&entry);
     if ((!is_station && !is_link) || entry.Leaving || !entry.wdev || (is_station && !entry.pMbss))
         return;
     if (entry.HTC_AAD_OM_CountDown)
