@@ -74,11 +74,6 @@ REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, con
     return find(pAd, by_station, addr);
 }
 
-REPT_CLI_ENTRY *find_running_client(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr)
-{
-    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
-}
-
 REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
 {
     const u32 idx = own_mac - pAd->chipCap.omac_rept_start;

@@ -2,12 +2,7 @@
 // an address of its own.
 #pragma once
 
-#include "ql_wifi/os/linux/types.h"
-
-struct REPT_CLI_ENTRY;
-struct REPT_IGNORE_ENTRY;
-struct VSMP_ADAPTER;
-struct WDEV;
+#include "ql_wifi/records/adapter.h"
 
 enum : u8 { ADDR_OF_STATION = 1, ADDR_BY_VENDOR = 2 }; // MACRepeaterOuiMode. Others: the address begins like the link's
 
@@ -18,7 +13,10 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *, u8 link, u8 cli_idx);
 // by_station TRUE: the client of the host with this address; FALSE: the client that uses it itself. Null: none.
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *, u8 by_station, const u8 *addr, u8 take_lock);
 // Does the same with the lock, and returns null while the repeater function is off.
-REPT_CLI_ENTRY *find_running_client(VSMP_ADAPTER *, u8 by_station, const u8 *addr);
+inline REPT_CLI_ENTRY *find_running_client(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr)
+{
+    return pAd->ApCfg.RepeaterEnable ? VSMPLookupRepeaterCliEntry(pAd, by_station, addr, TRUE) : nullptr;
+}
 // The client that a received frame is for. own_mac, from the frame's descriptor, is the client's slot in the chip and
 // saves a search; addr is the address that the frame was sent to.
 REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *, u32 own_mac, const u8 *addr);
