@@ -189,10 +189,12 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
 {
     BAOriEntry &ba = *static_cast<BAOriEntry *>(context);
     VSMP_ADAPTER *pAd = ba.pAdapter;
-    if (ate_running(pAd) || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
+    if (ate_running(pAd))
+        return;
+    BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between the test and its end
+    if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
     if (ba.Token > REQUESTS) {
-        BhLock guard{pAd->BATableLock};
         BATableFreeOriEntry(pAd, u16(&ba - pAd->BATable.BAOriEntry));
         return;
     }
