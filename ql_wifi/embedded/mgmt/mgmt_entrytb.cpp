@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+#include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -359,14 +360,13 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
     MAC_TABLE &table = pAd->MacTab;
     if (entry->EntryType == ENTRY_TYPE_FREE || entry->Leaving)
         return false;
-    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->wdev.bcn_buf.TimBitmaps)
-        entry->pMbss->wdev.bcn_buf.TimBitmaps[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
     if (!os_equal_mem(entry->Addr, addr, ADDR_LEN)) {
         LOG(LOG_MGMT, LOG_OFF, "\n%s: Impossible Wcid = %d !!!!!\n", "MacTableDeleteEntry", entry->wcid);
         return false;
     }
     entry->Leaving = TRUE;
     if (entry->pMbss) {
+        set_tim_bit(entry->pMbss, entry->Aid, false);
         entry->pMbss->StaCount--;
         pAd->StaCount--;
     }
