@@ -216,7 +216,7 @@ bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk,
     }
     if (!(header[1] & FC1_ORDER))
         return true;
-    if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION) {
+    if (order_marks_aggregate(entry, pRxBlk)) {
         pRxBlk->Flags |= fRX_VESNOR_AGG;
         return true;
     }

@@ -1,5 +1,6 @@
 // Beacons and probe responses, element by element.
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
@@ -246,10 +247,7 @@ Next take_op_mode(Beacon &b, Body body)
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(b.pAd, b.list->Addr2);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return Next::Element;
-    pEntry->OpModeNotifyValid = TRUE;
-    pEntry->OpModeChannelWidth = body[0] & 3;
-    pEntry->OpModeRxNss = body[0] >> 4 & 7;
-    pEntry->OpModeRxNssType = 0;
+    note_operating_mode(pEntry, body[0]);
     LOG(LOG_SEC, LOG_INFO, "%s() - IE_OPERATING_MODE_NOTIFY(=%d)\n", SANITY, body[0]);
     return Next::Element;
 }
