@@ -10,6 +10,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -74,7 +75,7 @@ static void oui_mgroup_update(MAC_TABLE &table, const u8 *addr, bool insert)
     LOG(LOG_MGMT, LOG_INFO, "%s(): update mgroup before num:%d. act=%d\n", __func__, table.MGroupNum, insert);
     u32 others = 0;
     for (const MAC_TABLE_ENTRY &entry : table.Content) {
-        if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType == ENTRY_CAT_MCAST || entry.Leaving)
+        if (!is_peer(&entry))
             continue;
         if (os_equal_mem(entry.Addr, addr, common_bytes) && !os_equal_mem(entry.Addr, addr, ADDR_LEN))
             others++;
@@ -338,8 +339,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
-    const bool is_listed =
-        entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST && !entry->Leaving;
+    const bool is_listed = is_peer(entry);
     if (is_listed) {
         unlink_entry(pAd->MacTab, entry);
         oui_mgroup_update(pAd->MacTab, entry->Addr, false);
