@@ -384,16 +384,9 @@ void note_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
     peer.previous_sn[slot] = number;
 }
 
-} // namespace
-
-int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+// Notes the frame's sequence number. True: the frame is a retransmission of one that was received.
+bool note_sequence_number(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    const u8 *header = pRxBlk->pHeader;
-    if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
-        return FALSE;
-    if ((header[0] & 0x7C) == FC_NULL_DATA || pRxBlk->wcid >= MAX_LEN_OF_TR_TABLE)
-        return FALSE;
-
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
     const u32 slot = duplicate_slot(pRxBlk);
     const s32 number = pRxBlk->SN;
@@ -401,14 +394,24 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     if (place)
         note_subframe(peer, slot, place, number);
     s32 &seen = peer.cacheSn[slot];
-    const bool repeated = header[1] & RETRY && seen == number;
+    const bool repeated = pRxBlk->pHeader[1] & RETRY && seen == number;
     if (!place || place == PART_LAST)
         seen = number;
     if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragments_of(pAd, pRxBlk->wcid).LastFrag))
+        return false;
+    LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
+        1, slot, seen, number);
+    return true;
+}
+
+} // namespace
+
+int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
+{
+    if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
         return FALSE;
-    LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", __func__, 1, slot, seen,
-        number);
-    return TRUE;
+    const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
+    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && note_sequence_number(pAd, pRxBlk);
 }
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
