@@ -8,7 +8,9 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/stations/ap_dot1x.h"
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
+#include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -73,7 +75,7 @@ static void oui_mgroup_update(MAC_TABLE &table, const u8 *addr, bool insert)
     LOG(LOG_MGMT, LOG_INFO, "%s(): update mgroup before num:%d. act=%d\n", __func__, table.MGroupNum, insert);
     u32 others = 0;
     for (const MAC_TABLE_ENTRY &entry : table.Content) {
-        if (entry.EntryType == ENTRY_TYPE_FREE || entry.EntryType == ENTRY_CAT_MCAST || entry.Leaving)
+        if (!is_peer(&entry))
             continue;
         if (os_equal_mem(entry.Addr, addr, common_bytes) && !os_equal_mem(entry.Addr, addr, ADDR_LEN))
             others++;
@@ -337,8 +339,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
-    const bool is_listed =
-        entry->EntryType != ENTRY_TYPE_FREE && entry->EntryType != ENTRY_CAT_MCAST && !entry->Leaving;
+    const bool is_listed = is_peer(entry);
     if (is_listed) {
         unlink_entry(pAd->MacTab, entry);
         oui_mgroup_update(pAd->MacTab, entry->Addr, false);
@@ -359,14 +360,13 @@ static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
     MAC_TABLE &table = pAd->MacTab;
     if (entry->EntryType == ENTRY_TYPE_FREE || entry->Leaving)
         return false;
-    if (entry->pMbss && entry->Aid / 8 < sizeof entry->pMbss->wdev.bcn_buf.TimBitmaps)
-        entry->pMbss->wdev.bcn_buf.TimBitmaps[entry->Aid / 8] &= u8(~(1 << entry->Aid % 8));
     if (!os_equal_mem(entry->Addr, addr, ADDR_LEN)) {
         LOG(LOG_MGMT, LOG_OFF, "\n%s: Impossible Wcid = %d !!!!!\n", "MacTableDeleteEntry", entry->wcid);
         return false;
     }
     entry->Leaving = TRUE;
     if (entry->pMbss) {
+        set_tim_bit(entry->pMbss, entry->Aid, false);
         entry->pMbss->StaCount--;
         pAd->StaCount--;
     }

@@ -176,15 +176,6 @@ bool cut(RX_BLK *pRxBlk, u32 bytes)
 
 bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1] & MORE_FRAGMENTS; }
 
-inline bool is_duplicate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
-{
-    if (!rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
-        return false;
-    pAd->FrameDuplicateCount++;
-    LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
-    return true;
-}
-
 // True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. No cipher
 // protects that mark. An attacker could set it, and the packet's contents would be taken for Ethernet frames. If the
 // chip has split such a body, its later parts are refused, too.
@@ -225,7 +216,7 @@ bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk,
     }
     if (!(header[1] & FC1_ORDER))
         return true;
-    if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION) {
+    if (order_marks_aggregate(entry, pRxBlk)) {
         pRxBlk->Flags |= fRX_VESNOR_AGG;
         return true;
     }
@@ -278,13 +269,10 @@ void report_mismatch(const RX_BLK *pRxBlk)
     LOG(LOG_RX, LOG_TRACE, "%pM %pM\n", to, from);
 }
 
-// True: the station's port is open for data that is not EAPOL. If it is closed, the station may be deauthenticated.
-inline bool may_pass(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// True: the station's port is open for data that is not EAPOL.
+inline bool may_pass(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    const bool logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
-    if (!logged_in)
-        deauth_outsider(pAd, entry, pRxBlk);
-    return logged_in;
+    return port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
 }
 
 // Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"
@@ -308,10 +296,24 @@ void snoop_group_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX
 
 void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
+// Drops data that came though the station's port is closed. The station may be deauthenticated.
+void drop_unauthorized(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+{
+    deauth_outsider(pAd, entry, pRxBlk);
+    drop(pAd, pRxBlk);
+}
+
 void refuse(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     count_rx_drop(pAd, pRxBlk, true);
     drop(pAd, pRxBlk);
+}
+
+void refuse_duplicate(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+{
+    pAd->FrameDuplicateCount++;
+    LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
+    refuse(pAd, pRxBlk);
 }
 
 void refuse_stranger(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -370,24 +372,30 @@ void take_unencrypted(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     drop(pAd, pRxBlk);
 }
 
-bool came_before(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+// Notes the place of a subframe in its A-MSDU. All subframes share a sequence number, which counts as received with the
+// last subframe, or when another A-MSDU begins. If it counted earlier, a block-ack session that begins between two
+// subframes of a retransmission would drop the later ones as duplicates.
+void note_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 {
-    const u8 *header = pRxBlk->pHeader;
+    const bool unfinished = peer.previous_amsdu_state[slot] >= PART_MIDDLE;
+    if (unfinished && (number != peer.previous_sn[slot] || place == PART_FIRST))
+        peer.cacheSn[slot] = peer.previous_sn[slot];
+    peer.previous_amsdu_state[slot] = place;
+    peer.previous_sn[slot] = number;
+}
+
+// Notes the frame's sequence number. True: the frame is a retransmission of one that was received.
+bool note_sequence_number(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+{
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
     const u32 slot = duplicate_slot(pRxBlk);
     const s32 number = pRxBlk->SN;
+    const u8 place = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
+    if (place)
+        note_subframe(peer, slot, place, number);
     s32 &seen = peer.cacheSn[slot];
-    const u8 part = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
-    if (part) {
-        // The parts of one A-MSDU share a number: it counts as seen with the last of them, or when another one begins.
-        const bool unfinished = peer.previous_amsdu_state[slot] >= PART_MIDDLE;
-        if (unfinished && (number != peer.previous_sn[slot] || part == PART_FIRST))
-            seen = peer.previous_sn[slot];
-        peer.previous_amsdu_state[slot] = part;
-        peer.previous_sn[slot] = number;
-    }
-    const bool repeated = header[1] & RETRY && seen == number;
-    if (!part || part == PART_LAST)
+    const bool repeated = pRxBlk->pHeader[1] & RETRY && seen == number;
+    if (!place || place == PART_LAST)
         seen = number;
     if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragments_of(pAd, pRxBlk->wcid).LastFrag))
         return false;
@@ -403,7 +411,7 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
         return FALSE;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
-    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && came_before(pAd, pRxBlk);
+    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && note_sequence_number(pAd, pRxBlk);
 }
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -426,15 +434,15 @@ void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
         note_amsdu(pAd, pRxBlk);
-    if (is_duplicate(pAd, entry, pRxBlk))
-        return refuse(pAd, pRxBlk);
+    if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
+        return refuse_duplicate(pAd, pRxBlk);
 
     note_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
         return;
     count_translated(entry, pRxBlk->MPDUtotalByteCnt);
-    if (!may_pass(pAd, entry, pRxBlk))
-        return drop(pAd, pRxBlk);
+    if (!may_pass(pAd, entry))
+        return drop_unauthorized(pAd, entry, pRxBlk);
     hand_on_translated(pAd, entry, pRxBlk);
 }
 
@@ -455,8 +463,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return take_unencrypted(pAd, entry, pRxBlk);
     if (pRxBlk->Flags & fRX_AMSDU && is_forged_amsdu(entry, pRxBlk))
         return refuse(pAd, pRxBlk);
-    if (is_duplicate(pAd, entry, pRxBlk))
-        return refuse(pAd, pRxBlk);
+    if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
+        return refuse_duplicate(pAd, pRxBlk);
 
     note_rate(entry, pRxBlk);
     if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk))
@@ -465,7 +473,7 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     entry->RxPackets++;
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
-        return may_pass(pAd, entry, pRxBlk) ? hand_on_translated(pAd, entry, pRxBlk) : drop(pAd, pRxBlk);
+        return may_pass(pAd, entry) ? hand_on_translated(pAd, entry, pRxBlk) : drop_unauthorized(pAd, entry, pRxBlk);
 
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (wdev_idx >= WDEV_NUM_MAX) {
@@ -475,8 +483,8 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
         return take_eapol(pAd, entry, pRxBlk, wdev_idx);
-    if (!may_pass(pAd, entry, pRxBlk))
-        return drop(pAd, pRxBlk);
+    if (!may_pass(pAd, entry))
+        return drop_unauthorized(pAd, entry, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
     hand_on(pAd, pRxBlk, wdev_idx);

@@ -45,6 +45,12 @@ inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const voi
         take_signal(pRxBlk, of_frame);
 }
 u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
+// True: the Order bit of a frame marks two aggregated frames, as stations with a chip of this vendor send them at CCK
+// and OFDM rates. False: it marks an HT control field.
+inline bool order_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRxBlk)
+{
+    return rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && from->CapFlags & STA_CAP_AGGREGATION;
+}
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

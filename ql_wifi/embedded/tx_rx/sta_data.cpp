@@ -20,19 +20,15 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // The first handshake frame may come before the chip knows the BSS.
-bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || (header[1] & BOTH_DS) != FC1_FROM_DS ||
         !same_address(pRxBlk->Addr3, entry->wdev->bssid))
         return false;
     u32 body_at = HEADER_LEN + (header[0] & QOS ? 2 : 0) + (pRxBlk->pRxInfo->L2PAD ? 2 : 0);
-    if (header[1] & FC1_ORDER) {
-        if (rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && entry->CapFlags & STA_CAP_AGGREGATION)
-            pRxBlk->Flags |= fRX_VESNOR_AGG;
-        else
-            body_at += 4;
-    }
+    if (header[1] & FC1_ORDER && !order_marks_aggregate(entry, pRxBlk))
+        body_at += 4;
     FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     body = body.from(body_at);
     if (begins_with(body.left, SNAP_802_1H) || begins_with(body.left, SNAP_BRIDGE_TUNNEL))

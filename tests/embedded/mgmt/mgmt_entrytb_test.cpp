@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 
+#include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev_wcid.h"
@@ -88,11 +89,13 @@ TEST_F(MacTable, WhoIsRefusedTakesNothing)
 
     const u32 wcid = only->wcid;
     EXPECT_FALSE(leave(HcGetMaxStaNum(pAd), addr(1)));
-    bss.wdev.bcn_buf.TimBitmaps[wcid / 8] = u8(1 << wcid % 8);
-    EXPECT_TRUE(leave(wcid, addr(2))) << "somebody else's";
-    EXPECT_EQ(0, bss.wdev.bcn_buf.TimBitmaps[wcid / 8]);
+    const u8 tim_bit = u8(1 << wcid % 8), &tim_byte = bss.wdev.bcn_buf.TimBitmaps[wcid / 8];
+    set_tim_bit(&bss, u16(wcid), true);
+    EXPECT_TRUE(leave(wcid, addr(2))) << "the entry belongs to another station";
+    EXPECT_EQ(tim_bit, tim_byte);
     EXPECT_EQ(only, MacTableLookup(pAd, addr(1).data()));
     leave(wcid, addr(1));
+    EXPECT_EQ(0, tim_byte);
     EXPECT_TRUE(leave(wcid, addr(1))) << "once more";
     expectEmpty();
 }

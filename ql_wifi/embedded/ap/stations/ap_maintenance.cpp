@@ -2,6 +2,7 @@
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/stations/ap_tx_tuning.h"
+#include "ql_wifi/embedded/common/beacon/tim.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
@@ -31,17 +32,6 @@ struct PASS { // what one walk over the stations gathers
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
     u16 asleep;               // a bit for each BSS with a station that sleeps
 };
-
-u8 &tim_byte(MBSS_ENTRY *bss, u16 aid) { return bss->wdev.bcn_buf.TimBitmaps[aid / 8]; }
-bool has_tim_bit(const MBSS_ENTRY *bss, u16 aid) { return aid / 8 < sizeof bss->wdev.bcn_buf.TimBitmaps; }
-void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
-{
-    if (!has_tim_bit(bss, aid))
-        return;
-    const u8 bit = u8(1 << aid % 8);
-    u8 &byte = tim_byte(bss, aid);
-    byte = u8(on ? byte | bit : byte & ~bit);
-}
 
 // --- what the stations have in common -------------------------------------------------------------------------------
 void begin_summary(VSMP_ADAPTER *pAd)

@@ -303,11 +303,16 @@ static bool must_be_narrow(const VSMP_ADAPTER *pAd, bool is_busy)
     return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) || has_intolerant_station(pAd);
 }
 
+void set_ht_width(WDEV *wdev, bool narrow)
+{
+    wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
+    wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
+}
+
 static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
 {
     const u8 old_bw = wlan_operate_get_ht_bw(wdev), old_side = wlan_operate_get_ext_cha(wdev);
-    wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
-    wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
+    set_ht_width(wdev, narrow);
     LOG(LOG_TX, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d, prevBW=%d, prevExtOffset=%d\n",
         wlan_operate_get_ht_bw(wdev), wlan_operate_get_ext_cha(wdev), old_bw, old_side);
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);

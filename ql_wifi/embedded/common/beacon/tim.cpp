@@ -17,6 +17,16 @@
 // --- in a beacon ----------------------------------------------------------------------------------------------------
 static constexpr u8 GROUP_TRAFFIC = 0x01;
 
+void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
+{
+    u8(&bitmap)[sizeof(BCN_BUF::TimBitmaps)] = bss->wdev.bcn_buf.TimBitmaps;
+    if (aid / 8 >= sizeof bitmap)
+        return;
+    const u8 bit = u8(1 << aid % 8);
+    u8 &byte = bitmap[aid / 8];
+    byte = u8(on ? byte | bit : byte & ~bit);
+}
+
 static u8 stations_in(const BCN_BUF &buf, u32 byte)
 {
     return byte ? buf.TimBitmaps[byte] : u8(buf.TimBitmaps[0] & ~GROUP_TRAFFIC);

@@ -189,10 +189,12 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
 {
     BAOriEntry &ba = *static_cast<BAOriEntry *>(context);
     VSMP_ADAPTER *pAd = ba.pAdapter;
-    if (ate_running(pAd) || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
+    if (ate_running(pAd))
+        return;
+    BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between the test and its end
+    if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
     if (ba.Token > REQUESTS) {
-        BhLock guard{pAd->BATableLock};
         BATableFreeOriEntry(pAd, u16(&ba - pAd->BATable.BAOriEntry));
         return;
     }
@@ -346,26 +348,25 @@ void ORIBATimerTimeout(VSMP_ADAPTER *pAd)
 }
 
 // --- what they send: their proposals --------------------------------------------------------------------------------
-static bool may_propose(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
+static bool may_propose(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr const char *handler = "PeerAddBAReqAction";
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return true;
     if (entry->Sst != SST_ASSOC) {
         LOG(LOG_MGMT, LOG_ERROR, "peer entry is not in association state");
         return false;
     }
-    if (!entry->SecConfig.PmfCfg.PmfInUse)
+    if (!entry->SecConfig.PmfCfg.PmfInUse || port_is_open(pAd, entry))
         return true;
-    if (!port_is_open(pAd, entry)) {
-        LOG(LOG_PMF, LOG_ERROR, "%s: PMF Connection IGNORE THIS PKT DUE TO NOT IN PORTSECURED", handler);
-        return false;
-    }
-    if (elem->Msg[1] & FC1_PROTECTED)
-        return true;
-    LOG(LOG_PMF, LOG_ERROR, "%s: PMF CONNECTION BUT RECV WEP=0 ACTION, ACTIVE THE SA QUERY", handler);
-    PMF_MlmeSAQueryReq(pAd, entry);
+    LOG(LOG_PMF, LOG_ERROR, "%s: PMF Connection IGNORE THIS PKT DUE TO NOT IN PORTSECURED", "PeerAddBAReqAction");
     return false;
+}
+
+// True: the station protects its management frames, but not this one, which any device may have sent.
+static bool lacks_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
+{
+    return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->SecConfig.PmfCfg.PmfInUse &&
+           !(elem->Msg[1] & FC1_PROTECTED);
 }
 
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
@@ -419,8 +420,13 @@ static u16 judge(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELE
 void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || !may_propose(pAd, entry, elem))
+    if (!entry || !may_propose(pAd, entry))
         return;
+    if (lacks_protection(entry, elem)) {
+        LOG(LOG_PMF, LOG_ERROR, "%s: PMF CONNECTION BUT RECV WEP=0 ACTION, ACTIVE THE SA QUERY", __func__);
+        PMF_MlmeSAQueryReq(pAd, entry);
+        return;
+    }
     const auto wish = body_of<AddbaRequest>(elem);
     const u16 status = judge(pAd, entry, elem, wish);
     const u8 most = receive_window(pAd), wanted = window_of(wish.terms);

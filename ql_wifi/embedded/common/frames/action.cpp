@@ -23,6 +23,14 @@
 
 #include <algorithm>
 
+void note_operating_mode(MAC_TABLE_ENTRY *entry, u8 mode)
+{
+    entry->OpModeNotifyValid = TRUE;
+    entry->OpModeChannelWidth = mode & 3;
+    entry->OpModeRxNss = mode >> 4 & 7;
+    entry->OpModeRxNssType = 0;
+}
+
 void run_fallback_timer(VSMP_ADAPTER *pAd)
 {
     const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
@@ -102,12 +110,8 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
              is_for_beamforming = mode >> 7;
     hex_dump("OperatingModeNotify", elem->Msg, elem->MsgLen);
     LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
-    if (!is_for_beamforming) {
-        entry->OpModeNotifyValid = TRUE;
-        entry->OpModeChannelWidth = width;
-        entry->OpModeRxNss = streams;
-        entry->OpModeRxNssType = 0;
-    }
+    if (!is_for_beamforming)
+        note_operating_mode(entry, mode);
     follow_peer(pAd, entry);
 }
 
@@ -165,9 +169,7 @@ void apply_requested_width(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_MGMT, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!", (coex & COEX_20M_REQUEST) != 0,
         (coex & COEX_40M_INTOLERANT) != 0);
     pAd->CoexFlags &= u8(~COEX_WIDTH_CHANGED);
-    const bool narrow = coex & COEX_NARROW;
-    wlan_operate_set_ht_bw(wdev, narrow ? u8(HT_BW_20M) : wlan_config_get_ht_bw(wdev));
-    wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
+    set_ht_width(wdev, coex & COEX_NARROW);
     LOG(LOG_MGMT, LOG_TRACE, "\tNow RecomWidth=%d, ExtChanOffset=%d", wlan_operate_get_ht_bw(wdev),
         wlan_operate_get_ext_cha(wdev));
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;

@@ -14,6 +14,10 @@ inline bool is_peer(const MAC_TABLE_ENTRY *entry)
 // The entry of the frame's sender. Null: the sender has left since, and the entry is free or another peer's.
 MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *);
 
+// Notes the channel width and the number of streams that a peer can receive. "mode" is the Operating Mode field of
+// 802.11, with the bit "Rx NSS Type" clear.
+void note_operating_mode(MAC_TABLE_ENTRY *, u8 mode);
+
 // 40 MHz disturbs another network: until the timer ends the 2.4 GHz networks use 20 MHz.
 void run_fallback_timer(VSMP_ADAPTER *);
 

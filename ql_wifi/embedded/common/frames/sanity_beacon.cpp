@@ -1,5 +1,6 @@
 // Beacons and probe responses, element by element.
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
@@ -8,6 +9,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -31,6 +34,9 @@ struct Beacon {
     u32 wsc_len;
     u8 wsc[WSC_IE_SUM_MAX];
 };
+
+// Returns the element that a body belongs to, with its ID and length.
+Body element_of(Body body) { return {body.data() - 2, body.size() + 2}; }
 
 void keep(Beacon &beacon, Body whole)
 {
@@ -110,13 +116,13 @@ Next take_load(Beacon &b, Body body)
         return Next::Element;
     const FrameView view{body};
     b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
-    keep(b, {body.data() - 2, body.size() + 2});
+    keep(b, element_of(body));
     return Next::Element;
 }
 
 Next keep_for_survey(Beacon &b, Body body) // which tells who reports beacons
 {
-    keep(b, {body.data() - 2, body.size() + 2});
+    keep(b, element_of(body));
     return Next::Element;
 }
 
@@ -148,7 +154,7 @@ Next take_ht_cap(Beacon &b, Body body)
 Next take_rsn(Beacon &b, Body body)
 {
     if (body.size() >= 6 && begins(body.subspan(2), OUI_RSN))
-        keep(b, {body.data() - 2, body.size() + 2});
+        keep(b, element_of(body));
     return Next::Element;
 }
 
@@ -241,10 +247,7 @@ Next take_op_mode(Beacon &b, Body body)
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(b.pAd, b.list->Addr2);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return Next::Element;
-    pEntry->OpModeNotifyValid = TRUE;
-    pEntry->OpModeChannelWidth = body[0] & 3;
-    pEntry->OpModeRxNss = body[0] >> 4 & 7;
-    pEntry->OpModeRxNssType = 0;
+    note_operating_mode(pEntry, body[0]);
     LOG(LOG_SEC, LOG_INFO, "%s() - IE_OPERATING_MODE_NOTIFY(=%d)\n", SANITY, body[0]);
     return Next::Element;
 }
@@ -281,15 +284,15 @@ void take_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
     for (u32 ac = 0; ac < 4; ac++) {
         edca->Acm[ac] = 0;
         edca->Aifsn[ac] = aifsn[ac];
-        edca->Cwmin[ac] = u8(own.Cwmin[0] - less_min[ac]);
-        edca->Cwmax[ac] = u8(own.Cwmax[0] - less_max[ac]);
+        edca->Cwmin[ac] = u8(std::max(own.Cwmin[0] - less_min[ac], 0));
+        edca->Cwmax[ac] = u8(std::max(own.Cwmax[0] - less_max[ac], 0));
         edca->Txop[ac] = txop[ac];
     }
 }
 
 Next take_vendor(Beacon &b, Body body)
 {
-    const Body whole{body.data() - 2, body.size() + 2};
+    const Body whole = element_of(body);
     check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
     if (begins(body, OUI_WPA)) {
         keep(b, whole);

@@ -72,12 +72,13 @@ static bool alloc_rx_rings(VSMP_ADAPTER *pAd)
     return true;
 }
 
-static bool have_tokens(VSMP_ADAPTER *pAd) { return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd); }
+// Makes the token lists, unless they exist. False: no memory.
+static bool make_tokens(VSMP_ADAPTER *pAd) { return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd); }
 
 int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_TRACE, "-->VSMPAllocTxRxRingMemory");
-    const bool made = alloc_tx_rings(pAd) && alloc_command_rings(pAd) && have_tokens(pAd) && alloc_rx_rings(pAd);
+    const bool made = alloc_tx_rings(pAd) && alloc_command_rings(pAd) && make_tokens(pAd) && alloc_rx_rings(pAd);
     const int status = made ? STATUS_OK : STATUS_NO_RESOURCE;
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPAllocTxRxRingMemory, Status=%x", status);
     return status;
@@ -195,7 +196,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     init_command_ring(&pAd->FwDwloRing, pAd->FwDwloDescRing, "FwDwloRing");
     LOG(LOG_HIF, LOG_TRACE, "BcnRing: Not Required!");
 
-    if (!have_tokens(pAd))
+    if (!make_tokens(pAd))
         return STATUS_NO_RESOURCE;
     bool whole = true;
     for (u32 r = 0; r < RX_RING_NUM; r++)

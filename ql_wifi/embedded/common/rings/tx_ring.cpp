@@ -262,8 +262,7 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
             again |= VSMPFreeTXDUponTxDmaDone(pAd, QID_BMC, 0);
     }
 
-    constexpr u8 all_queues = 4;
-    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+    dequeue_all(pAd);
     if (pAd->fp_tasklet_ready && fast_path_length(pAd))
         tasklet_schedule(pAd->fp_tasklet);
     return again;

@@ -134,8 +134,7 @@ static int driver_owns(VSMP_ADAPTER *pAd)
 
 static int dequeue(VSMP_ADAPTER *pAd)
 {
-    constexpr u8 all_queues = 4;
-    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+    dequeue_all(pAd);
     return FALSE;
 }
 

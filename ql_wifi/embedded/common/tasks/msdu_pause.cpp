@@ -39,7 +39,5 @@ void VSMPResumeMsduTransmission(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     bbp_set_agc(pAd, u8(pAd->AgcBeforeScan), ALL_CHAINS);
     flags_clear(&wdev->ForbidTx, FORBID_TX_SUSPENDED);
-
-    constexpr u8 all_queues = 4;
-    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, 1024);
+    dequeue_all(pAd);
 }

@@ -14,30 +14,31 @@
 
 #include <algorithm>
 
-// Stops the interface's queue until the ring or the tokens have room again. Returns false.
-static bool stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
+// Stops the interface's queue until the ring or the tokens have room again. Returns REFUSED.
+static Fate stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
-    return false;
+    return REFUSED;
 }
 
-static bool slot_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
+// Reclaims sent slots if few are free. False: the ring is full all the same.
+static bool reclaim_slot(VSMP_ADAPTER *pAd, u8 ring)
 {
-    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (tx_ring_free(pAd, ring) > ctrl->TxRingLowMark)
+    if (tx_ring_free(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free(pAd, ring) || stop_interface(ctrl, wdev, ring, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    return tx_ring_free(pAd, ring);
 }
 
-static bool token_available(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 ring)
+// Handles waiting events if no token is free: they may return some. False: none is free all the same.
+static bool reclaim_token(VSMP_ADAPTER *pAd)
 {
-    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (tx_tokens_left(ctrl))
         return true;
-    RxRing1DoneInterruptHandle(pAd); // events that wait there may return tokens
-    return tx_tokens_left(ctrl) || stop_interface(ctrl, wdev, ring, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    RxRing1DoneInterruptHandle(pAd);
+    return tx_tokens_left(ctrl);
 }
 
 static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
@@ -51,8 +52,8 @@ static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
     return nullptr;
 }
 
-// How many frames find a slot and a token while both are above their low marks. 0: each frame has to ask
-// slot_available() and token_available().
+// How many frames find a slot and a token while both are above their low marks. 0: each frame has to call
+// reclaim_slot() and reclaim_token().
 static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
@@ -80,14 +81,15 @@ Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     burst->room = room_above_marks(pAd, burst->ring_idx);
     if (burst->room)
         return SENT;
-    if (!slot_available(pAd, wdev, burst->ring_idx))
-        return REFUSED;
-    if (!tx_tokens_ready(pAd->PktTokenCtrl)) {
+    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    if (!reclaim_slot(pAd, burst->ring_idx))
+        return stop_interface(ctrl, wdev, burst->ring_idx, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    if (!tx_tokens_ready(ctrl)) {
         LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
         return REFUSED;
     }
-    if (!token_available(pAd, wdev, burst->ring_idx))
-        return REFUSED;
+    if (!reclaim_token(pAd))
+        return stop_interface(ctrl, wdev, burst->ring_idx, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
     burst->room = 1;
     return SENT;
 }

@@ -134,14 +134,14 @@ bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeade
     return wdev->wdev_type & (WDEV_TYPE_STA | WDEV_TYPE_GC | WDEV_TYPE_APCLI);
 }
 
-u8 mgmt_rate_of(WDEV *wdev) // there is no CCK at 5 GHz
+// Replaces a CCK rate of an interface on 5 GHz, where there is no CCK, by the lowest OFDM rate.
+void correct_mgmt_rate(WDEV *wdev)
 {
     TX_RATE_WORD &rate = wdev->MgmtTxRate;
     if (is_5g_channel(wdev->channel) && rate.MODE == MODE_CCK) {
         rate.MODE = MODE_OFDM;
         rate.MCS = 0;
     }
-    return rate_index(rate);
 }
 
 void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const TxRoad &road)
@@ -214,7 +214,8 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
         packet_marks(pPacket).wcid = wcid; // the firmware keeps the station's record until this frame is sent
 
-    set_duration(pAd, header, mgmt_rate_of(wdev), frame_len, road);
+    correct_mgmt_rate(wdev);
+    set_duration(pAd, header, rate_index(wdev->MgmtTxRate), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
         if (!road.among_data)
             header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |

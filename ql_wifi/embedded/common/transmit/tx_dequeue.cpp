@@ -44,37 +44,24 @@ u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
     return marks.fragments < 2 || agreements >> marks.user_priority & 1 ? TX_UNICAST_FRAME : TX_FRAGMENT_FRAME;
 }
 
-// True: there is a slot and a token for each fragment. When they seem to lack, first takes what the chip has returned.
-// If that isn't enough, stops the interface's queue until it is.
-bool hardware_has_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
+u8 ring_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0); }
+
+// Reclaims what the chip has returned, if there seems to be no slot or no token for each fragment. Returns
+// CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if that isn't enough, or 0.
+u8 reclaim_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
-    const u8 ring = wdev ? HcGetTxRingIdx(pAd, wdev) : u8(0);
-    CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
+    const u8 ring = ring_of(pAd, wdev);
+    const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (!tx_tokens_ready(ctrl) || (wdev && leaves_channel(pAd, wdev)))
-        return true; // CutThroughPktTx() refuses the frame, and frees it
+        return 0; // CutThroughPktTx() refuses the frame, and frees it
     const u32 slots = fragments + SLOTS_KEPT;
     if (tx_ring_free(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
     if (tx_tokens_left(ctrl) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
-    u8 lacks = 0;
     if (tx_ring_free(pAd, ring) < slots)
-        lacks = CT_BLOCK_RING_FULL;
-    else if (tx_tokens_left(ctrl) <= fragments)
-        lacks = CT_BLOCK_NO_TOKEN;
-    if (lacks && wdev)
-        cut_through_tx_flow_block(ctrl, wdev->if_dev, lacks, TRUE, ring);
-    return !lacks;
-}
-
-// True: earlier frames of this station are still on the fast path, even after a run of it. Without such frames there is
-// no run: those of other stations might take the last tokens.
-bool would_overtake(VSMP_ADAPTER *pAd, u8 wcid)
-{
-    if (!fast_path_holds(pAd, wcid))
-        return false;
-    FastPathDequeBh(uptr(pAd));
-    return fast_path_holds(pAd, wcid);
+        return CT_BLOCK_RING_FULL;
+    return tx_tokens_left(ctrl) <= fragments ? u8(CT_BLOCK_NO_TOKEN) : u8(0);
 }
 
 void close_queue(DEQ_INFO *deq)
@@ -91,9 +78,14 @@ bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
     vsmp_deq_req(pAd, max, deq);
     if (deq->end)
         return false;
-    if (would_overtake(pAd, deq->cur_wcid)) {
-        close_queue(deq);
-        return true;
+    // Earlier frames of this station on the fast path go first. Without such frames the fast path doesn't run here: the
+    // frames of other stations might take the last tokens.
+    if (fast_path_holds(pAd, deq->cur_wcid)) {
+        FastPathDequeBh(uptr(pAd));
+        if (fast_path_holds(pAd, deq->cur_wcid)) {
+            close_queue(deq);
+            return true;
+        }
     }
     TX_BLK blk;
     os_zero_mem(&blk, sizeof blk);
@@ -157,8 +149,10 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
     }
 
     const u8 type = classify(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
-    if (!hardware_has_room(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
-        const u8 ring = peer.wdev ? HcGetTxRingIdx(pAd, peer.wdev) : u8(0);
+    if (const u8 lacks = reclaim_room(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
+        const u8 ring = ring_of(pAd, peer.wdev);
+        if (peer.wdev) // until there is room again
+            cut_through_tx_flow_block(pAd->PktTokenCtrl, peer.wdev->if_dev, lacks, TRUE, ring);
         pAd->DeqNoTxDesc++;
         close_queue(deq);
         LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__, tx_ring_free(pAd, ring),
@@ -168,7 +162,7 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
 
     BhLock guard{pAd->TxQueueLock};
     NDIS_PACKET *pkt = packet_list_take(&queue);
-    if (!pkt) // an event that hardware_has_room() took may have freed the queue
+    if (!pkt) // an event that reclaim_room() took may have freed the queue
         return FALSE;
     peer.QueuedPktNum--;
     ASSERT(packet_marks(pkt).wcid == deq->cur_wcid);

@@ -6,6 +6,12 @@
 // Sends what the hardware has room for: voice first, then video, background and best effort. All callers ask for all
 // queues (4) of all stations (WCID_NONE). "max" holds for each queue.
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
+inline void dequeue_all(VSMP_ADAPTER *pAd)
+{
+    constexpr u8 all_queues = 4;
+    constexpr u32 max_packets = 1024;
+    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
+}
 
 struct DEQ_INFO { // of one call
     u8 inited;

@@ -3,7 +3,6 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/transmit/ip_gather.h"
-#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -71,13 +70,6 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
 bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
 {
     return send_down(pAd, wdev, pkt, from);
-}
-
-void dequeue_all(VSMP_ADAPTER *pAd)
-{
-    constexpr u8 all_queues = 4;
-    constexpr u32 max_packets = 1024;
-    VSMPDeQueuePacket(pAd, FALSE, all_queues, WCID_NONE, max_packets);
 }
 
 static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)

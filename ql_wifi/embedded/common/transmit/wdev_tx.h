@@ -1,6 +1,7 @@
 // The way down for packets of the network stack. Each is taken, whatever becomes of it.
 #pragma once
 
+#include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/records/adapter.h"
 
 // True while a 5 GHz band announces its move to another channel, as after radar, and while it checks the new one: no
@@ -14,7 +15,6 @@ inline bool leaves_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 int check_if_fragment(WDEV *, const NDIS_PACKET *);              // TRUE: too long for one frame
 bool needs_software_path(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // the packet names its receiver
-void dequeue_all(VSMP_ADAPTER *);                                // sends what the software queues hold
 
 // Sends a packet by the fast path or the software queues, and takes it in every case. The packet is marked with its
 // receiver and interface. True: the caller has to call dequeue_all. A packet from a station is not classified once
