@@ -142,8 +142,7 @@ void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
     ctrl.MeasuredCh = channel;
     if (!channel)
         return;
-    pAd->ChBusyBand = HcGetBandByChannel(pAd, channel);
-    ctrl.BusyAtStart = AsicGetChBusyCnt(pAd, 0);
+    ctrl.BusyAtStart = AsicGetChBusyCnt(pAd, HcGetBandByChannel(pAd, channel));
 }
 
 u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
@@ -250,7 +249,8 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
 {
     constexpr u32 listened_ms = 400;
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    const u32 busy = AsicGetChBusyCnt(pAd, 0) - ctrl.BusyAtStart, false_cca = AsicGetCCACnt(pAd);
+    const u32 busy = AsicGetChBusyCnt(pAd, HcGetBandByChannel(pAd, channel)) - ctrl.BusyAtStart;
+    const u32 false_cca = AsicGetCCACnt(pAd);
     const auto info = std::ranges::find(channels_of(ctrl), channel, &CHANNELINFO::PrimChannel);
     if (info != channels_of(ctrl).end() && channel == ctrl.MeasuredCh) {
         if (algorithm == CHOOSE_BY_FALSE_CCA) {
