@@ -90,8 +90,9 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
-    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines); };
-    if (send_twice(leave) != STATUS_OK)
+    const u8 centre = centre_of_checked(scan);
+    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre, lines); };
+    if (!centre || send_twice(leave) != STATUS_OK)
         return forget_checked_channel(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
@@ -157,11 +158,11 @@ static bool can_check_aside(VSMP_ADAPTER *pAd, u8 channel)
 
 u8 serve_meanwhile(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
     forget_checked_channel(pAd);
     if (!can_check_aside(pAd, wanted) || serves_link(pAd))
         return 0;
-    DfsGetSysParameters(pAd)->Bw = widest_on_5g(pAd);
+    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    dfs.Bw = widest_on_5g(pAd); // also of networks that are closed while their band restarts
     const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
     if (!other) {
         dfs.DfsZeroWaitSupport = FALSE;
