@@ -533,19 +533,13 @@ static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
         ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
 }
 
-// True: the interface's band announces a move. Channels are measured later, when it has started on the new one.
-static bool is_about_to_move(const VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return is_5g_channel(wdev->channel) && is_announcing(pAd);
-}
-
 void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         move_to_choice(pAd);
     if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
-        !is_about_to_move(pAd, pAd->ScanWdev))
+        !is_about_to_switch(pAd, pAd->ScanWdev))
         choose_anew(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
@@ -553,7 +547,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (due < 0)
         return;
     WDEV *wdev = first_bss_on(pAd, u32(due));
-    if (wdev && is_about_to_move(pAd, wdev))
+    if (wdev && is_about_to_switch(pAd, wdev)) // channels are measured later, when the band is on the new one
         return;
     ap.ACSCheckCount[due] = 0;
     if (has_stations(pAd, u32(due)) || has_connected_link(pAd, u8(due))) {

@@ -82,6 +82,11 @@ bool is_announcing(const VSMP_ADAPTER *pAd)
     return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.Announces;
 }
 
+bool is_about_to_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return is_5g_channel(wdev->channel) && is_announcing(pAd);
+}
+
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
 {
     DOT11_H &move = pAd->Dot11_H;
