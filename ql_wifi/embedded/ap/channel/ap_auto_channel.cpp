@@ -56,11 +56,8 @@ u8 vht_bw_of(const WDEV *wdev)
 // --- the channels to choose from ------------------------------------------------------------------------------------
 bool is_barred(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const AP_CFG &ap = pAd->ApCfg;
-    const auto *end = ap.AutoChannelSkipList + std::min<u32>(ap.AutoChannelSkipListNum, AUTO_CH_SKIP_NUM);
-    if (std::find(ap.AutoChannelSkipList, end, channel) != end)
-        return true;
-    return pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel);
+    return is_on_skip_list(pAd, channel) ||
+           (pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel));
 }
 
 struct BLOCK {

@@ -158,10 +158,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
-    if (!zero_wait) {
-        if (pAd->CommonCfg.dbdc_mode)
-            LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
-        DfsLetSend(pAd, detector_of_band(pAd));
-    }
+    if (!zero_wait)
+        DfsLetSendAfterRestart(pAd, __func__);
     allow_sending(pAd, heard_radar);
 }
