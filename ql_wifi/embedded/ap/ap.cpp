@@ -388,8 +388,7 @@ static void end_counter_measures(VSMP_ADAPTER *pAd)
     AP_CFG &ap = pAd->ApCfg;
     if (ap.CMTimerRunning != 1)
         return;
-    u8 cancelled;
-    VSMPCancelTimer(&ap.CMTimer, &cancelled);
+    VSMPCancelTimer(&ap.CMTimer, nullptr);
     ap.CMTimerRunning = ap.CmAssocBlocked = FALSE;
 }
 

@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -19,12 +18,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-
-static void post(VSMP_ADAPTER *pAd, u32 message)
-{
-    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, 0);
-    MlmeWakeUp(pAd);
-}
 
 void forget_checked_channel(VSMP_ADAPTER *pAd)
 {
@@ -45,8 +38,8 @@ void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
     if (!start)
         return;
-    post(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
-    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
 static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
@@ -62,8 +55,7 @@ static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
 
 static void end_listening(VSMP_ADAPTER *pAd, const char *who)
 {
-    u8 cancelled;
-    VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, &cancelled);
+    VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, nullptr);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_IDLE;
     WrapDfsRadarDetectStop(pAd);
     path_return(pAd, who);
@@ -108,7 +100,7 @@ void DfsZeroWaitTimeout(void *, void *context, void *, void *)
         return;
     pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
     LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
-    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
 // --- and ends -------------------------------------------------------------------------------------------------------
@@ -205,8 +197,7 @@ void stop_listening_aside(VSMP_ADAPTER *pAd)
     if (!scan.PathAway)
         return;
     const PathGuard guard(scan);
-    u8 cancelled;
-    VSMPCancelTimer(&scan.DwellTimer, &cancelled);
+    VSMPCancelTimer(&scan.DwellTimer, nullptr);
     end_listening(pAd, __func__);
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
