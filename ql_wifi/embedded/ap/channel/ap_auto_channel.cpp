@@ -193,14 +193,13 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
         __func__, scan, cfg.CentralChannel, cfg.BandIdx, cfg.RxStream, cfg.TxStream, cfg.Bw, cfg.ControlChannel,
         cfg.ControlChannel2);
     HcSuspendMSDUTxByChannel(pAd, info.PrimChannel);
-    if (pAd->archOps.archSwitchChannel)
-        pAd->archOps.archSwitchChannel(pAd, cfg);
+    pAd->archOps.archSwitchChannel(pAd, cfg);
     HcUpdateMSDUTxAllowByChannel(pAd, info.PrimChannel);
 }
 
 u8 APAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
 {
-    return pAd->phy_op && pAd->phy_op->AutoCh ? pAd->phy_op->AutoCh(pAd, algorithm, is_5g) : u8(0);
+    return pAd->phy_op->AutoCh(pAd, algorithm, is_5g);
 }
 
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
@@ -509,12 +508,16 @@ static WDEV *first_bss_on(VSMP_ADAPTER *pAd, u32 band)
     return nullptr;
 }
 
-static s32 band_that_is_due(VSMP_ADAPTER *pAd)
+static void count_seconds_to_check(AP_CFG &ap)
 {
-    AP_CFG &ap = pAd->ApCfg;
-    const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         ap.ACSCheckCount[band] += ap.ACSCheckTime[band] != 0;
+}
+
+static s32 band_that_is_due(const VSMP_ADAPTER *pAd)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
     for (u32 band = 0; band < bands; band++)
         if (ap.ACSCheckTime[band] && ap.ACSCheckCount[band] > ap.ACSCheckTime[band])
             return s32(band);
@@ -540,6 +543,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
         choose_anew(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
+    count_seconds_to_check(ap);
     const s32 due = band_that_is_due(pAd);
     if (due < 0)
         return;
