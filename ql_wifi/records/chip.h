@@ -382,7 +382,6 @@ struct ChipTables {
     u8 TunedBands;                  // a bit for each band whose radio is on the channel to which it was sent last
     Semaphore SwitchLock;           // held during a channel switch
     u32 ExtMbssOffsetBitmap, ExtTtttOffsetBitmap; // additional BSSs whose beacon times are programmed
-    u8 ChBusyBand;                                // the band that the automatic channel selection measures
     u8 SegmentedLogDump;
     u8 MbssAddress[MAX_MBSSID_NUM][ADDR_LEN]; // "MacAddress1" and so on; zeros: not set
     u8 RxHdrTrans;                            // received frames come translated to 802.3

@@ -158,9 +158,9 @@ static void save_power(VSMP_ADAPTER *pAd)
 
 void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const bool is_5g = is_5g_channel(wdev->channel);
-    if (is_5g && is_announcing(pAd)) // radar was heard meanwhile: the end of the move starts the radio
+    if (is_about_to_switch(pAd, wdev)) // radar was heard meanwhile: the end of the switch starts the radio
         return;
+    const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
         leave_closed_channel(pAd);
         settle_widths_on_5g(pAd); // before the radar check, which has to cover the whole width
@@ -277,12 +277,6 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
     return silenced || HcIsBandOff(pAd, &wdev);
 }
 
-// True: the interface's band announces a move. The end of the move starts the interface, on the new channel.
-static bool is_leaving(const VSMP_ADAPTER *pAd, const WDEV &wdev)
-{
-    return is_5g_channel(wdev.channel) && is_announcing(pAd);
-}
-
 // Clears DfsStopWifi when a 5 GHz interface starts: radar had closed every channel, and now one is open. Else the next
 // restart would leave the band closed.
 static void note_return(VSMP_ADAPTER *pAd, const WDEV &wdev)
@@ -326,7 +320,7 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
         // A BSS with modes of both bands may have started with the other band.
         if (!is_on(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
-            is_leaving(pAd, mbss.wdev))
+            is_about_to_switch(pAd, &mbss.wdev))
             continue;
         note_return(pAd, mbss.wdev);
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
@@ -394,8 +388,7 @@ static void end_counter_measures(VSMP_ADAPTER *pAd)
     AP_CFG &ap = pAd->ApCfg;
     if (ap.CMTimerRunning != 1)
         return;
-    u8 cancelled;
-    VSMPCancelTimer(&ap.CMTimer, &cancelled);
+    VSMPCancelTimer(&ap.CMTimer, nullptr);
     ap.CMTimerRunning = ap.CmAssocBlocked = FALSE;
 }
 

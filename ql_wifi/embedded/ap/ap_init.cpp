@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/ap/ap_radio.h"
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
+#include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/channel/receive_path.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
@@ -120,13 +121,12 @@ static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
 
 static void prepare_zero_wait(VSMP_ADAPTER *pAd)
 {
-    BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const u8 supported = pAd->DfsParameter.DfsZeroWaitSupport, channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     LOG(LOG_OS, LOG_ERROR, "Current Channel is %d. DfsZeroWaitSupport=%d\n", channel, supported);
-    if (channel && supported && scan.BgndScanSupport && RadarChannelCheck(pAd, channel))
+    if (channel && supported && pAd->BgndScanCtrl.BgndScanSupport && RadarChannelCheck(pAd, channel))
         wait_elsewhere(pAd, channel);
     else if (supported)
-        scan.ZeroWaitCh = pAd->DfsParameter.ZeroWaitState = 0;
+        forget_checked_channel(pAd);
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------

@@ -128,10 +128,9 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
         return;
     for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // also those that the last profile didn't name
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
+        if (wdev->if_dev)
+            remove_further_device(pAd, wdev); // closes it first if it is up
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
-        if (!wdev->if_dev)
-            continue;
-        remove_further_device(pAd, wdev);
     }
 }
 

@@ -143,16 +143,15 @@ int APRxPktAllow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_SEC, LOG_ERROR, "%s(): pEntry is NULL!\n", __func__);
         return 0;
     }
-    const bool is_in = entry->Sst == SST_ASSOC; // true for almost all frames
-    if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || (!is_in && APChkCls2Cls3Err(pAd, pRxBlk)))
+    if ((pRxBlk->pHeader[1] & BOTH_DS) != FC1_TO_DS || APChkCls2Cls3Err(pAd, pRxBlk))
         return 0;
     if (pAd->ApCfg.CmAssocBlocked) {
         LOG(LOG_SEC, LOG_TRACE, "%s(): BanClass3Data\n", __func__);
         return 0;
     }
+    ASSERT_TEXT(entry->wcid == pRxBlk->wcid, "pEntry->wcid == pRxBlk->wcid");
     count_received(pAd, entry, pRxBlk);
     pRxBlk->Flags |= fRX_STA;
-    ASSERT_TEXT(entry->wcid == pRxBlk->wcid, "pEntry->wcid == pRxBlk->wcid");
     return HEADER_LEN;
 }
 

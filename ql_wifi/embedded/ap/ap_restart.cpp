@@ -16,7 +16,7 @@
 
 void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (is_5g_channel(wdev->channel) && is_announcing(pAd))
+    if (is_about_to_switch(pAd, wdev))
         Dot11HCntDownTimeoutAction(pAd);
 }
 

@@ -83,7 +83,8 @@ int action(const FrameView &frame, u32 *machine, u32 *msg_type)
     return TRUE;
 }
 
-bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
+// True: the station may run WPS, and the BSS has it on.
+bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -91,31 +92,30 @@ bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_
     const MBSS_ENTRY &bss = *entry->pMbss;
     const WSC_CTRL &wsc = bss.WscControl;
     const bool asks = entry->WscCapable || bss.wdev.SecConfig.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO);
-    return asks && may_take_turn(wsc, entry->Addr) && wsc.WscConfMode &&
-           WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
+    return asks && may_take_turn(wsc, entry->Addr) && wsc.WscConfMode;
 }
 
 // True: the frame is a root access point's, and its link runs a protected setup.
-bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame, u32 *msg_type)
+bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
     return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->pApCli &&
-           root->pApCli->WscControl.WscConfMode == WSC_ENROLLEE &&
-           WscMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), frame.byte(EAP_CODE_AT), msg_type);
+           root->pApCli->WscControl.WscConfMode == WSC_ENROLLEE;
 }
 
-using SETUP_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &, u32 *msg_type);
+using SETUP_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &);
 
 int eapol(VSMP_ADAPTER *pAd, const FrameView &frame, SETUP_TEST is_for_setup, u32 *machine, u32 *msg_type)
 {
     if (!frame.has(EAPOL_TYPE_AT + 1))
         return FALSE;
-    if (is_for_setup(pAd, frame, msg_type)) {
+    const u8 eapol_type = frame.byte(EAPOL_TYPE_AT), eap_code = frame.byte(EAP_CODE_AT);
+    if (is_for_setup(pAd, frame) && WscMsgTypeSubst(eapol_type, eap_code, msg_type)) {
         *machine = WSC_STATE_MACHINE;
         return TRUE;
     }
     *machine = WPA_STATE_MACHINE;
-    return WpaMsgTypeSubst(frame.byte(EAPOL_TYPE_AT), msg_type);
+    return WpaMsgTypeSubst(eapol_type, msg_type);
 }
 
 } // namespace

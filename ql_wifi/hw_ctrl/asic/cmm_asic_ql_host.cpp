@@ -196,9 +196,9 @@ u32 ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
     return u32(pAd->ChBusyTotal[band]);
 }
 
-u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *pAd, u8)
+u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    const u8 band = pAd->CommonCfg.dbdc_mode && pAd->ChBusyBand == 1;
+    const u8 band = pAd->CommonCfg.dbdc_mode && wanted == 1;
     LOG(LOG_HW, LOG_TRACE, "%s----------------->", __func__);
     if (pAd->CommonCfg.dbdc_mode)
         LOG(LOG_HW, LOG_TRACE, "%s: DBDC Band%d", __func__, band);

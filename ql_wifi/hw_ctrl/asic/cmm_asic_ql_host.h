@@ -25,7 +25,7 @@ int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps fra
 // The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every
 // read and has several readers, so each of them keeps the total that it saw last.
 u32 ch_busy_total(VSMP_ADAPTER *, u8 band);
-u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8); // the same for the band that the channel selection measures
+u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band); // the same with log lines; a card without DBDC has only band 0
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
 u32 QlAsicGetRxStat(VSMP_ADAPTER *, u32 type); // types 1 to 24; reading clears most

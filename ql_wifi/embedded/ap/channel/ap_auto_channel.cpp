@@ -56,11 +56,8 @@ u8 vht_bw_of(const WDEV *wdev)
 // --- the channels to choose from ------------------------------------------------------------------------------------
 bool is_barred(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const AP_CFG &ap = pAd->ApCfg;
-    const auto *end = ap.AutoChannelSkipList + std::min<u32>(ap.AutoChannelSkipListNum, AUTO_CH_SKIP_NUM);
-    if (std::find(ap.AutoChannelSkipList, end, channel) != end)
-        return true;
-    return pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel);
+    return is_on_skip_list(pAd, channel) ||
+           (pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel));
 }
 
 struct BLOCK {
@@ -142,8 +139,7 @@ void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
     ctrl.MeasuredCh = channel;
     if (!channel)
         return;
-    pAd->ChBusyBand = HcGetBandByChannel(pAd, channel);
-    ctrl.BusyAtStart = AsicGetChBusyCnt(pAd, 0);
+    ctrl.BusyAtStart = AsicGetChBusyCnt(pAd, HcGetBandByChannel(pAd, channel));
 }
 
 u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
@@ -197,14 +193,13 @@ void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
         __func__, scan, cfg.CentralChannel, cfg.BandIdx, cfg.RxStream, cfg.TxStream, cfg.Bw, cfg.ControlChannel,
         cfg.ControlChannel2);
     HcSuspendMSDUTxByChannel(pAd, info.PrimChannel);
-    if (pAd->archOps.archSwitchChannel)
-        pAd->archOps.archSwitchChannel(pAd, cfg);
+    pAd->archOps.archSwitchChannel(pAd, cfg);
     HcUpdateMSDUTxAllowByChannel(pAd, info.PrimChannel);
 }
 
 u8 APAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
 {
-    return pAd->phy_op && pAd->phy_op->AutoCh ? pAd->phy_op->AutoCh(pAd, algorithm, is_5g) : u8(0);
+    return pAd->phy_op->AutoCh(pAd, algorithm, is_5g);
 }
 
 u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
@@ -250,7 +245,8 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
 {
     constexpr u32 listened_ms = 400;
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    const u32 busy = AsicGetChBusyCnt(pAd, 0) - ctrl.BusyAtStart, false_cca = AsicGetCCACnt(pAd);
+    const u32 busy = AsicGetChBusyCnt(pAd, HcGetBandByChannel(pAd, channel)) - ctrl.BusyAtStart;
+    const u32 false_cca = AsicGetCCACnt(pAd);
     const auto info = std::ranges::find(channels_of(ctrl), channel, &CHANNELINFO::PrimChannel);
     if (info != channels_of(ctrl).end() && channel == ctrl.MeasuredCh) {
         if (algorithm == CHOOSE_BY_FALSE_CCA) {
@@ -512,12 +508,16 @@ static WDEV *first_bss_on(VSMP_ADAPTER *pAd, u32 band)
     return nullptr;
 }
 
-static s32 band_that_is_due(VSMP_ADAPTER *pAd)
+static void count_seconds_to_check(AP_CFG &ap)
 {
-    AP_CFG &ap = pAd->ApCfg;
-    const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         ap.ACSCheckCount[band] += ap.ACSCheckTime[band] != 0;
+}
+
+static s32 band_that_is_due(const VSMP_ADAPTER *pAd)
+{
+    const AP_CFG &ap = pAd->ApCfg;
+    const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
     for (u32 band = 0; band < bands; band++)
         if (ap.ACSCheckTime[band] && ap.ACSCheckCount[band] > ap.ACSCheckTime[band])
             return s32(band);
@@ -533,27 +533,22 @@ static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
         ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_PASSIVE, TRUE, wdev);
 }
 
-// True: the interface's band announces a move. Channels are measured later, when it has started on the new one.
-static bool is_about_to_move(const VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return is_5g_channel(wdev->channel) && is_announcing(pAd);
-}
-
 void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         move_to_choice(pAd);
     if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
-        !is_about_to_move(pAd, pAd->ScanWdev))
+        !is_about_to_switch(pAd, pAd->ScanWdev))
         choose_anew(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
+    count_seconds_to_check(ap);
     const s32 due = band_that_is_due(pAd);
     if (due < 0)
         return;
     WDEV *wdev = first_bss_on(pAd, u32(due));
-    if (wdev && is_about_to_move(pAd, wdev))
+    if (wdev && is_about_to_switch(pAd, wdev)) // channels are measured later, when the band is on the new one
         return;
     ap.ACSCheckCount[due] = 0;
     if (has_stations(pAd, u32(due)) || has_connected_link(pAd, u8(due))) {

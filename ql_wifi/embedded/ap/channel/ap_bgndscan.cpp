@@ -19,17 +19,11 @@
 
 static u32 &state_of(VSMP_ADAPTER *pAd) { return pAd->Mlme.BgndScanMachine.CurrState; }
 
-static bool post(VSMP_ADAPTER *pAd, u32 message, u32 type = BGND_SCAN_NONE)
+bool post_to_bgnd_scan(VSMP_ADAPTER *pAd, u32 message, u32 type)
 {
     const bool queued = MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, type);
     MlmeWakeUp(pAd);
     return queued;
-}
-
-static void stop_timer(VSMP_TIMER &timer)
-{
-    u8 cancelled;
-    VSMPCancelTimer(&timer, &cancelled);
 }
 
 // --- which channel --------------------------------------------------------------------------------------------------
@@ -96,7 +90,7 @@ static void end_scan(VSMP_ADAPTER *pAd)
     const u8 own = pAd->Operating[0].ControlChannel;
     const bool is_better = scan.BestChannel && scan.BestChannel != own;
     if (is_better && scan.IsSwitchChannel == 1 && !has_connected_link(pAd, HcGetBandByChannel(pAd, own)))
-        post(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
+        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
     scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
@@ -182,7 +176,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         return;
     }
     path_return(pAd, __func__);
-    post(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
 }
 
 static void BackgroundScanWaitAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
@@ -196,7 +190,7 @@ static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const PathGuard guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
-    stop_timer(scan.DwellTimer);
+    VSMPCancelTimer(&scan.DwellTimer, nullptr);
     path_return(pAd, __func__);
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
@@ -227,11 +221,11 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
     }
     scan.PartialCounter = type == BGND_SCAN_PARTIAL ? 10 : 0;
     if (type == BGND_SCAN_NONE) {
-        post(pAd, BGND_SCAN_MSG_CANCEL);
+        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
         return;
     }
     scan.ScanType = u8(type);
-    if (!post(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
+    if (!post_to_bgnd_scan(pAd, type == BGND_SCAN_PARTIAL ? BGND_SCAN_MSG_WAIT : BGND_SCAN_MSG_START, type))
         scan.ScanType = BGND_SCAN_NONE; // or it would count as running for good
 }
 
@@ -247,7 +241,7 @@ static void BackgroundScanTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, pAd->BgndScanCtrl.ScanType);
-    post(pAd, BGND_SCAN_MSG_TIMEOUT, pAd->BgndScanCtrl.ScanType);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_TIMEOUT, pAd->BgndScanCtrl.ScanType);
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
@@ -274,12 +268,12 @@ static void scan_for_better(VSMP_ADAPTER *pAd)
     const u32 state = state_of(pAd);
     if (state == BGND_SCAN_STATE_PARTIAL) {
         scan.PartialCounter = 0;
-        post(pAd, BGND_SCAN_MSG_CANCEL);
+        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
     } else if (state != BGND_SCAN_STATE_IDLE) {
         return;
     }
     scan.ScanType = BGND_SCAN_FULL;
-    if (!post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH))
+    if (!post_to_bgnd_scan(pAd, BGND_SCAN_MSG_START, BGND_SCAN_AND_SWITCH))
         scan.ScanType = BGND_SCAN_NONE;
 }
 
@@ -291,7 +285,7 @@ static void scan_next_part(VSMP_ADAPTER *pAd)
     if (++scan.PartialCounter < scan.PartialScanInterval || second.MyTxAirtime[0] + second.MyRxAirtime[0] >= quiet_us)
         return;
     scan.PartialCounter = 0;
-    post(pAd, BGND_SCAN_MSG_START, BGND_SCAN_PARTIAL);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_START, BGND_SCAN_PARTIAL);
 }
 
 void ChannelQualityDetection(VSMP_ADAPTER *pAd)

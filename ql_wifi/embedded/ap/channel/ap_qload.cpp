@@ -116,7 +116,9 @@ void judge(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
 }
 
 // --- one band -------------------------------------------------------------------------------------------------------
-u32 period_of(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
+// Starts a period, and returns the length of the last one in ms. If it differs from those before, the alarm's threshold
+// changes with it.
+u32 begin_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
 {
     constexpr u32 tick_ms = 10;
     u32 period = std::max<u32>(pAd->CommonCfg.BeaconPeriod, 1);
@@ -131,9 +133,13 @@ u32 period_of(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
     return period;
 }
 
-bool count(const QLOAD_CTRL &load, u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
+void count_busy_time(u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
 {
     histogram[std::min<u32>((busy >> 10) * QLOAD_BUCKET_NUM / period, QLOAD_BUCKET_NUM - 1)]++;
+}
+
+bool reaches_threshold(const QLOAD_CTRL &load, u32 busy)
+{
     return load.AlarmTimeThreshold && load.BusyTimeThreshold && busy >= load.BusyTimeThreshold;
 }
 
@@ -153,18 +159,20 @@ void update(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_wide, u32 now)
 {
     if (!load || !load->LoadEnabled || load->FlgQloadAlarm == 1)
         return;
-    const u32 period = period_of(pAd, load, now);
+    const u32 period = begin_period(pAd, load, now);
     const u32 total = ch_busy_total(pAd, band), since = total - load->SecBusySeen;
     load->SecBusySeen = total;
     bool is_busy = false;
     if (is_wide) {
         load->LastSecBusyTime = since;
-        is_busy = count(*load, load->SecBusyHistogram, since, period);
+        count_busy_time(load->SecBusyHistogram, since, period);
+        is_busy = reaches_threshold(*load, since);
     }
     load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // of a whole second
-    is_busy |= count(*load, load->PriBusyHistogram, u32(u64(load->LastPriBusyTime) * period / 1000), period);
+    const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
+    count_busy_time(load->PriBusyHistogram, primary, period);
     add_to_utilization(load);
-    judge(pAd, load, is_busy);
+    judge(pAd, load, is_busy || reaches_threshold(*load, primary));
 }
 
 } // namespace

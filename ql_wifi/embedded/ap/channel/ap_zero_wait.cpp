@@ -9,7 +9,6 @@
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_cmd.h"
@@ -19,12 +18,6 @@
 #include "ql_wifi/records/adapter.h"
 
 #include <algorithm>
-
-static void post(VSMP_ADAPTER *pAd, u32 message)
-{
-    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, message, 0, nullptr, 0);
-    MlmeWakeUp(pAd);
-}
 
 void forget_checked_channel(VSMP_ADAPTER *pAd)
 {
@@ -45,8 +38,8 @@ void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
 {
     if (!start)
         return;
-    post(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
-    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL); // a scan may be using the path
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
 static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
@@ -62,8 +55,7 @@ static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
 
 static void end_listening(VSMP_ADAPTER *pAd, const char *who)
 {
-    u8 cancelled;
-    VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, &cancelled);
+    VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, nullptr);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_IDLE;
     WrapDfsRadarDetectStop(pAd);
     path_return(pAd, who);
@@ -90,8 +82,9 @@ void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
-    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre_of_checked(scan), lines); };
-    if (send_twice(leave) != STATUS_OK)
+    const u8 centre = centre_of_checked(scan);
+    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre, lines); };
+    if (!centre || send_twice(leave) != STATUS_OK)
         return forget_checked_channel(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
@@ -107,7 +100,7 @@ void DfsZeroWaitTimeout(void *, void *context, void *, void *)
         return;
     pAd->DfsParameter.ZeroWaitState = DFS_OFF_CHNL_CAC_TIMEOUT;
     LOG(LOG_SEC, LOG_TRACE, "%s: Status=%d", __func__, DFS_OFF_CHNL_CAC_TIMEOUT);
-    post(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
 // --- and ends -------------------------------------------------------------------------------------------------------
@@ -157,11 +150,11 @@ static bool can_check_aside(VSMP_ADAPTER *pAd, u8 channel)
 
 u8 serve_meanwhile(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
     forget_checked_channel(pAd);
     if (!can_check_aside(pAd, wanted) || serves_link(pAd))
         return 0;
-    DfsGetSysParameters(pAd)->Bw = widest_on_5g(pAd);
+    DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
+    dfs.Bw = widest_on_5g(pAd); // also of networks that are closed while their band restarts
     const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
     if (!other) {
         dfs.DfsZeroWaitSupport = FALSE;
@@ -204,8 +197,7 @@ void stop_listening_aside(VSMP_ADAPTER *pAd)
     if (!scan.PathAway)
         return;
     const PathGuard guard(scan);
-    u8 cancelled;
-    VSMPCancelTimer(&scan.DwellTimer, &cancelled);
+    VSMPCancelTimer(&scan.DwellTimer, nullptr);
     end_listening(pAd, __func__);
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);

@@ -105,6 +105,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     WDEV *wdev = &bss->wdev;
     end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
+    const u8 old_fallback = pAd->CoexFallbackTo20, old_requests = pAd->BSSCoexist2040;
     pAd->CoexHeardChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
@@ -115,6 +116,9 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
         return TRUE;
     wlan_operate_set_ht_bw(wdev, ht_bw); // the radio has kept its old width
     wlan_operate_set_ext_cha(wdev, ext_cha);
+    pAd->CoexFallbackTo20 = old_fallback;
+    if (!(old_requests & COEX_20M_REQUEST)) // a new request would narrow the networks at the next DTIM beacon
+        pAd->BSSCoexist2040 &= u8(~COEX_20M_REQUEST);
     SetCommonHtVht(pAd, wdev);
     return FALSE;
 }

@@ -111,6 +111,8 @@ void soil_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
             soil(choice, at - i, by_distance[i - 1]);
 }
 
+constexpr u32 FALSE_CCA_LIMIT = 100; // above it, a channel is chosen only if no other one is left
+
 struct SECONDARY { // where the other half of 40 MHz would be
     const CHANNELINFO *at[2];
     bool is_possible;
@@ -130,7 +132,6 @@ SECONDARY secondary_of(const CHANNEL_CHOICE &choice, u32 at)
 
 u8 least_dirty(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0, other[2]{};
     for (u32 i = 0; i < choice.channels.size(); i++) {
@@ -162,7 +163,6 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
 
 u8 least_fooled(const CHANNEL_CHOICE &choice)
 {
-    constexpr u32 FALSE_CCA_LIMIT = 100;
     u32 least = ~0u;
     u8 channel = 0;
     for (u32 i = 0; i < choice.channels.size(); i++) {

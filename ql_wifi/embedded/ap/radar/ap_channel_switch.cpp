@@ -82,6 +82,11 @@ bool is_announcing(const VSMP_ADAPTER *pAd)
     return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.Announces;
 }
 
+bool is_about_to_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return is_5g_channel(wdev->channel) && is_announcing(pAd);
+}
+
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
 {
     DOT11_H &move = pAd->Dot11_H;
@@ -153,10 +158,7 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     restart_5g(pAd, __func__);
     if (dfs.DfsStopWifi)
         return;
-    if (!zero_wait) {
-        if (pAd->CommonCfg.dbdc_mode)
-            LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", __func__);
-        DfsLetSend(pAd, detector_of_band(pAd));
-    }
+    if (!zero_wait)
+        DfsLetSendAfterRestart(pAd, __func__);
     allow_sending(pAd, heard_radar);
 }

@@ -235,22 +235,26 @@ bool covers_widths(VSMP_ADAPTER *pAd, u8 channel)
     return same_half && (width == tuned || width < std::min<u8>(tuned, BW_160));
 }
 
+// True: the detectors run, and their reports are no part of a test.
+static bool detects_real_radar(const DFS_PARAMETERS &dfs)
+{
+    return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode;
+}
+
 bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
+    return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
            HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
            covers_widths(pAd, wdev->channel);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    if (!dfs.RddStarted || dfs.DetRateMode || dfs.PulseDbgMode)
+    if (!detects_real_radar(pAd->DfsParameter))
         return;
     WrapDfsRadarDetectStop(pAd);
-    dfs.RddTpState = 1; // as after a pause
+    pAd->DfsParameter.RddTpState = 1; // as after a pause
     WrapDfsRadarDetectStart(pAd);
 }
 
@@ -380,18 +384,23 @@ void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
 }
 
+void DfsLetSendAfterRestart(VSMP_ADAPTER *pAd, const char *caller)
+{
+    if (pAd->CommonCfg.dbdc_mode)
+        LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", caller);
+    DfsLetSend(pAd, detector_of_band(pAd));
+}
+
 void DfsRestartAction(VSMP_ADAPTER *pAd)
 {
+    constexpr const char *name = "DfsChannelSwitchTimeoutAction";
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (!dfs.RestartWanted) // it was asked for twice
         return;
     dfs.RestartWanted = FALSE;
-    restart_5g(pAd, "DfsChannelSwitchTimeoutAction");
-    if (dfs.DfsStopWifi)
-        return;
-    if (pAd->CommonCfg.dbdc_mode)
-        LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", "DfsChannelSwitchTimeoutAction");
-    DfsLetSend(pAd, detector_of_band(pAd));
+    restart_5g(pAd, name);
+    if (!dfs.DfsStopWifi)
+        DfsLetSendAfterRestart(pAd, name);
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------

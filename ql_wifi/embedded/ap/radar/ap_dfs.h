@@ -57,8 +57,9 @@ DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
                                u8 input); // RDD_CTRL_*. 0, or the status of the failure
 // Lets the band send data again after radar. Repeated each second until the firmware takes it.
 void DfsLetSend(VSMP_ADAPTER *, u8 band);
-u8 detector_of_band(const VSMP_ADAPTER *);                   // the detector of the 5 GHz band
-const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *); // as it is tuned, whatever its BSSs are set to
-u8 tuned_width(const CHANNEL_SWITCH_CFG &);                  // BW_*
+void DfsLetSendAfterRestart(VSMP_ADAPTER *, const char *caller); // the same for the 5 GHz band, with its log line
+u8 detector_of_band(const VSMP_ADAPTER *);                       // the detector of the 5 GHz band
+const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *);     // as it is tuned, whatever its BSSs are set to
+u8 tuned_width(const CHANNEL_SWITCH_CFG &);                      // BW_*
 // TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

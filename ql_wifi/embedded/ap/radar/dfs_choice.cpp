@@ -83,9 +83,10 @@ u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // --- one at random --------------------------------------------------------------------------------------------------
 static u8 block_of(u8 channel) { return vht_cent_ch_freq(channel, VHT_BW_80P80M); }
 
-static bool is_skipped(const AP_CFG &ap, u8 channel)
+bool is_on_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 *end = ap.AutoChannelSkipList + ap.AutoChannelSkipListNum;
+    const AP_CFG &ap = pAd->ApCfg;
+    const u8 *end = ap.AutoChannelSkipList + std::min<u32>(ap.AutoChannelSkipListNum, AUTO_CH_SKIP_NUM);
     return std::find(ap.AutoChannelSkipList, end, channel) != end;
 }
 
@@ -112,7 +113,7 @@ static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DF
 {
     if (!dfs.IEEE80211H)
         return true;
-    return !is_block_closed(pAd, entry.Channel, dfs.Bw) && !is_skipped(pAd->ApCfg, entry.Channel) &&
+    return !is_block_closed(pAd, entry.Channel, dfs.Bw) && !is_on_skip_list(pAd, entry.Channel) &&
            !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && carries(pAd, entry.Channel, dfs.Bw) &&
            fits_band(dfs, entry.Channel);
 }

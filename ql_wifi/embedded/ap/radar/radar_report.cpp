@@ -1,4 +1,5 @@
 // A detector has heard radar. Reports come in a tasklet, where nothing may wait: steps that wait go to other threads.
+#include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
 #include "ql_wifi/embedded/ap/client/apcli_move.h"
@@ -38,8 +39,7 @@ static void end_check_aside(VSMP_ADAPTER *pAd)
     pAd->BgndScanCtrl.RadarDetected = TRUE;
     LOG(LOG_SEC, LOG_TRACE, "[%s]:In OffChlCac & CurrCh is Ch=%d, RadarDetected=%d/%d\n", HANDLER,
         HcGetChannelByRf(pAd, RF_CAP_5G), dfs.RadarDetected[0], dfs.RadarDetected[1]);
-    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_ZERO_WAIT_STOP, 0, nullptr, 0);
-    MlmeWakeUp(pAd);
+    post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_STOP);
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
@@ -76,10 +76,8 @@ static void check_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
 static void cancel_scan(VSMP_ADAPTER *pAd)
 {
     const u32 state = pAd->Mlme.BgndScanMachine.CurrState;
-    if (state != BGND_SCAN_STATE_RUNNING && state != BGND_SCAN_STATE_PARTIAL)
-        return;
-    MlmeEnqueue(pAd, BGND_SCAN_STATE_MACHINE, BGND_SCAN_MSG_CANCEL, 0, nullptr, 0);
-    MlmeWakeUp(pAd);
+    if (state == BGND_SCAN_STATE_RUNNING || state == BGND_SCAN_STATE_PARTIAL)
+        post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
 }
 
 static void end_survey(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move
