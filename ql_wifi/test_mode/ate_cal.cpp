@@ -216,17 +216,14 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
     if (channel_group >= std::size(groups) || !takes_calibration(pAd, __func__))
         return STATUS_FAIL;
-    u8 *buffer;
-    if (os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
+    // The buffer stays until the card closes: the command thread may still write the last run's results from it.
+    u8 *&buffer = pAd->PreCalStoreBuffer;
+    if (!buffer && os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
         LOG(LOG_BF, LOG_OFF, "\33[42m %s : Not enough memory for pre-cal stored buffer!!\33[m\n", __func__);
         return STATUS_NO_RESOURCE;
     }
-    u8 *before = pAd->PreCalStoreBuffer;
-    pAd->PreCalStoreBuffer = buffer;
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalGroupMask = groups[channel_group];
-    if (before)
-        os_free_mem(before);
     return QlCmdGetPreCalResult(pAd, all_items, groups[channel_group]);
 }
 
