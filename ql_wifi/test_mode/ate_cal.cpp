@@ -11,6 +11,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_log.h"
 
 #include <algorithm>
@@ -203,10 +204,10 @@ int QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
     constexpr u16 offsets[] = {824, 826, 828, 830, 947, 949, 951, 953};
     int status = 0;
     for (u32 i = 0; i < std::size(offsets); i++)
-        status |= write_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2)));
+        status = first_failure(status, write_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
     u16 flags = 0;
     vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
-    return status | write_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM);
+    return first_failure(status, write_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
 }
 
 int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)

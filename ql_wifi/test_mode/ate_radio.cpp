@@ -180,7 +180,7 @@ static int update_rf(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
     int status = 0;
-    const auto keep = [&status](int failed) { status = status ? status : failed; };
+    const auto keep = [&status](int result) { status = first_failure(status, result); };
     for (const PATH_FIELD &field : kPaths)
         if (antennas >> field.antenna & 1 && !(field.one_band_only && pAd->CommonCfg.dbdc_mode))
             keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));

@@ -56,7 +56,7 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
     int status;
     if (antenna == 1 || antenna == 2) {
         status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
-        status |= set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]);
+        status = first_failure(status, set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]));
     } else {
         if (antenna == 0)
             LOG(LOG_BF, LOG_ERROR, "%s: not support two 2 TXCARR\n", "SetATE");
@@ -156,7 +156,10 @@ constexpr MODE_ROW kModes[] = {
     {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
     {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, true); }},
     {"MUDISABLE", ALWAYS,
-     [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, false) | AsicSetMacTxRx(pAd, 1, TRUE); }},
+     [](VSMP_ADAPTER *pAd, u8, const char *) {
+         const int status = serve_many(pAd, false);
+         return first_failure(status, AsicSetMacTxRx(pAd, 1, TRUE));
+     }},
     {"BFENABLE", ALWAYS, beamform<1>},
     {"BFDISABLE", ALWAYS, beamform<0>},
     {"RX2GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
