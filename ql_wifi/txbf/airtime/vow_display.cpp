@@ -207,7 +207,8 @@ void vow_display_info_periodic(VSMP_ADAPTER *pAd)
         show_frames(pAd, wcid);
     show_bytes(pAd);
     show_aggregates(pAd);
-    LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", reg_read(pAd, 0x215B4), reg_read(pAd, 0x215B8));
+    const u32 obss = reg_read(pAd, 0x215B8), other = reg_read(pAd, 0x215B4);
+    LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", other, obss);
     show_queues(pAd);
 }
 
