@@ -121,7 +121,8 @@ static bool take_service(VSMP_ADAPTER *pAd, u32 band)
     return wanted;
 }
 
-static bool has_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
+// Frees sent descriptors if the ring is full. False: there is still no room for another frame.
+static bool make_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
     if (!tx_ring_free(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -142,7 +143,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
+    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && make_room(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
@@ -246,7 +247,7 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     if (stop_dma)
         AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     if (pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME)
-        status |= QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band);
+        status = first_failure(status, QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band));
     for_each_device<queue_wake>(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     return status;
@@ -355,7 +356,8 @@ int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
     if (band->Mode & ATE_MODE_BIT_TXCONT)
         status = send_twice([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
-        status |= send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
+        status = first_failure(
+            status, send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); }));
     return status;
 }
 
@@ -363,5 +365,5 @@ int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
     const int status = ate_stop_carriers(pAd, band);
-    return status | ate_stop_frames(pAd, band);
+    return first_failure(status, ate_stop_frames(pAd, band));
 }
