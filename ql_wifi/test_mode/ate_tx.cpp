@@ -22,6 +22,7 @@
 static constexpr u32 NODES_KEPT = 200;  // of the fast path, while long bursts are queued
 static constexpr u32 BURST_MOST = 4000; // frames that are queued ahead
 static constexpr u32 AHEAD_MOST = 2000; // and without a packet time
+static constexpr u8 HT_DUPLICATE = 32;  // MCS that sends the same on both halves of 40 MHz
 
 // --- may it start? -------------------------------------------------------------------------------------------------
 static const char *obstacle(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
@@ -47,6 +48,11 @@ int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
         return 0;
     LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
     return STATUS_FAIL;
+}
+
+bool ate_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
+{
+    return mcs == HT_DUPLICATE && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
 
 // --- one frame -----------------------------------------------------------------------------------------------------
@@ -255,12 +261,11 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 
 int ate_set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    constexpr u8 ht_duplicate = 32;
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     int status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
     if (status == 0 && band.TxMode <= MODE_OFDM)
         status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
-    if (status == 0 && band.Mcs == ht_duplicate)
+    if (status == 0 && band.Mcs == HT_DUPLICATE)
         status = ql_ate_mcs32_handle(pAd, pAd->ATECtrl.Wcid, band.BW);
     return status;
 }

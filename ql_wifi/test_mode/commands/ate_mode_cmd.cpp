@@ -278,13 +278,12 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
-    constexpr u8 ht_duplicate = 32;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_items(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
     if (!band || ate_may_start(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
-    if (u8(number[MCS]) == ht_duplicate && band->PerPktBW != BW_40 && band->BW != BW_40) {
+    if (ate_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return FALSE;
     }
