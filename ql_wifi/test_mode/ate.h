@@ -19,6 +19,10 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *);
 
 [[nodiscard]] int ate_end_band(VSMP_ADAPTER *, u8 band); // all that runs there: then all paths are on
 
+// For steps that all run, whatever fails: returns "status" if an earlier step has failed, or else the status of the
+// next step.
+constexpr int first_failure(int status, int next) { return status ? status : next; }
+
 // Notes what a test opens besides, for the stop, which closes it. An own-MAC belongs to one band.
 void ate_note_own_mac(VSMP_ADAPTER *, u8 band, u8 omac_idx);
 void ate_note_bss(VSMP_ADAPTER *, u8 bss_idx);

@@ -136,7 +136,7 @@ int ate_restore_functions(VSMP_ADAPTER *pAd)
         u16 &changed = pAd->ATECtrl.Band[band].Functions;
         for (u32 i = 0; i < std::size(kFunctions); i++)
             if (changed >> i & 1)
-                status |= send_twice([=] { return tell_normal_state(pAd, kFunctions[i], band); });
+                status = first_failure(status, send_twice([=] { return tell_normal_state(pAd, kFunctions[i], band); }));
         changed = 0;
     }
     return status;

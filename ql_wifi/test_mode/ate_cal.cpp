@@ -11,6 +11,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/time.h"
+#include "ql_wifi/test_mode/ate.h"
 #include "ql_wifi/test_mode/ate_log.h"
 
 #include <algorithm>
@@ -203,10 +204,10 @@ int QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
     constexpr u16 offsets[] = {824, 826, 828, 830, 947, 949, 951, 953};
     int status = 0;
     for (u32 i = 0; i < std::size(offsets); i++)
-        status |= write_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2)));
+        status = first_failure(status, write_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
     u16 flags = 0;
     vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
-    return status | write_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM);
+    return first_failure(status, write_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
 }
 
 int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
@@ -216,17 +217,14 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
     if (channel_group >= std::size(groups) || !takes_calibration(pAd, __func__))
         return STATUS_FAIL;
-    u8 *buffer;
-    if (os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
+    // The buffer stays until the card closes: the command thread may still write the last run's results from it.
+    u8 *&buffer = pAd->PreCalStoreBuffer;
+    if (!buffer && os_alloc_mem_suspend(pAd, &buffer, CAL_PRECAL_SIZE) != STATUS_OK) {
         LOG(LOG_BF, LOG_OFF, "\33[42m %s : Not enough memory for pre-cal stored buffer!!\33[m\n", __func__);
         return STATUS_NO_RESOURCE;
     }
-    u8 *before = pAd->PreCalStoreBuffer;
-    pAd->PreCalStoreBuffer = buffer;
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalGroupMask = groups[channel_group];
-    if (before)
-        os_free_mem(before);
     return QlCmdGetPreCalResult(pAd, all_items, groups[channel_group]);
 }
 

@@ -236,10 +236,11 @@ void QlATEPayloadInit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, std::span<u8
             byte = RandomByte(pAd);
         return;
     }
-    const u32 filled = band.FixedPayload == PAYLOAD_ONCE ? std::min<u32>(pattern, u32(payload.size()))
-                       : pattern                         ? u32(payload.size())
-                                                         : 0;
-    for (u32 i = 0; i < filled; i++)
+    if (!pattern)
+        return;
+    if (band.FixedPayload == PAYLOAD_ONCE)
+        payload = payload.first(std::min<std::size_t>(pattern, payload.size()));
+    for (u32 i = 0; i < payload.size(); i++)
         payload[i] = band.Payload[i % pattern];
 }
 

@@ -90,17 +90,9 @@ void begin(ATE_LOG_CB *cb, const LOG_KIND &kind)
     cb->idx = 0;
 }
 
-bool has_room(ATE_LOG_CB *cb)
-{
-    if (!cb->entry)
-        return false;
-    if (cb->idx + 1 == cb->len) {
-        if (!cb->overwritable)
-            return false;
-        cb->is_overwritten = 1;
-    }
-    return true;
-}
+bool is_last_entry(const ATE_LOG_CB &cb) { return cb.idx + 1 == cb.len; }
+
+bool has_room(const ATE_LOG_CB &cb) { return cb.entry && (!is_last_entry(cb) || cb.overwritable); }
 
 // Marks the buffer while it is printed: QL_ATEInsertLog then refuses new entries. False: it is being printed already.
 bool set_dumping(ATE_LOG_CB *cb, u8 on)
@@ -156,11 +148,13 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
         LOG(LOG_BF, LOG_WARN, "%s():Log dumping\n", __func__);
         return REFUSED;
     }
-    if (!has_room(cb) || !data || length > sizeof cb->entry->rxv) {
+    if (!has_room(*cb) || !data || length > sizeof cb->entry->rxv) {
         LOG(LOG_BF, LOG_ERROR, "[WARN]%s():idx:%x, overwritable:%x, log_type:%08x\n", __func__, cb->idx,
             cb->overwritable, log_type);
         return REFUSED;
     }
+    if (is_last_entry(*cb))
+        cb->is_overwritten = 1;
     ATE_LOG_ENTRY &entry = cb->entry[cb->idx];
     entry.log_type = log_type;
     entry.un_dumped = 1;

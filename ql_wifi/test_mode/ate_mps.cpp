@@ -167,8 +167,9 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
     return status;
 }
 
-// FALSE while frames of the item that runs are on their way: the next one has another power.
-static bool item_is_over(ATE_BAND_INFO *band, bool *all)
+// Ends the running item when all its frames are sent, and notes in "all" whether it was the last one. False: no item
+// runs, or frames are still on their way. The next item must wait for them, because it may have another power.
+static bool end_sent_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
     BhLock guard{cb.lock};
@@ -189,7 +190,7 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     bool all = false;
-    if (!(band.Mode & ATE_MODE_BIT_MPS) || !band.FramesLeave || !item_is_over(&band, &all))
+    if (!(band.Mode & ATE_MODE_BIT_MPS) || !band.FramesLeave || !end_sent_item(&band, &all))
         return;
     if (all)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,

@@ -180,7 +180,7 @@ static int update_rf(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
     int status = 0;
-    const auto keep = [&status](int failed) { status = status ? status : failed; };
+    const auto keep = [&status](int result) { status = first_failure(status, result); };
     for (const PATH_FIELD &field : kPaths)
         if (antennas >> field.antenna & 1 && !(field.one_band_only && pAd->CommonCfg.dbdc_mode))
             keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
@@ -229,8 +229,6 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
 }
 
 // --- the channel ---------------------------------------------------------------------------------------------------
-static constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
-
 // How many 20 MHz channels a segment has, of which one is the control channel; 1: nothing to choose.
 static u32 choices(u8 bw)
 {
@@ -270,7 +268,7 @@ static u8 tx_streams(const ATE_BAND_INFO &info, u32 most)
 static u8 rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
-    return within(u32(std::popcount(is_split(info.BW) ? paths & paths >> 2 : paths)), most);
+    return within(u32(std::popcount(ate_is_split(info.BW) ? paths & paths >> 2 : paths)), most);
 }
 
 // The answer is an event of its own.
@@ -367,7 +365,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
         return status;
     pAd->TunedChannel[band] = info->Channel;
 
-    if (is_split(info->BW) && !has_external_amplifiers(pAd))
+    if (ate_is_split(info->BW) && !has_external_amplifiers(pAd))
         status = train_tssi(pAd, band);
     send_bf_backoff(pAd, cfg, info->BFBackoffEn);
     return status;

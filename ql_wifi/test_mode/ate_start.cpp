@@ -117,7 +117,7 @@ int restore_frequency(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_TRACE, "Manual Set Frequency Restore\n");
     for (const u32 reg : kFrequencyRegisters)
         if (const int failed = send_twice([=] { return QlTestModeRestoreCr(pAd, reg); }); failed != ATE_BK_NOT_SAVED)
-            status |= failed;
+            status = first_failure(status, failed);
     pAd->ATECtrl.ManualFreqSet = FALSE;
     return status;
 }
@@ -136,8 +136,7 @@ int each_band(VSMP_ADAPTER *pAd, Deed deed) // the first failure
 {
     int status = 0;
     for (u8 band = 0; band < ate_band_num(pAd); band++)
-        if (const int failed = deed(band); status == 0)
-            status = failed;
+        status = first_failure(status, deed(band));
     return status;
 }
 
@@ -240,8 +239,8 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 // --- what the firmware is told -------------------------------------------------------------------------------------
 int tell_firmware(VSMP_ADAPTER *pAd, bool test)
 {
-    return send_twice([=] { return QlCmdATEModeCtrl(pAd, test); }) |
-           send_twice([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); });
+    const int status = send_twice([=] { return QlCmdATEModeCtrl(pAd, test); });
+    return first_failure(status, send_twice([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
 }
 
 int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
@@ -298,22 +297,25 @@ int stop_access_point(VSMP_ADAPTER *pAd)
             end_announced_move(pAd, wdev);
         return 0;
     });
-    int status = each_band(
-        pAd, [pAd](u8 band) { return QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band) | set_filter(pAd, band, TRUE); });
+    int status = each_band(pAd, [pAd](u8 band) {
+        const int switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
+        return first_failure(switched, set_filter(pAd, band, TRUE));
+    });
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     let_interrupts_in(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
-    status |= HW_SETTLE(pAd);
-    status |= end_radar_check(pAd);
+    status = first_failure(status, HW_SETTLE(pAd));
+    status = first_failure(status, end_radar_check(pAd));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    return status | each_band(pAd, [pAd](u8 band) {
-               const int taken = take_radio(pAd, band);
-               return taken ? taken : wake_radio(pAd, band);
-           });
+    const int woken = each_band(pAd, [pAd](u8 band) {
+        const int taken = take_radio(pAd, band);
+        return taken ? taken : wake_radio(pAd, band);
+    });
+    return first_failure(status, woken);
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
@@ -333,7 +335,8 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     if (!(mode & (ATE_MODE_BIT_RFTEST_SUB | ATE_MODE_BIT_RFTEST)))
         return 0;
-    const int status = QL_ATEFFT(pAd, 0) + QlCmdRfTestSwitchMode(pAd, 0, 0, 8);
+    int status = QL_ATEFFT(pAd, 0);
+    status = first_failure(status, QlCmdRfTestSwitchMode(pAd, 0, 0, 8));
     msleep(2000);
     if (status)
         LOG(LOG_BF, LOG_ERROR, "%s RF-test stop fail, ret:%d\n", "QL_ATEStop", status);
@@ -342,25 +345,29 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
     return status;
 }
 
-// The firmware refuses to close what others stand on: stations first, own-MACs last.
+// Closes stations first and own-MACs last: the firmware refuses to close a BSS or own-MAC that is still in use. The
+// lists are cleared even if it refuses: after the test, these numbers belong to the access point.
 int close_opened(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
-    for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++)
-        if (OS_TEST_BIT(wcid, ate.Stations))
-            status |= CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC}) |
-                      AsicDelWcidTab(pAd, u8(wcid));
+    const auto keep = [&status](int result) { status = first_failure(status, result); };
+    for (u32 wcid = 0; wcid < 32 * std::size(ate.Stations); wcid++) {
+        if (!OS_TEST_BIT(wcid, ate.Stations))
+            continue;
+        keep(CmdExtStaRecUpdate(pAd, {.WlanIdx = u8(wcid), .EnableFeature = STA_REC_BASIC}));
+        keep(AsicDelWcidTab(pAd, u8(wcid)));
+    }
     for (u8 bss = 0; bss < 64; bss++)
         if (ate.Bsss >> bss & 1)
-            status |= CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
-                                                .BssIndex = bss,
-                                                .NetworkType = NETWORK_INFRA,
-                                                .BssInfoFeature = BSS_INFO_BASIC});
+            keep(CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
+                                           .BssIndex = bss,
+                                           .NetworkType = NETWORK_INFRA,
+                                           .BssInfoFeature = BSS_INFO_BASIC}));
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         for (u8 omac = 0; omac < 64; omac++)
             if (ate.Band[band].OwnMacs >> omac & 1)
-                status |= AsicDevInfoUpdate(pAd, omac, ZERO_ADDR, band, FALSE, DEVINFO_ACTIVE_FEATURE);
+                keep(AsicDevInfoUpdate(pAd, omac, ZERO_ADDR, band, FALSE, DEVINFO_ACTIVE_FEATURE));
     os_zero_mem(ate.Stations, sizeof ate.Stations);
     ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;
@@ -378,7 +385,7 @@ int read_eeprom_again(VSMP_ADAPTER *pAd)
         return taken_or_unknown(sent) ? STATUS_OK : sent;
     });
     NICInitAsicFromEEPROM(pAd);
-    return status ? status : told;
+    return first_failure(status, told);
 }
 
 void let_data_flow(VSMP_ADAPTER *pAd)
@@ -391,20 +398,19 @@ int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
     int status = read_eeprom_again(pAd);
-    status |= send_twice([=] { return NICInitializeAdapter(pAd); });
-    status |= each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
-        return retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); }) |
-               send_twice([=] { return QlATEInitCCK_OFDM_Path(pAd, band); });
+    status = first_failure(status, send_twice([=] { return NICInitializeAdapter(pAd); }));
+    const int opened = each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
+        const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
+        return first_failure(switched, send_twice([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
+    status = first_failure(status, opened);
     APStartUp(pAd);
     let_data_flow(pAd);
-    status |= tell_firmware(pAd, false);
+    status = first_failure(status, tell_firmware(pAd, false));
     MlmePeriodicStart(pAd);
     start_beamforming(pAd);
     MlmeWakeUp(pAd);
-    if (!APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G))
-        status = STATUS_FAIL;
-    return status;
+    return first_failure(status, APConfirmByRf(pAd, RF_CAP_2G | RF_CAP_5G) ? 0 : STATUS_FAIL);
 }
 
 // Whatever was begun: nothing of it is left, and the access point is there.
@@ -436,8 +442,8 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
 int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
 {
     int status = ate_stop_carriers(pAd, band);
-    status |= QL_MPSTxStop(pAd, band); // frames, and the items of a sequence
-    return status | send_twice([=] { return QL_ATEStopRx(pAd, band); });
+    status = first_failure(status, QL_MPSTxStop(pAd, band)); // frames, and the items of a sequence
+    return first_failure(status, send_twice([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
 int end_test(VSMP_ADAPTER *pAd)
@@ -447,18 +453,18 @@ int end_test(VSMP_ADAPTER *pAd)
     if (firmware_runs(pAd)) {
         if (ate_running(pAd))
             status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
-        status |= restore_registers(pAd);
-        status |= ate_restore_functions(pAd);
-        status |= each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); });
-        status |= close_opened(pAd);
+        status = first_failure(status, restore_registers(pAd));
+        status = first_failure(status, ate_restore_functions(pAd));
+        status = first_failure(status, each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); }));
+        status = first_failure(status, close_opened(pAd));
     }
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
         if (firmware_runs(pAd)) { // if it is stopped, the card's next open releases the radio
-            status |= silence_radio_again(pAd, band);
-            status |= give_radio_back(pAd, band);
+            status = first_failure(status, silence_radio_again(pAd, band));
+            status = first_failure(status, give_radio_back(pAd, band));
         }
         clear_band(pAd, &pAd->ATECtrl.Band[band]);
     }
@@ -479,9 +485,9 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
-        status |= each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); });
+        status = first_failure(status, each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); }));
         fast_path_forget_kind(pAd, PKT_KIND_TEST);
-        status |= restore_frequency(pAd);
+        status = first_failure(status, restore_frequency(pAd));
     } else {
         if (status == 0)
             status = prepare(pAd);
@@ -519,10 +525,10 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     status = end_test(pAd);
     leave_test_mode(pAd);
     resume_recovery(pAd);
-    const int started = start_access_point(pAd);
-    if (status || started)
-        LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status ? status : started);
-    return status ? status : started;
+    status = first_failure(status, start_access_point(pAd));
+    if (status)
+        LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
+    return status;
 }
 
 // --- what tests open -----------------------------------------------------------------------------------------------

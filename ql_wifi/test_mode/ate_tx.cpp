@@ -22,6 +22,7 @@
 static constexpr u32 NODES_KEPT = 200;  // of the fast path, while long bursts are queued
 static constexpr u32 BURST_MOST = 4000; // frames that are queued ahead
 static constexpr u32 AHEAD_MOST = 2000; // and without a packet time
+static constexpr u8 HT_DUPLICATE = 32;  // MCS that sends the same on both halves of 40 MHz
 
 // --- may it start? -------------------------------------------------------------------------------------------------
 static const char *obstacle(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
@@ -47,6 +48,11 @@ int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
         return 0;
     LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
     return STATUS_FAIL;
+}
+
+bool ate_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
+{
+    return mcs == HT_DUPLICATE && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
 
 // --- one frame -----------------------------------------------------------------------------------------------------
@@ -121,7 +127,8 @@ static bool take_service(VSMP_ADAPTER *pAd, u32 band)
     return wanted;
 }
 
-static bool has_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
+// Frees sent descriptors if the ring is full. False: there is still no room for another frame.
+static bool make_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
     if (!tx_ring_free(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
@@ -142,7 +149,7 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && has_room(pAd, band, ring)) {
+    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && make_room(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
@@ -246,7 +253,7 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     if (stop_dma)
         AsicSetWPDMA(pAd, PDMA_TX, FALSE);
     if (pAd->ATECtrl.Band[band].Mode & ATE_MODE_BIT_RXFRAME)
-        status |= QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band);
+        status = first_failure(status, QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band));
     for_each_device<queue_wake>(pAd);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     return status;
@@ -254,12 +261,11 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 
 int ate_set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
-    constexpr u8 ht_duplicate = 32;
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     int status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
     if (status == 0 && band.TxMode <= MODE_OFDM)
         status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
-    if (status == 0 && band.Mcs == ht_duplicate)
+    if (status == 0 && band.Mcs == HT_DUPLICATE)
         status = ql_ate_mcs32_handle(pAd, pAd->ATECtrl.Wcid, band.BW);
     return status;
 }
@@ -355,7 +361,8 @@ int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
     if (band->Mode & ATE_MODE_BIT_TXCONT)
         status = send_twice([=] { return QL_ATEStopContinousTx(pAd, 1, band_idx); });
     if (band->ToneRuns)
-        status |= send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); });
+        status = first_failure(
+            status, send_twice([=] { return QL_ATEDBDCTxTone(pAd, {.BandIdx = band_idx, .Band = band_idx}); }));
     return status;
 }
 
@@ -363,5 +370,5 @@ int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
     const int status = ate_stop_carriers(pAd, band);
-    return status | ate_stop_frames(pAd, band);
+    return first_failure(status, ate_stop_frames(pAd, band));
 }

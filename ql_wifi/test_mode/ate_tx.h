@@ -15,6 +15,9 @@ enum ATE_START : u8 {
 };
 [[nodiscard]] int ate_may_start(VSMP_ADAPTER *, s32 band, ATE_START);
 
+// True: frames of this MCS need 40 MHz, which neither the band's channel nor its frames have.
+bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
+
 [[nodiscard]] int QL_ATEStartTx(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
 [[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // frames, sequence, carrier and tone

@@ -72,7 +72,13 @@ static bool two_to_four_users(u32 *values)
     return allowed;
 }
 
-static bool without_first_user(u32 *values) { return values[0]-- >= 2; }
+static bool subtract_first_user(u32 *values)
+{
+    if (values[0] < 2)
+        return false;
+    values[0]--;
+    return true;
+}
 
 template <u32 MOST>
 static bool at_most(u32 *values)
@@ -130,7 +136,7 @@ static constexpr MU_COMMAND kSet[] = {
     {.keyword = "set_mu_trigger_mutx", .handler = SetTriggerMuTxProc},
     {"set_mu_trigger_degroup", "SetTriggerDegroupProc", {CMD_MU_SET_TRIGGER_DEGROUP}, {{8}}},
     {"set_mu_trigger_group", "SetTriggerGroupProc",
-     {CMD_MU_SET_TRIGGER_GROUP}, {.widths = {8}, .settle = without_first_user}},
+     {CMD_MU_SET_TRIGGER_GROUP}, {.widths = {8}, .settle = subtract_first_user}},
     {"set_mu_trigger_bbp", "SetTriggerBbpProc", {CMD_MU_SET_TRIGGER_BBP}, {.widths = {16}, .settle = at_most<2048>}},
     {"set_mu_trigger_sounding", "SetTriggerSndProc", {CMD_MU_SET_TRIGGER_SND}, {{MU_ZERO | 16}}},
 };

@@ -56,7 +56,7 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
     int status;
     if (antenna == 1 || antenna == 2) {
         status = QL_ATEStartTxTone(pAd, antenna == 1 ? FIRST : SECOND);
-        status |= set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]);
+        status = first_failure(status, set_tone_power(pAd, pAd->ATECtrl.TxPower[antenna - 1]));
     } else {
         if (antenna == 0)
             LOG(LOG_BF, LOG_ERROR, "%s: not support two 2 TXCARR\n", "SetATE");
@@ -156,7 +156,10 @@ constexpr MODE_ROW kModes[] = {
     {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
     {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, true); }},
     {"MUDISABLE", ALWAYS,
-     [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, false) | AsicSetMacTxRx(pAd, 1, TRUE); }},
+     [](VSMP_ADAPTER *pAd, u8, const char *) {
+         const int status = serve_many(pAd, false);
+         return first_failure(status, AsicSetMacTxRx(pAd, 1, TRUE));
+     }},
     {"BFENABLE", ALWAYS, beamform<1>},
     {"BFDISABLE", ALWAYS, beamform<0>},
     {"RX2GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
@@ -275,13 +278,12 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
-    constexpr u8 ht_duplicate = 32;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
     s32 number[NUM];
     ATE_BAND_INFO *band = read_items(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
     if (!band || ate_may_start(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
-    if (u8(number[MCS]) == ht_duplicate && band->PerPktBW != BW_40 && band->BW != BW_40) {
+    if (ate_lacks_40mhz(*band, u8(number[MCS]))) {
         LOG(LOG_BF, LOG_ERROR, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return FALSE;
     }

@@ -165,11 +165,9 @@ int tune(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
     return done;
 }
 
-constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
-
 u8 rows_of(u8 tx_mode, u8 bw, u8 streams)
 {
-    if (tx_mode != MODE_VHT || !is_split(bw))
+    if (tx_mode != MODE_VHT || !ate_is_split(bw))
         return u8(streams - 1);
     if (streams == 4) // two of them for each half of the channel
         return 1;
@@ -183,7 +181,7 @@ int set_up_beam(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 strea
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };
     const bool vht = tx_mode == MODE_VHT;
-    const u8 rows = rows_of(tx_mode, bw, streams), width = is_split(bw) ? u8(BW_160) : bw;
+    const u8 rows = rows_of(tx_mode, bw, streams), width = ate_is_split(bw) ? u8(BW_160) : bw;
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int done = ate_commands(pAd,
                             "TxBfProfileTagPfmuIdx=0,TxBfProfileTagBfType=1,TxBfProfileTagBw=%d,TxBfProfileTagSuMu=0,"
@@ -287,7 +285,7 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     const u8 bw = u8(item[BW]);
     done &= set_air(pAd, u8(band), bss, TESTED, GOLDEN);
     done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", u8(item[TX_MODE]), u8(item[MCS]), bw);
-    done &= set_antennas(pAd, band == 0 && is_split(bw) ? 5 : 1);
+    done &= set_antennas(pAd, band == 0 && ate_is_split(bw) ? 5 : 1);
     done &= associate(pAd, "ap", info.Addr1, bss.own_mac, 1);
     time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 

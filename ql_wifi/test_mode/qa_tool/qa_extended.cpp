@@ -74,7 +74,6 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- start and stop ------------------------------------------------------------------------------------------------
 int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    constexpr u32 ht_duplicate = 32;
     qa.word(); // how many parameters there are
     const u32 band_idx = qa.word(), frames = qa.word();
     const u8 phy_mode = qa.byte(), mcs = qa.byte();
@@ -82,7 +81,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    if (mcs == ht_duplicate && band.PerPktBW != BW_40 && band.BW != BW_40) {
+    if (ate_lacks_40mhz(band, mcs)) {
         LOG(LOG_BF, LOG_OFF, "%s:Bandwidth must to be 40 at MCS 32\n", __func__);
         return PQT_STATUS_REFUSED;
     }

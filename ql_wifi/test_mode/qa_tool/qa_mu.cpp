@@ -188,10 +188,10 @@ int tell_capture(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
+// Reads the parameters of a capture. "source" takes the address of the frames that trigger it; all zero: any frame.
+ICAP_PARAM take_capture(QaCall &qa, u8 *source)
 {
-    constexpr u32 start = 1, result = 2, has_address = 1u << 16;
-    const u32 control = qa.word();
+    constexpr u32 has_address = 1u << 16;
     ICAP_PARAM icap{.Trigger = qa.byte(),
                     .RingCapEn = qa.byte(),
                     .TriggerEvent = qa.word(),
@@ -200,14 +200,17 @@ int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
                     .CapStopCycle = qa.word(),
                     .BW = qa.byte(),
                     .MACTriggerEvent = qa.word()};
-    u8 a[ADDR_LEN];
-    qa.address(a);
-    icap.SourceAddrLSB = a[0] | a[1] << 8 | a[2] << 16 | u32(a[3]) << 24;
-    icap.SourceAddrMSB = a[4] | a[5] << 8;
+    qa.address(source);
+    icap.SourceAddrLSB = source[0] | source[1] << 8 | source[2] << 16 | u32(source[3]) << 24;
+    icap.SourceAddrMSB = source[4] | source[5] << 8;
     if (icap.SourceAddrLSB || icap.SourceAddrMSB)
         icap.SourceAddrMSB |= has_address;
     icap.Band = qa.word();
+    return icap;
+}
 
+void log_capture(u32 control, const ICAP_PARAM &icap, const u8 *source)
+{
     const struct {
         const char *text;
         u32 value;
@@ -222,9 +225,17 @@ int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
                  {"MACTriggerEvent:%d ", icap.MACTriggerEvent}};
     for (const auto &piece : shown)
         LOG_PIECE(LOG_BF, LOG_TRACE, piece.text, piece.value);
-    LOG_PIECE(LOG_BF, LOG_TRACE, "SourceAddress:%pM\n ", a);
+    LOG_PIECE(LOG_BF, LOG_TRACE, "SourceAddress:%pM\n ", source);
     LOG(LOG_BF, LOG_TRACE, "Band:%d ", icap.Band);
+}
 
+int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
+{
+    constexpr u32 start = 1, result = 2;
+    const u32 control = qa.word();
+    u8 source[ADDR_LEN];
+    const ICAP_PARAM icap = take_capture(qa, source);
+    log_capture(control, icap, source);
     switch (control) {
     case start:
         return QL_ATESetCapWiFiSpectrum(pAd, icap);

@@ -8,6 +8,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -35,36 +36,43 @@ static u32 whole_station(const VOW_STA_CFG &sta)
     return word;
 }
 
+// Returns the value of one setting. For an unknown number, it logs an error and returns 0, which is sent all the same.
+static u32 station_value(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32 subcmd)
+{
+    if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
+        return sta.dwrr_quantum[subcmd - ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM] & 7u;
+    if (subcmd >= ENUM_VOW_DRR_QUANTUM_CFG_ITEM && subcmd < ENUM_VOW_DRR_QUANTUM_CFG_ITEM + VOW_QUANTUM_NUM)
+        return cfg.vow_sta_dwrr_quantum[subcmd - ENUM_VOW_DRR_QUANTUM_CFG_ITEM];
+    switch (subcmd) {
+    case ENUM_VOW_DRR_STA_ALL_CFG_ITEM:
+        return whole_station(sta);
+    case ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM:
+        return sta.group & 0xFu;
+    case ENUM_VOW_DRR_PRIORITY_CFG_ITEM:
+        return sta.ac_change_rule & 3u;
+    case ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM:
+        return sta.paused != 0;
+    case ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM:
+        return cfg.sta_max_wait_time;
+    case ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM:
+        return cfg.group_max_wait_time;
+    default:
+        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, "vow_set_sta", subcmd);
+        return 0;
+    }
+}
+
 int vow_set_sta(VSMP_ADAPTER *pAd, u8 wcid, u32 subcmd)
 {
     VOW_DRR_CTRL_T record{.field = subcmd, .wcid = wcid};
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
-    const bool of_station = wcid < MAX_LEN_OF_MAC_TABLE;
-    const VOW_STA_CFG nobody{}, &sta = of_station ? pAd->vow_sta_cfg[wcid] : nobody;
-    le32 value = 0;
-    if (subcmd == ENUM_VOW_DRR_STA_ALL_CFG_ITEM)
-        value = whole_station(sta);
-    else if (subcmd == ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM)
-        value = sta.group & 0xFu;
-    else if (subcmd == ENUM_VOW_DRR_PRIORITY_CFG_ITEM)
-        value = sta.ac_change_rule & 3u;
-    else if (subcmd >= ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM && subcmd < ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + WMM_QUE_NUM)
-        value = sta.dwrr_quantum[subcmd - ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM] & 7u;
-    else if (subcmd >= ENUM_VOW_DRR_QUANTUM_CFG_ITEM && subcmd < ENUM_VOW_DRR_QUANTUM_CFG_ITEM + VOW_QUANTUM_NUM)
-        value = cfg.vow_sta_dwrr_quantum[subcmd - ENUM_VOW_DRR_QUANTUM_CFG_ITEM];
-    else if (subcmd == ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM)
-        value = sta.paused != 0;
-    else if (subcmd == ENUM_VOW_DRR_STA_MAX_WAIT_TIME_CFG_ITEM)
-        value = cfg.sta_max_wait_time;
-    else if (subcmd == ENUM_VOW_DRR_GROUP_MAX_WAIT_TIME_CFG_ITEM)
-        value = cfg.group_max_wait_time;
-    else if (subcmd != ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM)
-        LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
-
-    if (subcmd == ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM)
+    const VOW_STA_CFG nobody{}, &sta = wcid < MAX_LEN_OF_MAC_TABLE ? pAd->vow_sta_cfg[wcid] : nobody;
+    if (subcmd == ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM) {
         os_move_mem(record.value, cfg.vow_sta_dwrr_quantum, sizeof record.value);
-    else
+    } else {
+        const le32 value = station_value(cfg, sta, subcmd);
         os_move_mem(record.value, &value, sizeof value);
+    }
     return QlCmdSetVoWDRRCtrl(pAd, &record);
 }
 
@@ -197,26 +205,21 @@ int vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
 int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
 {
     const VOW_RX_AT_CFG &cfg = pAd->vow_rx_time_cfg;
-    const u16 *times = nullptr;
-    u32 num = WMM_QUE_NUM;
-    if (target < WMM_SET_NUM)
-        times = cfg.wmm_backoff[target];
-    else if (target == VOW_BACKOFF_REPEATER)
-        times = cfg.repeater_wmm_backoff;
-    else if (target == VOW_BACKOFF_OM)
-        times = cfg.om_wmm_backoff;
-    else if (target == VOW_BACKOFF_NON_QOS || target == VOW_BACKOFF_OBSS)
-        times = target == VOW_BACKOFF_OBSS ? &cfg.obss_backoff : &cfg.non_qos_backoff, num = 1;
+    const std::span<const u16> times_by_target[] = {
+        cfg.wmm_backoff[0],       cfg.wmm_backoff[1], cfg.wmm_backoff[2],        cfg.wmm_backoff[3],
+        cfg.repeater_wmm_backoff, cfg.om_wmm_backoff, {&cfg.non_qos_backoff, 1}, {&cfg.obss_backoff, 1}};
+    static_assert(std::size(times_by_target) == VOW_BACKOFF_OBSS + 1);
 
     VOW_RX_AT_CTRL_T record{.field = 3, .sub_item = VOW_RX_AT_BACKOFF_TIME};
-    if (!times) {
+    if (target >= std::size(times_by_target)) {
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, target);
         return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
     }
-    for (u32 ac = 0; ac < num; ac++)
+    const std::span<const u16> times = times_by_target[target];
+    for (u32 ac = 0; ac < times.size(); ac++)
         put(record, 32 + 2 * ac, le16(times[ac]));
     put(record, 40, target);
-    put(record, 41, u8(num > 1 ? EVERY_CATEGORY : 0));
+    put(record, 41, u8(times.size() > 1 ? EVERY_CATEGORY : 0));
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
@@ -441,12 +444,11 @@ void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 // How long the others of a WMM set wait on average, by what stations are told of it.
 void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
-    constexpr u8 MODES_5G = 0x31;
     constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // of BK, BE, VI, VO among the parameters
     const EDCA_SET *told = wdev ? wlan_config_get_ht_edca(wdev) : nullptr;
     if (!is_active(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
         return;
-    const bool is_5g = wdev->PhyMode & MODES_5G;
+    const bool is_5g = wdev->PhyMode & WMODE_5G;
     const u32 slot = is_5g || pAd->CommonCfg.bUseShortSlotTime[0] ? 9 : 20, sifs = is_5g ? 16 : 10;
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++) {
         const u32 exponent = std::min<u32>(told->Cwmin[place[ac]], 15), aifsn = told->Aifsn[place[ac]];

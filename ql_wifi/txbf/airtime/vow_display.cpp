@@ -7,6 +7,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #define PRINT(...) LOG(LOG_SEC, LOG_OFF, __VA_ARGS__)
@@ -84,26 +85,47 @@ void show_frames(VSMP_ADAPTER *pAd, u32 wcid)
             &sums.vow_tx_fail[wcid]);
 }
 
+// Counters of bytes: one for each BSS or group, in consecutive registers.
+struct BYTE_COUNTERS {
+    const char *line, *average_line;
+    u32 tx_reg, rx_reg;
+    std::span<u32> tx_sums, rx_sums;
+    u32 last;  // index of the last counter to read
+    u32 shown; // number of counters whose line is printed each second
+};
+
+void show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters)
+{
+    for (u32 i = 0; i <= std::min<u32>(counters.last, u32(counters.tx_sums.size()) - 1); i++) {
+        const u32 tx = reg_read(pAd, counters.tx_reg + 4 * i), rx = reg_read(pAd, counters.rx_reg + 4 * i);
+        if (i < counters.shown)
+            PRINT(counters.line, i, tx, rx);
+        counters.tx_sums[i] += tx;
+        counters.rx_sums[i] += rx;
+        average(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
+    }
+}
+
 void show_bytes(VSMP_ADAPTER *pAd)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
-    for (u32 i = 0; i <= std::min<u32>(cfg.vow_monitor_bss, std::size(sums.vow_tx_bss_byte) - 1); i++) {
-        const u32 tx = reg_read(pAd, 0x23110 + 4 * i), rx = reg_read(pAd, 0x23130 + 4 * i);
-        PRINT("BSS%d: tx byte -> %u, rx byte -> %u\n", i, tx, rx);
-        sums.vow_tx_bss_byte[i] += tx;
-        sums.vow_rx_bss_byte[i] += rx;
-        average(pAd, "AVG bss%d: tx -> %u(%u), rx -> %u(%u)\n", i, &sums.vow_tx_bss_byte[i], &sums.vow_rx_bss_byte[i]);
-    }
-    for (u32 i = 0; i <= std::min<u32>(cfg.vow_monitor_mbss, VOW_GROUP_NUM - 1); i++) {
-        const u32 tx = reg_read(pAd, 0x23240 + 4 * i), rx = reg_read(pAd, 0x232C0 + 4 * i);
-        if (i < cfg.vow_show_mbss)
-            PRINT("MBSS%d: tx byte -> %u, rx byte -> %u\n", i, tx, rx);
-        sums.vow_tx_mbss_byte[i] += tx;
-        sums.vow_rx_mbss_byte[i] += rx;
-        average(pAd, "AVG mbss%d: tx -> %u(%u), rx -> %u(%u)\n", i, &sums.vow_tx_mbss_byte[i],
-                &sums.vow_rx_mbss_byte[i]);
-    }
+    show_byte_counters(pAd, {.line = "BSS%d: tx byte -> %u, rx byte -> %u\n",
+                             .average_line = "AVG bss%d: tx -> %u(%u), rx -> %u(%u)\n",
+                             .tx_reg = 0x23110,
+                             .rx_reg = 0x23130,
+                             .tx_sums = sums.vow_tx_bss_byte,
+                             .rx_sums = sums.vow_rx_bss_byte,
+                             .last = cfg.vow_monitor_bss,
+                             .shown = u32(std::size(sums.vow_tx_bss_byte))});
+    show_byte_counters(pAd, {.line = "MBSS%d: tx byte -> %u, rx byte -> %u\n",
+                             .average_line = "AVG mbss%d: tx -> %u(%u), rx -> %u(%u)\n",
+                             .tx_reg = 0x23240,
+                             .rx_reg = 0x232C0,
+                             .tx_sums = sums.vow_tx_mbss_byte,
+                             .rx_sums = sums.vow_rx_mbss_byte,
+                             .last = cfg.vow_monitor_mbss,
+                             .shown = cfg.vow_show_mbss});
 }
 
 constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading REG_AMPDU_COUNT clears it
@@ -185,7 +207,8 @@ void vow_display_info_periodic(VSMP_ADAPTER *pAd)
         show_frames(pAd, wcid);
     show_bytes(pAd);
     show_aggregates(pAd);
-    LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", reg_read(pAd, 0x215B4), reg_read(pAd, 0x215B8));
+    const u32 obss = reg_read(pAd, 0x215B8), other = reg_read(pAd, 0x215B4);
+    LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", other, obss);
     show_queues(pAd);
 }
 
