@@ -89,45 +89,50 @@ struct ROOT_MOVE {     // the band moved after its root access point, which it h
     u8 Waited;         // checks in vain, one every 2 s. After 5 the band goes back
 };
 
-struct APCLI_ENTRY : CLIENT_CONN {
-    WDEV wdev;
-    u8 DevCreated, Enable;
-    u8 Holds; // parts of the driver that keep the link down. Above 0 it counts as disabled; Enable stays as configured
-    u8 ifIndex;
-    VSMP_ADAPTER *pAd;
+// The settings of a link, and the state of its search for an access point. Each open of the card clears the whole
+// record before it reads the profile.
+struct LINK_CONFIG {
+    JOIN_RECORD MlmeAux;
+    u32 AutoConnectMode; // 1: automatic connect may start by itself when a join fails
+    u8 Enable, UapsdCapable;
     char WantedSsid[SSID_LEN_MAX];
     u8 WantedSsidLen;
     u8 WantedBssid[ADDR_LEN]; // zeros: any
-    JOIN_RECORD MlmeAux;
-    u8 LastFailed[ADDR_LEN]; // the last access point that did not let the link in
+    u8 LastFailed[ADDR_LEN];  // the last access point that did not let the link in
+    u8 HasPowerLimit;         // 1: its root access point announced a power limit, which holds for the band
+    u8 PeerExist;             // 1: its network was heard on its channel
+    u8 CsaChannel;            // the channel that the root access point announced and the band moves to
+
+    // Automatic connect: a scan, then one network after the other.
+    u8 AutoConnectFlag; // 1: asked for
+    u8 ApCliAutoConnectRunning;
+    u8 ScanPending; // a scan was started for this link and has not ended
+    u8 SearchAgain; // 1: that scan was cancelled. The next join that fails begins another
+    u8 BwAdjustCnt; // bandwidths changed during this run
+    CANDIDATE_TABLE CandidateTab;
+};
+
+struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
+    WDEV wdev;
+    u8 DevCreated;
+    u8 Holds; // parts of the driver that keep the link down. Above 0 it counts as disabled; Enable stays as configured
+    u8 ifIndex;
     u16 ProbeReqCnt;
+    VSMP_ADAPTER *pAd;
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
     u8 SsidLen;
     u8 MeetsAnother; // 1: this link and another one lead to the same network, since one heard what the other sent
     WSC_CTRL WscControl;
-    u8 UapsdCapable, UapsdSpOpen; // SpOpen: the root access point is sending the packets that it held back
+    u8 UapsdSpOpen; // 1: the root access point is sending the packets that it held back
     DESIRED_TX_SETTING DesiredTxSetting;
     NET_COUNTERS counters;
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
-    u8 HasPowerLimit;            // 1: its root access point announced a power limit, which holds for the band
-    u8 PeerExist;                // 1: its network was heard on its channel
-    u8 CsaChannel;               // the channel that the root access point announced and the band moves to
     ROOT_MOVE Move;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
-
-    // Automatic connect: a scan, then one network after the other.
-    u8 AutoConnectFlag; // 1: asked for
-    u8 ApCliAutoConnectRunning;
-    u8 ScanPending;      // a scan was started for this link and has not ended
-    u8 SearchAgain;      // 1: that scan was cancelled. The next join that fails begins another
-    u32 AutoConnectMode; // 1: it may start by itself when a join fails
-    u8 BwAdjustCnt;      // bandwidths changed during this run
-    CANDIDATE_TABLE CandidateTab;
-
     u8 TxopCnt[5];
     u32 ReptInsertDrop; // packets dropped while too many repeater clients were on their way
 };

@@ -20,6 +20,11 @@ enum : u32 { // EntryType
     ENTRY_TYPE_APCLI_ROOT = 0x4001,
     ENTRY_TYPE_REPEATER_CLI = 0x40001,
 };
+// True: entries of this type associate. They are stations, root access points and repeater clients.
+constexpr bool can_associate(u32 type)
+{
+    return type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
+}
 enum : u32 { SST_NOT_AUTH = 0, SST_AUTH = 1, SST_ASSOC = 2 };
 
 constexpr u32 CLI_IDX_NONE = 255;

@@ -89,15 +89,16 @@ void N_ChannelCheck(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel)
     }
 }
 
+u8 centre_of_40_mhz(u8 channel, u8 ext_cha)
+{
+    if (ext_cha == EXT_CHA_ABOVE)
+        return u8(channel + 2);
+    return u8(channel == LAST_2G_CHANNEL ? 13 : channel - 2);
+}
+
 void N_SetCenCh(VSMP_ADAPTER *pAd, u8 channel, u8 ht_bw)
 {
-    u8 &centre = pAd->CommonCfg.CentralChannel;
-    if (ht_bw != HT_BW_40M)
-        centre = channel;
-    else if (HcGetExtCha(pAd, channel) == EXT_CHA_ABOVE)
-        centre = u8(channel + 2);
-    else
-        centre = u8(channel == LAST_2G_CHANNEL ? 13 : channel - 2);
+    pAd->CommonCfg.CentralChannel = ht_bw == HT_BW_40M ? centre_of_40_mhz(channel, HcGetExtCha(pAd, channel)) : channel;
 }
 
 void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)

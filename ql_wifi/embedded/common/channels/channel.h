@@ -20,6 +20,7 @@ u8 GetCuntryMaxTxPwr(const VSMP_ADAPTER *, const WDEV *, u8 phy_mode, u8 channel
 int ExtChCheck(const VSMP_ADAPTER *, u8 channel, u8 ext_cha);  // TRUE: the other half may be used
 int N_ChannelGroupCheck(const VSMP_ADAPTER *, u8 channel);     // TRUE: it can be one half
 u8 find_ext_cha(const VSMP_ADAPTER *, u8 channel, u8 ext_cha); // the side wished for, or the other one; EXT_CHA_NONE
+u8 centre_of_40_mhz(u8 channel, u8 ext_cha);                   // each ext_cha but EXT_CHA_ABOVE counts as below
 void N_ChannelCheck(VSMP_ADAPTER *, u8 phy_mode, u8 channel);  // settles bandwidth and extension channel
 void N_SetCenCh(VSMP_ADAPTER *, u8 channel, u8 ht_bw);         // CommonCfg.CentralChannel
 void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *, u8 channel);

@@ -8,6 +8,7 @@
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
 #include <utility>
@@ -16,7 +17,7 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     if (WDEV *wdev = wdev_of_request(pAd))
         return vsmp_set_channel(pAd, wdev, u8(os_str_tol(value, nullptr, 10))) &&
-               APConfirmByRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+               APConfirmByRf(pAd, channel_2_rfic(wdev->channel));
     LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL! if_type %d, if_idx = %d\n", __func__, pAd->OS_Handle->ioctl_if_type,
         pAd->OS_Handle->ioctl_if);
     return FALSE;

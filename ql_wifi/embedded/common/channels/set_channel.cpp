@@ -20,11 +20,9 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static u8 rf_of(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
-
 int has_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    return wmode_2_rfic(wdev->PhyMode) & rf_of(channel) && IsChannelInList(pAd, channel);
+    return wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel) && IsChannelInList(pAd, channel);
 }
 
 static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
@@ -39,13 +37,13 @@ static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf_of(channel)))
+        if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel)))
             continue;
         wdev->channel = channel;
         wdev->csa_count = 0; // a move that was being announced is overtaken
     }
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (wmode_2_rfic(link.wdev.PhyMode) & rf_of(channel))
+        if (wmode_2_rfic(link.wdev.PhyMode) & channel_2_rfic(channel))
             link.PeerExist = FALSE; // the wanted network was heard on the old channel
 }
 
@@ -61,7 +59,7 @@ static void take_along(VSMP_ADAPTER *pAd, u8 channel)
 // widen it as they start, and judge what radar asks for there.
 static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
-    const u8 rf = rf_of(channel);
+    const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
     take_along(pAd, channel);
@@ -96,7 +94,7 @@ static int announce(VSMP_ADAPTER *pAd, u8 channel)
 {
     DOT11_H &move = pAd->Dot11_H;
     const DOT11_H before = move;
-    move.OrgCh = channel_in_use(pAd, HcGetChannelByRf(pAd, rf_of(channel)));
+    move.OrgCh = channel_in_use(pAd, HcGetChannelByRf(pAd, channel_2_rfic(channel)));
     move.NewCh = channel;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
@@ -148,7 +146,8 @@ static bool would_leave(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 // --- all of them ----------------------------------------------------------------------------------------------------
 static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 {
-    const bool is_of_other_band = pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & rf_of(wanted));
+    const bool is_of_other_band =
+        pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted));
     if (IsHcRadioCurStatOffByWdev(wdev) || is_of_other_band)
         return FALSE;
     const u8 channel = usable_channel(pAd, wdev, wanted);

@@ -57,7 +57,7 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
         os_move_mem(wanted.Ssid, ssid, length);
     }
     constexpr u8 active = 0, passive = 0x80;
-    return ApSiteSurvey_by_wdev(pAd, &wanted, one ? active : passive, 0, wdev ? wdev : &pAd->ApCfg.MBSSID[0].wdev);
+    return ApSiteSurvey_by_wdev(pAd, &wanted, one ? active : passive, 0, wdev);
 }
 
 // --- the table ------------------------------------------------------------------------------------------------------

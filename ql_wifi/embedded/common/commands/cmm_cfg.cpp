@@ -5,6 +5,7 @@
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
@@ -147,7 +148,7 @@ int VS_CfgSetMacAddress(VSMP_ADAPTER *pAd, const char *text, u32 bss)
         return FALSE;
     }
     u8 addr[ADDR_LEN];
-    if (std::strcmp(text, "00:00:00:00:00:00") == 0 || !parse_mac(text, addr) || addr[0] & 1) { // a group's address
+    if (!parse_device_mac(text, addr)) {
         LOG(LOG_CFG, LOG_ERROR, "%s : invalid mac setting \n", __func__);
         return FALSE;
     }
@@ -176,6 +177,24 @@ int VS_CfgSetAutoFallBack(VSMP_ADAPTER *pAd, const char *text)
     AsicSetAutoFallBack(pAd, on);
     LOG(LOG_CFG, LOG_TRACE, "VS_CfgSetAutoFallBack::(AutoFallBack=%d)\n", on);
     return TRUE;
+}
+
+void set_ba_cap(VSMP_ADAPTER *pAd, u32 field, u32 value)
+{
+    pAd->CommonCfg.BACapability = field_set(pAd->CommonCfg.BACapability, field, value);
+}
+
+void set_both_ba_caps(VSMP_ADAPTER *pAd, u32 field, u32 value)
+{
+    set_ba_cap(pAd, field, value);
+    pAd->CommonCfg.REGBACapability = field_set(pAd->CommonCfg.REGBACapability, field, value);
+}
+
+void switch_auto_ba(VSMP_ADAPTER *pAd, bool on)
+{
+    constexpr u32 immediate = 1, not_used = 2;
+    set_both_ba_caps(pAd, BA_CAP_AUTO, on);
+    set_both_ba_caps(pAd, BA_CAP_POLICY, on ? immediate : not_used);
 }
 
 u8 VS_CfgSetFixedTxPhyMode(const char *text)

@@ -46,24 +46,27 @@ static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
     return read_one(value, 0, 1, &on) && switch_red(pAd, u32(on), __func__);
 }
 
+template <auto Send>
+static int set_red_value(VSMP_ADAPTER *pAd, const char *value, s32 least, s32 most, const char *line,
+                         const char *caller)
+{
+    s32 number;
+    if (!read_one(value, least, most, &number))
+        return FALSE;
+    const int status = Send(pAd, MCU_DEST_CR4, u32(number));
+    LOG(LOG_ANY, LOG_ERROR, line, caller, number);
+    return status == STATUS_OK;
+}
+
 static int set_vow_red_target_delay(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 delay;
-    if (!read_one(value, 1, 32767, &delay))
-        return FALSE;
-    const int status = QlCmdSetRedTargetDelay(pAd, MCU_DEST_CR4, u32(delay));
-    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 RED TARGET_DELAY to %d.\n", __func__, delay);
-    return status == STATUS_OK;
+    return set_red_value<QlCmdSetRedTargetDelay>(pAd, value, 1, 32767, "%s: set CR4 RED TARGET_DELAY to %d.\n",
+                                                 __func__);
 }
 
 static int set_vow_red_show_sta(VSMP_ADAPTER *pAd, char *value)
 {
-    s32 wcid;
-    if (!read_one(value, 0, 127, &wcid))
-        return FALSE;
-    const int status = QlCmdSetRedShowSta(pAd, MCU_DEST_CR4, u32(wcid));
-    LOG(LOG_ANY, LOG_ERROR, "%s: set CR4 RED show sta to %d.\n", __func__, wcid);
-    return status == STATUS_OK;
+    return set_red_value<QlCmdSetRedShowSta>(pAd, value, 0, 127, "%s: set CR4 RED show sta to %d.\n", __func__);
 }
 
 static int set_cp_support_en(VSMP_ADAPTER *pAd, char *value)

@@ -3,6 +3,7 @@
 #include "ql_wifi/embedded/common/channels/channel_tables.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/capture_sample.h"
@@ -34,7 +35,7 @@ static u8 radio_of(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u32 last_of_first = 12;
     if (!pAd->CommonCfg.dbdc_mode)
-        return is_5g_channel(HcGetRadioChannel(pAd)) ? RF_CAP_5G : RF_CAP_2G;
+        return channel_2_rfic(HcGetRadioChannel(pAd));
     if (!sample_bits(node))
         return 0;
     return (node & 0xF) <= last_of_first ? RF_CAP_2G : RF_CAP_5G;

@@ -222,9 +222,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
                  "RxBytes", "TP(Tx)", "TP(Rx)");
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const u32 type = entry.EntryType;
-        if (entry.Sst == SST_ASSOC &&
-            (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI))
+        if (entry.Sst == SST_ASSOC && can_associate(entry.EntryType))
             print_counts(pAd, entry);
     }
     return TRUE;

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/modes/phy_mode.h"
+#include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 
@@ -37,7 +38,7 @@ static bool tune(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!runs(wdev) || wdev->csa_count)
         return true;
-    ap_phy_rrm_init_byRf(pAd, is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G);
+    ap_phy_rrm_init_byRf(pAd, channel_2_rfic(wdev->channel));
     return HcIsTuned(pAd, wdev);
 }
 

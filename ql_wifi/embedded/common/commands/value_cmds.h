@@ -67,7 +67,7 @@ Record *record_for(VSMP_ADAPTER *pAd)
         return &pAd->ApCfg;
     else if constexpr (std::is_same_v<Record, MBSS_ENTRY>)
         return bss_of_request(pAd);
-    else if constexpr (std::is_same_v<Record, APCLI_ENTRY>)
+    else if constexpr (std::is_base_of_v<Record, APCLI_ENTRY>) // Record may be one of its base records
         return link_of_request(pAd);
     else if constexpr (std::is_same_v<Record, WDEV>)
         return wdev_of_request(pAd);

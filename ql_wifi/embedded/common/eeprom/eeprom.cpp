@@ -18,7 +18,6 @@
 #include "ql_wifi/os/linux/memory.h"
 
 #include <algorithm>
-#include <cstring>
 
 // --- which store -------------------------------------------------------------------------------------------------
 static constexpr u32 INF_TYPE_SOC = 4, INF_TYPE_USB = 6;
@@ -225,17 +224,12 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }
 
-static bool is_given(const char *mac, u8 *addr)
-{
-    return mac && std::strcmp(mac, "00:00:00:00:00:00") != 0 && parse_mac(mac, addr) && !(addr[0] & 1);
-}
-
 static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
 {
     u8 addr[ADDR_LEN];
     if (pAd->bLocalAdminMAC) {
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Configuration file(.dat). \n");
-    } else if (is_given(mac, addr)) {
+    } else if (mac && parse_device_mac(mac, addr)) {
         os_move_mem(pAd->CurrentAddress, addr, ADDR_LEN);
         LOG(LOG_HW, LOG_TRACE, "Use the MAC address what is assigned from Moudle Parameter. \n");
     } else {

@@ -1,6 +1,5 @@
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 
-#include "ql_wifi/os/linux/event.h"
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/netdev.h"
@@ -45,14 +44,13 @@ static bool find_client_link(VSMP_ADAPTER *pAd, const IOCTL_TARGET_QUERY *query,
 
 int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *pAd, IOCTL_TARGET_QUERY *query)
 {
-    if (query->pData && !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
-        VsPrivIoctlSetVal(); // its handler would reach into what a close has taken down
+    // On a closed card, the handler of a command would access memory that the close has freed.
+    if (query->pData && !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return -T_ENETDOWN;
-    }
 
     OS_HANDLE *os = pAd->OS_Handle;
     IOCTL_TARGET target = {};
-    os->pSecConfig = nullptr;
+    os->pSecConfig = nullptr; // A refused request has no security record. The fields of its interface stay as they are.
     switch (query->priv_flags) {
     case IOCTL_IF_TYPE_MAIN:
         target.sec = &pAd->ApCfg.MBSSID[0].wdev.SecConfig;

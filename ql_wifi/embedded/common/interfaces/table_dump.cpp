@@ -86,9 +86,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         const u32 type = entry.EntryType;
-        const bool associates =
-            type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI;
-        if (type == ENTRY_TYPE_FREE || (associates && entry.Sst != SST_ASSOC))
+        if (type == ENTRY_TYPE_FREE || (can_associate(type) && entry.Sst != SST_ASSOC))
             continue;
         const u8 *a = entry.Addr;
         PRINT_ALWAYS("%02X:%02X:%02X:%02X:%02X:%02X (Aid = %d) (%s) -\n", a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid,

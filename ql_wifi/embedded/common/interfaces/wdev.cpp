@@ -248,7 +248,7 @@ const char *wdev_type2str(u32 wdev_type)
 // --- bandwidth and attributes ----------------------------------------------------------------------------------
 u8 decide_phy_bw_by_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 rf = is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G;
+    const u8 rf = channel_2_rfic(channel);
     u8 widest = BW_20;
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN || !(wmode_2_rfic(wdev->PhyMode) & rf))

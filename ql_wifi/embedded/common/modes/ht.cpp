@@ -212,20 +212,16 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
 // --- central channels -----------------------------------------------------------------------------------------------
 int get_ht_cent_ch(VSMP_ADAPTER *pAd, u8 *bw, u8 *ext_cha, u8 channel)
 {
-    u8 &centre = pAd->CommonCfg.CentralChannel;
-    const u8 rf = is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G;
+    const u8 rf = channel_2_rfic(channel);
     for (const WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wlan_operate_get_state(wdev) != WLAN_OPER_STATE_OPEN ||
             wlan_operate_get_ht_bw(wdev) != HT_BW_40M ||
             !(wmode_2_rfic(wdev->PhyMode) & rf)) // a link of the other band
             continue;
         const u8 side = wlan_operate_get_ext_cha(wdev);
-        if (side == EXT_CHA_ABOVE)
-            centre = u8(channel + 2);
-        else if (side == EXT_CHA_BELOW && channel > 2)
-            centre = u8(channel == LAST_2G_CHANNEL ? 13 : channel - 2);
-        else
+        if (side != EXT_CHA_ABOVE && (side != EXT_CHA_BELOW || channel <= 2))
             continue; // one that can't be wide doesn't decide for its neighbours
+        pAd->CommonCfg.CentralChannel = centre_of_40_mhz(channel, side);
         *bw = BW_40;
         *ext_cha = side;
         return TRUE;

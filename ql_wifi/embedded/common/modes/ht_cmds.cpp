@@ -19,27 +19,13 @@
 #include <cstring>
 
 // --- fields of words that all interfaces share ----------------------------------------------------------------------
-template <u32 MASK>
-static void set_ba_cap(WDEV *wdev, s32 value)
+template <auto Set, u32 FIELD>
+static void ba_cap(WDEV *wdev, s32 value)
 {
-    u32 &word = wdev->sys_handle->CommonCfg.BACapability;
-    word = field_set(word, MASK, u32(value));
+    Set(wdev->sys_handle, FIELD, u32(value));
 }
 
-template <u32 MASK>
-static void set_ba_cap_and_profile(WDEV *wdev, s32 value)
-{
-    u32 &word = wdev->sys_handle->CommonCfg.REGBACapability;
-    word = field_set(word, MASK, u32(value));
-    set_ba_cap<MASK>(wdev, value);
-}
-
-static void set_auto_ba(WDEV *wdev, s32 on)
-{
-    constexpr s32 immediate = 1, not_used = 2;
-    set_ba_cap_and_profile<BA_CAP_AUTO>(wdev, on);
-    set_ba_cap_and_profile<BA_CAP_POLICY>(wdev, on ? immediate : not_used);
-}
+static void set_auto_ba(WDEV *wdev, s32 on) { switch_auto_ba(wdev->sys_handle, on); }
 
 static void set_greenfield(WDEV *wdev, s32 on)
 {
@@ -347,7 +333,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                      .most = 1,
                                      .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
                                      .then = THEN_HT_VHT}>},
-    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_AMSDU_ENABLE>>,
+    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_AMSDU_ENABLE>>,
                                     .most = 0,
                                     .otherwise = 1,
                                     .line = "Set_HtAmsdu_Proc::(HtAmsdu=%d)\n",
@@ -356,12 +342,12 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                      .most = 1,
                                      .line = "Set_HtAutoBa_Proc::(HtAutoBa=%d)\n",
                                      .then = THEN_HT_VHT}>},
-    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_MIMO_PS>>,
+    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_MIMO_PS>>,
                                      .most = 3,
                                      .otherwise = 3,
                                      .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
                                      .then = THEN_HT_VHT}>},
-    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<set_ba_cap_and_profile<BA_CAP_RX_WINDOW>>,
+    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_both_ba_caps, BA_CAP_RX_WINDOW>>,
                                         .least = 64,
                                         .most = 64,
                                         .otherwise = 64,
@@ -385,7 +371,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                        .otherwise = 8,
                                        .line = "Set_HtTxBASize ::(TxBASize= %d)\n",
                                        .level = LOG_ERROR}>},
-    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<set_ba_cap<BA_CAP_MPDU_DENSITY>>,
+    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_MPDU_DENSITY>>,
                                           .most = 7,
                                           .otherwise = 4,
                                           .line = "Set_HtMpduDensity_Proc::(HtMpduDensity=%d)\n"}>},

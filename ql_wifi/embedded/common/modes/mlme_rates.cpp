@@ -268,9 +268,7 @@ void MlmeSetTxPreamble(VSMP_ADAPTER *pAd, u8 use_short)
 // --- fixed modes -----------------------------------------------------------------------------------------------------
 u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    if (!entry || !entry->wdev ||
-        (entry->EntryType != ENTRY_TYPE_STA_CLIENT && entry->EntryType != ENTRY_TYPE_APCLI_ROOT &&
-         entry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+    if (!entry || !entry->wdev || !can_associate(entry->EntryType))
         return 0;
     return desired_setting(pAd, entry->wdev).FixedTxMode;
 }

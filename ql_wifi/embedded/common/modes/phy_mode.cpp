@@ -52,17 +52,14 @@ static bool may_stay(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
            (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
-// For an interface that opens on a channel that a new region lacks. True: other networks serve there, and a restart of
-// the band is queued. It disconnects their stations first, and then takes all to a channel of the region.
-static bool leaves_with_others(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+// True: the region lacks the interface's channel but has others for its mode, and other networks still serve there.
+static bool others_serve_on_lost_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {
         return &bss.wdev != wdev && HcIsRadioAcq(&bss.wdev) && HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(wdev);
     };
-    const u8 rf = wmode_2_rfic(wdev->PhyMode);
     return !IsChannelInList(pAd, channel) && GetFirstChByPhyMode(pAd, wdev->PhyMode) &&
-           std::ranges::any_of(bss_list(pAd), serves) &&
-           VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
+           std::ranges::any_of(bss_list(pAd), serves);
 }
 
 void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
@@ -73,8 +70,13 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    const bool is_chosen = channel != 0;
-    if (is_chosen && !may_stay(pAd, wdev, channel) && !leaves_with_others(pAd, wdev, channel)) {
+    bool stays = channel == 0 || may_stay(pAd, wdev, channel);
+    if (!stays && others_serve_on_lost_channel(pAd, wdev, channel)) {
+        // The restart disconnects the stations first, and then takes all networks to a channel of the region.
+        const u8 rf = wmode_2_rfic(wdev->PhyMode);
+        stays = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
+    }
+    if (!stays) {
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)

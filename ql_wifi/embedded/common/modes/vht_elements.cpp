@@ -141,6 +141,23 @@ static bool vht_on_2g(const FrameContext &frame)
            frame.channel < LAST_2G_CHANNEL;
 }
 
+// Cuts the own capability down for a station that runs 160 MHz, if the chip has fewer streams there. TRUE: the response
+// needs an operating mode notification.
+static bool adjust_to_station(const FrameContext &frame, VHT_CAPABILITY &own)
+{
+    if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_split(frame.pAd->CommonCfg.vht_bw) ||
+        wlan_config_get_tx_stream(frame.wdev) <= STREAMS_AT_160)
+        return false;
+    VHT_CAPABILITY peer;
+    os_move_mem(&peer, frame.request->VhtCap, sizeof peer);
+    return adjust_vht_cap_ie(frame.wdev, own, peer);
+}
+
+static bool runs_only_40(const WDEV *wdev)
+{
+    return wlan_operate_get_vht_bw(wdev) == VHT_BW_20_40M && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
+}
+
 u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 {
     const bool on_2g = vht_on_2g(frame);
@@ -149,15 +166,8 @@ u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 
     const bool answers = frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp;
     const bool asks = frame.kind == FrameKind::AssocReq || frame.kind == FrameKind::ReassocReq;
-    bool tell_mode =
-        asks && wlan_operate_get_vht_bw(frame.wdev) == VHT_BW_20_40M && wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M;
     VHT_CAPABILITY cap = own_capability(frame);
-    if (answers && frame.request && frame.request->VhtCapLen == sizeof cap && is_split(frame.pAd->CommonCfg.vht_bw) &&
-        wlan_config_get_tx_stream(frame.wdev) > STREAMS_AT_160) {
-        VHT_CAPABILITY peer;
-        os_move_mem(&peer, frame.request->VhtCap, sizeof peer);
-        tell_mode = adjust_vht_cap_ie(frame.wdev, cap, peer);
-    }
+    const bool tell_mode = answers ? adjust_to_station(frame, cap) : asks && runs_only_40(frame.wdev);
 
     u32 length = put_element(room, IE_VHT_CAP, cap);
     if (length == 0)

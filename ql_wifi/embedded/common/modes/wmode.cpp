@@ -1,6 +1,7 @@
 #include "ql_wifi/embedded/common/modes/wmode.h"
 
 #include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/channel.h"
 #include "ql_wifi/records/hdev.h"
 #include "ql_wifi/records/wdev.h"
 
@@ -19,6 +20,8 @@ u8 wmode_2_rfic(u8 wmode)
         return RF_CAP_2G;
     return wmode & WMODE_2G ? RF_CAP_2G | RF_CAP_5G : RF_CAP_5G;
 }
+
+u8 channel_2_rfic(u8 channel) { return is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G; }
 
 char *wmode_2_str(u8 wmode)
 {

@@ -66,36 +66,24 @@ static constexpr BAND_KEY kHtBands[] = {
 };
 
 // --- block ack -------------------------------------------------------------------------------------------------------
-static void set_ba(VSMP_ADAPTER *pAd, u32 field, u32 value)
-{
-    pAd->CommonCfg.BACapability = field_set(pAd->CommonCfg.BACapability, field, value);
-}
-static void set_both_ba(VSMP_ADAPTER *pAd, u32 field, u32 value)
-{
-    set_ba(pAd, field, value);
-    pAd->CommonCfg.REGBACapability = field_set(pAd->CommonCfg.REGBACapability, field, value);
-}
-
 static s32 set_mimo_ps(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 off = 3; // whatever the key says
-    set_ba(pAd, BA_CAP_MIMO_PS, off);
+    set_ba_cap(pAd, BA_CAP_MIMO_PS, off);
     return profile_number(text);
 }
 
 static s32 set_auto_ba(VSMP_ADAPTER *pAd, u32, char *text)
 {
-    constexpr u32 immediate = 1, none = 2;
     const bool on = profile_number(text) != 0;
-    set_both_ba(pAd, BA_CAP_AUTO, on);
-    set_both_ba(pAd, BA_CAP_POLICY, on ? immediate : none);
+    switch_auto_ba(pAd, on);
     return on;
 }
 
 static s32 set_amsdu(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const bool on = profile_number(text) != 0;
-    set_ba(pAd, BA_CAP_AMSDU_ENABLE, on);
+    set_ba_cap(pAd, BA_CAP_AMSDU_ENABLE, on);
     return on;
 }
 
@@ -104,7 +92,7 @@ static s32 set_density(VSMP_ADAPTER *pAd, u32, char *text)
     constexpr u32 usual = 4;
     const s32 density = profile_number(text);
     const bool known = density >= 0 && density <= 7;
-    set_ba(pAd, BA_CAP_MPDU_DENSITY, known ? u32(density) : usual);
+    set_ba_cap(pAd, BA_CAP_MPDU_DENSITY, known ? u32(density) : usual);
     if (known)
         LOG(LOG_CFG, LOG_TRACE, "HT: MPDU Density = %d\n", density);
     else
@@ -118,8 +106,8 @@ static s32 set_window(VSMP_ADAPTER *pAd, u32, char *text)
     const s32 wanted = profile_number(text);
     const u32 size =
         std::min<u32>(wanted >= 1 && wanted <= s32(most) ? u32(wanted) : most, pAd->chipCap.ht_ba_win_size_max);
-    set_both_ba(pAd, BA_CAP_RX_WINDOW, size);
-    set_both_ba(pAd, BA_CAP_TX_WINDOW, size);
+    set_both_ba_caps(pAd, BA_CAP_RX_WINDOW, size);
+    set_both_ba_caps(pAd, BA_CAP_TX_WINDOW, size);
     return s32(size);
 }
 

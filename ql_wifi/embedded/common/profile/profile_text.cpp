@@ -258,3 +258,8 @@ bool parse_mac(const char *text, u8 *addr)
     os_move_mem(addr, bytes, ADDR_LEN);
     return true;
 }
+
+bool parse_device_mac(const char *text, u8 *addr)
+{
+    return std::strcmp(text, "00:00:00:00:00:00") != 0 && parse_mac(text, addr) && !(addr[0] & 1);
+}

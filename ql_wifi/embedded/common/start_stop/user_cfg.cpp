@@ -130,16 +130,8 @@ static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     interface_defaults(link.wdev);
     setup_defaults(pAd, link.WscControl);
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
-    link.Enable = link.bValid = link.UapsdCapable = FALSE;
-    link.CsaChannel = 0;
-    os_zero_mem(link.WantedSsid, sizeof link.WantedSsid);
-    os_zero_mem(link.WantedBssid, sizeof link.WantedBssid);
-    link.WantedSsidLen = 0;
-    os_zero_mem(&link.MlmeAux, sizeof link.MlmeAux);
-    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
-    link.AutoConnectMode = 0;
-    link.CandidateTab.Nr = link.HasPowerLimit = 0;
-    os_zero_mem(link.LastFailed, sizeof link.LastFailed);
+    link.bValid = FALSE;
+    os_zero_mem(static_cast<LINK_CONFIG *>(&link), sizeof(LINK_CONFIG));
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 

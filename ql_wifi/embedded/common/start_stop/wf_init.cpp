@@ -163,8 +163,10 @@ static int WfEPROMSysInit(VSMP_ADAPTER *pAd)
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     int status = NICReadEEPROMParameters(pAd, module_param_mac);
     HcRadioInit(pAd, pAd->RfIcType, pAd->CommonCfg.dbdc_mode);
-    if (!ate_running(pAd) && !taken_or_unknown(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode))))
-        status |= STATUS_FAIL;
+    const bool has_refused =
+        !ate_running(pAd) && !taken_or_unknown(QlCmdEfusBufferModeSet(pAd, u8(pAd->efuse_buffer_mode)));
+    if (status == STATUS_OK && has_refused)
+        status = STATUS_FAIL;
     LOG(LOG_HW, LOG_ERROR, "%s():PhyCtrl=>RfIcType/rf_band_cap = 0x%x/0x%x", __func__, pAd->RfIcType,
         HcGetRadioRfIC(pAd));
     ShowPhyModeByRf(pAd);
