@@ -55,5 +55,5 @@ int vsinet_aton(const char *text, u32 *addr);   // 1: an IPv4 address, stored in
 
 // "aa:bb:cc:dd:ee:ff", with any separators. False, and nothing is stored: not 17 characters, or no digits.
 bool parse_mac(const char *text, u8 *addr);
-bool parse_device_mac(const char *text, u8 *addr); // false also for 00:00:00:00:00:00, and for a group address, which it stores
+bool parse_device_mac(const char *text, u8 *addr); // false also for 00:00:00:00:00:00 and a group address (stored)
 constexpr u32 MAC_TEXT_LEN = 17;
