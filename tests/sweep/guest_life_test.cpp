@@ -140,6 +140,7 @@ class Evening : public House {
         chip().firmware->watcher = nullptr;
         chip().afterAccesses(0, nullptr);
         chip().complaints.clear();
+        chip().firmware->refusals.clear(); // commands that followed from the injected fault
         if (std::ranges::any_of(closed, [this](const char *device) { return !kernel.device(device); })) {
             closed = {std::begin(kDevices), std::end(kDevices)}; // a device comes with the card's next open
             closed.push_back(next_door.device.c_str());

@@ -75,6 +75,7 @@ class Evening : public House {
     void settle()
     {
         kernel.faults = {};
+        chip().firmware->refusals.clear(); // commands that followed from the injected fault
         for (Side &side : sides) {
             open(side.network), open(side.device);
             EXPECT_EQ(0, set(side.device, "WscStop=1")) << story;
