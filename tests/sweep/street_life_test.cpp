@@ -48,7 +48,7 @@ class Street : public House {
         kernel.faults = {};
         chip().firmware->watcher = nullptr;
         set("vn0", "MACRepeaterEn=1");
-        wait(5000); // what the chip still recovers from
+        wait(5000);                        // what the chip still recovers from
         chip().firmware->refusals.clear(); // commands that followed from the injected fault
         for (Neighbour &there : neighbours)
             EXPECT_EQ(0, open(there.device)) << there.device << "\n" << story;
