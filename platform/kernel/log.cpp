@@ -37,8 +37,8 @@ struct Directive {
     int width;
     int precision; // -1: none
     char conversion;
-    bool as_symbol;  // %pS
-    bool as_address; // %pM
+    bool as_symbol; // %pS
+    char address;   // %pM: 'M', %pMU: 'U', %pMD: 'D'; 0: the argument is no MAC address
 };
 
 struct Reader {
@@ -120,10 +120,13 @@ void put_pointer(Output &out, Directive d, const Arg &a)
         return put_padded(out, d, detail::symbol(reinterpret_cast<const void *>(bits)));
     if (!bits)
         return put_padded(out, d, "(null)");
-    if (d.as_address) {
+    if (d.address) {
         char text[18];
         const auto *a = reinterpret_cast<const u8 *>(bits);
-        std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
+        const char *form = d.address == 'U'   ? "%02X:%02X:%02X:%02X:%02X:%02X"
+                           : d.address == 'D' ? "%02X-%02X-%02X-%02X-%02X-%02X"
+                                              : "%02x:%02x:%02x:%02x:%02x:%02x";
+        std::snprintf(text, sizeof text, form, a[0], a[1], a[2], a[3], a[4], a[5]);
         return put_padded(out, d, text);
     }
     d.precision = 2 * sizeof(void *);
@@ -197,8 +200,12 @@ Directive Reader::directive()
         d.conversion = *text++;
     if (d.conversion == 'p') {
         d.as_symbol = *text == 'S';
-        d.as_address = *text == 'M';
-        text += d.as_symbol || d.as_address;
+        if (d.as_symbol)
+            text++;
+        else if (*text == 'M')
+            d.address = *text++;
+        if (d.address && (*text == 'U' || *text == 'D'))
+            d.address = *text++;
     }
     return d;
 }

@@ -44,9 +44,10 @@ struct Arg {
     }
 };
 
-// %d %i %u %x %X %o %c %s %p %pS %pM %%, with flags, width (also *) and precision; l, h and z are skipped, the
-// argument knows its size. %x of a negative number shows as many digits as its type has. Always
-// terminated; returns the length that the whole text has.
+// %d %i %u %x %X %o %c %s %p %pS %pM %%, with flags, width (also *) and precision; l, h and z are skipped, the argument
+// knows its size. %pM shows a MAC address as 00:0c:43:ab:cd:ef, %pMU as 00:0C:43:AB:CD:EF, %pMD as 00-0C-43-AB-CD-EF.
+// %x of a negative number shows as many digits as its type has. Always terminated; returns the length of the whole
+// text.
 std::size_t format(std::span<char> out, const char *text, std::span<const Arg>);
 
 // One raw stream: a line may be built from several calls. Category and level are kept with each piece.

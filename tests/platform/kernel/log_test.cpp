@@ -29,6 +29,7 @@ TEST(Format, EachArgumentShowsWhatItIs)
     EXPECT_EQ("00000000000012ab (null)", text("%p %p", reinterpret_cast<void *>(0x12AB), nullptr));
     constexpr u8 address[] = {0x00, 0x0C, 0x43, 0xAB, 0xCD, 0xEF};
     EXPECT_EQ("(00:0c:43:ab:cd:ef)", text("(%pM)", address));
+    EXPECT_EQ("00:0C:43:AB:CD:EF 00-0C-43-AB-CD-EF", text("%pMU %pMD", address, address));
     EXPECT_EQ("(missing) %q", text("%d %q"));
     EXPECT_NE(std::string::npos, text("%pS", &simple_strtol).find("simple_strtol"));
 }

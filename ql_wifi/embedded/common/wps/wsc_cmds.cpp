@@ -174,8 +174,7 @@ void log_wsc_origin(VSMP_ADAPTER *pAd, const char *handler)
 void log_wsc_set(VSMP_ADAPTER *pAd, const char *command, const char *what, u32 value)
 {
     const u8 *a = wdev_of_request(pAd)->if_addr;
-    LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_%s_Proc::(%s=%d)\n", a[0], a[1], a[2], a[3], a[4],
-        a[5], command, what, value);
+    LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_%s_Proc::(%s=%d)\n", a, command, what, value);
 }
 
 static int Set_AP_WscMode_Proc(VSMP_ADAPTER *pAd, char *value)
@@ -237,8 +236,7 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
     wsc->WscPinCodeLen = len == short_len ? short_len : long_len;
     WscGetRegDataPIN(wsc, pin, wsc->WscPinCodeLen);
     const u8 *a = wdev_of_request(pAd)->if_addr;
-    LOG(LOG_CFG, LOG_TRACE, "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscPinCode_Proc\n", a[0], a[1], a[2], a[3], a[4],
-        a[5]);
+    LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscPinCode_Proc\n", a);
     return TRUE;
 }
 

@@ -88,8 +88,7 @@ void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
     remove_if(*list, [mac](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
-    LOG(LOG_CFG, LOG_TRACE, "WscDelListEntryByMAC : pMacAddr = %02X:%02X:%02X:%02X:%02X:%02X\n", mac[0], mac[1], mac[2],
-        mac[3], mac[4], mac[5]);
+    LOG(LOG_CFG, LOG_TRACE, "WscDelListEntryByMAC : pMacAddr = %pMU\n", mac);
 }
 
 void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *list)

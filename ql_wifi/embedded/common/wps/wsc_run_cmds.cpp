@@ -196,9 +196,8 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
     else
         begin_on_bss(pAd, wsc, idx);
     const u8 *a = wdev_of_request(pAd)->if_addr;
-    LOG(LOG_CFG, LOG_TRACE,
-        "IF(%02X:%02X:%02X:%02X:%02X:%02X) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a[0],
-        a[1], a[2], a[3], a[4], a[5], number(value));
+    LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a,
+        number(value));
     return TRUE;
 }
 
