@@ -2,6 +2,7 @@
 
 #include "platform/kernel/log.h"
 
+#include <algorithm>
 #include <cstring>
 
 u8 BtoH(char ch)
@@ -15,6 +16,14 @@ u8 BtoH(char ch)
     return NOT_HEX;
 }
 
+bool has_hex_digits(const char *text, u32 count)
+{
+    for (u32 i = 0; i < count; i++)
+        if (BtoH(text[i]) == NOT_HEX) // also the terminator
+            return false;
+    return true;
+}
+
 u32 AtoH(const char *src, u8 *dest, u32 dest_len)
 {
     for (u32 i = 0; i < dest_len; i++, src += 2) {
@@ -23,6 +32,17 @@ u32 AtoH(const char *src, u8 *dest, u32 dest_len)
         dest[i] = u8((BtoH(src[0]) << 4) + BtoH(src[1]));
     }
     return dest_len;
+}
+
+u32 put_hex(std::span<const u8> bytes, std::span<char> text)
+{
+    static constexpr char digits[] = "0123456789abcdef";
+    u32 len = 0;
+    for (const u8 byte : bytes.first(std::min(bytes.size(), text.size() / 2))) {
+        text[len++] = digits[byte >> 4];
+        text[len++] = digits[byte & 0xF];
+    }
+    return len;
 }
 
 const char *vsstrchr(const char *text, int ch) { return std::strchr(text, ch); }

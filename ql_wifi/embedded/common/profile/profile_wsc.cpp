@@ -85,7 +85,7 @@ static void read_uuids(const PROFILE &p)
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
         if (!read_key(p, KEY_NAME("WSC_UUID_E%d", i + 1), 40, KEEP_SPACES))
             continue;
-        if (os_str_spn(p.value, "0123456789abcdefABCDEF") < digits)
+        if (!has_hex_digits(p.value, digits))
             continue; // a number out of anything would be worse than the one that is made up later
         u8(&uuid)[16] = p.pAd->ApCfg.MBSSID[i].WscControl.Wsc_Uuid_E;
         AtoH(p.value, uuid, sizeof uuid);

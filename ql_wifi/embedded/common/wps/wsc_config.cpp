@@ -234,15 +234,9 @@ NETWORK_KEYS keys_to_come(const SEC_CONFIG &sec)
 void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
-        const SEC_WEP_KEY &key = keys.wep;
-        const u32 len = std::min<u32>(key.KeyLen, sizeof network->Key / 2);
-        char text[sizeof network->Key + 1] = {};
-        for (u32 i = 0; i < len; i++)
-            os_format(std::span(text).subspan(2 * i), "%02x", key.Key[i]);
         network->KeyIndex = u8(keys.wep_id + 1);
-        network->KeyLength = u16(2 * len);
-        os_move_mem(network->Key, text, 2 * len);
-        os_zero_mem(text, sizeof text);
+        network->KeyLength = u16(
+            put_hex({keys.wep.Key, keys.wep.KeyLen}, {reinterpret_cast<char *>(network->Key), sizeof network->Key}));
     } else if (network->EncrType & ENCR_BOTH) {
         network->KeyLength = u16(std::min(keys.passphrase.size(), sizeof network->Key));
         os_move_mem(network->Key, keys.passphrase.data(), network->KeyLength);

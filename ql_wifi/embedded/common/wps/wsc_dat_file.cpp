@@ -89,8 +89,7 @@ VALUE wep_key(const REWRITE &w, u32 i)
     const SEC_WEP_KEY &key = configured_wep_key(sec(w, i), key_idx);
     VALUE v;
     os_zero_mem(&v, sizeof v);
-    for (u32 at = 0; at < std::min<u32>(key.KeyLen, sizeof v.text / 2); at++)
-        os_format(std::span(v.text).subspan(2 * at), "%02x", key.Key[at]);
+    put_hex({key.Key, key.KeyLen}, {v.text, PASSPHRASE_LEN_MAX});
     return v;
 }
 

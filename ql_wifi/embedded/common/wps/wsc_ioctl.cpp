@@ -70,14 +70,15 @@ struct Credential {
     char ssid[SSID_LEN_MAX];
     u8 ssid_len;
     le16 auth_type, encry_type;
-    u8 key_idx, key[64], key_len;
+    u8 key_idx;
+    char key[64];
+    u8 key_len;
 };
 WIRE_SIZE(Credential, 105);
 
 void add_key(const MBSS_ENTRY &bss, Credential &record)
 {
     enum : u16 { NONE = 1, WEP = 2, FIRST_OF_WPA = 4 };
-    static constexpr char digits[] = "0123456789abcdef";
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u16 type = record.encry_type;
     record.key_idx = 1;
@@ -86,10 +87,7 @@ void add_key(const MBSS_ENTRY &bss, Credential &record)
         const SEC_WEP_KEY &key = configured_wep_key(sec, id);
         record.key_idx = u8(id + 1);
         record.key_len = key.KeyLen;
-        for (u32 i = 0; i < key.KeyLen && 2 * i + 1 < sizeof record.key; i++) {
-            record.key[2 * i] = u8(digits[key.Key[i] >> 4]);
-            record.key[2 * i + 1] = u8(digits[key.Key[i] & 0xF]);
-        }
+        put_hex({key.Key, key.KeyLen}, record.key);
     } else if (type >= FIRST_OF_WPA) {
         const WSC_CTRL &wsc = bss.WscControl;
         record.key_idx = 2;

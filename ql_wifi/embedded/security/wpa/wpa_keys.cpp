@@ -143,7 +143,7 @@ int SetWPAPSKKey(VSMP_ADAPTER *, const char *text, u32 len, const u8 *ssid, u32 
         os_move_mem(passphrase, text, len);
         return WPAPasswordHash(passphrase, ssid, ssid_len, pmk) ? TRUE : FALSE;
     }
-    if (!std::all_of(text, text + len, [](char ch) { return BtoH(ch) != NOT_HEX; })) {
+    if (!has_hex_digits(text, DIGITS)) {
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: %d characters have to be hexadecimal digits\n", DIGITS);
         return FALSE;
     }
