@@ -68,29 +68,26 @@ static u32 find_keyword(const char *text, u32 KEYWORD::*kind)
     return 0;
 }
 
-bool read_auth_mode(const char *text, u32 *stored)
-{
-    constexpr const char *name = "SetWdevAuthMode";
-    const u32 auth_mode = find_keyword(text, &KEYWORD::auth_mode);
-    if (auth_mode)
-        *stored = auth_mode;
-    else
-        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (AuthMode=%s, len=%d)\n", name, text, std::strlen(text));
-    LOG(LOG_CFG, LOG_TRACE, "%s::AuthMode=0x%x\n", name, *stored);
-    return auth_mode != 0;
-}
+struct KEYWORD_SETTING {
+    u32 KEYWORD::*kind;
+    const char *caller, *setting, *field; // as the log names them
+};
+static constexpr KEYWORD_SETTING kAuthMode{&KEYWORD::auth_mode, "SetWdevAuthMode", "AuthMode", "AuthMode"};
+static constexpr KEYWORD_SETTING kCipher{&KEYWORD::cipher, "SetWdevEncrypMode", "EncrypType", "PairwiseCipher"};
 
-bool read_cipher(const char *text, u32 *stored)
+// Stores the value of a keyword. False: the text is no keyword of this setting, and "stored" keeps its value.
+static bool read_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &row)
 {
-    constexpr const char *name = "SetWdevEncrypMode";
-    const u32 cipher = find_keyword(text, &KEYWORD::cipher);
-    if (cipher)
-        *stored = cipher;
+    const u32 value = find_keyword(text, row.kind);
+    if (value)
+        *stored = value;
     else
-        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (EncrypType=%s, len=%d)\n", name, text, std::strlen(text));
-    LOG(LOG_CFG, LOG_TRACE, "%s::PairwiseCipher=0x%x\n", name, *stored);
-    return cipher != 0;
+        LOG(LOG_CFG, LOG_ERROR, "%s:: Not support (%s=%s, len=%d)\n", row.caller, row.setting, text, std::strlen(text));
+    LOG(LOG_CFG, LOG_TRACE, "%s::%s=0x%x\n", row.caller, row.field, *stored);
+    return value != 0;
 }
+bool read_auth_mode(const char *text, u32 *stored) { return read_keyword(text, stored, kAuthMode); }
+bool read_cipher(const char *text, u32 *stored) { return read_keyword(text, stored, kCipher); }
 
 bool mixes_nothing(const char *text) { return is_keyword(text, "NONE"); }
 
@@ -228,7 +225,7 @@ static bool read_wep_key(const char *text, u8 len, SEC_WEP_KEY *key)
         LOG(LOG_CFG, LOG_TRACE, "%s: no key of this length\n", "ParseWebKey");
         return false;
     }
-    if (hex && std::any_of(text, text + len, [](char c) { return BtoH(c) == NOT_HEX; }))
+    if (hex && !has_hex_digits(text, len))
         return false;
 
     os_zero_mem(key, sizeof *key);
@@ -346,8 +343,8 @@ static constexpr PRIV_CMD_PROC Set_SecKey4_Proc = Set_SecWEPKey_Proc<3>;
 // other text no station could join.
 bool is_passphrase(const char *text, std::size_t len)
 {
-    const bool is_key = std::all_of(text, text + len, [](char c) { return BtoH(c) != NOT_HEX; });
-    return len == 0 || (len >= PASSPHRASE_LEN_MIN && len < PASSPHRASE_LEN_MAX) || (len == PASSPHRASE_LEN_MAX && is_key);
+    return len == 0 || (len >= PASSPHRASE_LEN_MIN && len < PASSPHRASE_LEN_MAX) ||
+           (len == PASSPHRASE_LEN_MAX && has_hex_digits(text, PASSPHRASE_LEN_MAX));
 }
 
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
