@@ -44,6 +44,8 @@ constexpr MSG_ROW kMessages[] = {
 bool is_message(u8 msg) { return msg >= EAPOL_PAIR_MSG_1 && msg <= EAPOL_GROUP_MSG_2; }
 const MSG_ROW &row_of(u8 msg) { return kMessages[msg - EAPOL_PAIR_MSG_1]; }
 bool is_group(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
+// WPA2 already sends the group key with message 3, WPA only in the group handshake.
+bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa); }
 
 bool speaks_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
 
@@ -134,8 +136,7 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
     u32 len = 0;
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3)
         put_own_element(second, wpa ? 1 : 2, plain, &len);
-    const bool encrypted = msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa);
-    if (encrypted) {
+    if (carries_group_key(msg, wpa)) {
         put_group_keys(entry, peer, second, plain, &len);
         if (!wrap(version, ptk_of(peer, msg) + PTK_KEK, plain, len, frame))
             return false;
@@ -155,7 +156,7 @@ void choose_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
     if (wpa && msg == EAPOL_GROUP_MSG_1) {
         os_move_mem(iv, second->Handshake.GNonce + len, len);
         iv[len - 1] += 2;
-    } else if (!wpa && version == VERSION_RC4_MD5 && (msg == EAPOL_PAIR_MSG_3 || msg == EAPOL_GROUP_MSG_1)) {
+    } else if (!wpa && version == VERSION_RC4_MD5 && carries_group_key(msg, wpa)) {
         os_random_bytes(iv, len);
     }
 }
@@ -301,7 +302,7 @@ bool key_data_fits(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const 
     const bool in_clear = msg == EAPOL_PAIR_MSG_2 || (msg == EAPOL_PAIR_MSG_3 && wpa);
     if (in_clear)
         return WPAParseEapolKeyData(pAd, data, 0, msg, wpa, entry);
-    if (msg != EAPOL_PAIR_MSG_3 && msg != EAPOL_GROUP_MSG_1) {
+    if (!carries_group_key(msg, wpa)) {
         if (!data.empty())
             LOG(LOG_PMF, LOG_INFO, "The Key Data Length should be zero !!!\n");
         return true;
@@ -368,7 +369,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
     else if (wpa && msg == EAPOL_GROUP_MSG_1)
         os_move_mem(key.Nonce, second->Handshake.GNonce, sizeof key.Nonce);
     choose_iv(msg, wpa, version, second, key.Iv);
-    if ((msg == EAPOL_PAIR_MSG_3 && !wpa) || msg == EAPOL_GROUP_MSG_1)
+    if (carries_group_key(msg, wpa))
         os_move_mem(key.Rsc, state.TxTsc, sizeof state.TxTsc);
 
     if (!WPAConstructEapolKeyData(entry, msg, version, peer, second, out))
