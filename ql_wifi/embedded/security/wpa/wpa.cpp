@@ -65,8 +65,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 bool is_sound(std::span<const u8> packet, const u8 *a)
 {
     if (!eapol_key_is_whole(packet)) {
-        LOG(LOG_PMF, LOG_ERROR, "The length of EAPoL packet is invalid from %02X-%02X-%02X-%02X-%02X-%02X\n", a[0],
-            a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_PMF, LOG_ERROR, "The length of EAPoL packet is invalid from %pMD\n", a);
         return false;
     }
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
@@ -74,8 +73,7 @@ bool is_sound(std::span<const u8> packet, const u8 *a)
                        key.Descriptor == EAPOL_KEY_DESC_RSN_LATER;
     if (key.Version >= 1 && known)
         return true;
-    LOG(LOG_PMF, LOG_ERROR, "Key descripter does not match with WPA rule from %02X-%02X-%02X-%02X-%02X-%02X\n", a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_PMF, LOG_ERROR, "Key descripter does not match with WPA rule from %pMD\n", a);
     return false;
 }
 
@@ -90,8 +88,7 @@ MAC_TABLE_ENTRY *root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     if (entry->EntryType == ENTRY_TYPE_REPEATER_CLI)
         return entry;
-    LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is not repeater ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
-        wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is not repeater ,wcid = %d, A2=%pMD\n", KEY_ACTION, wcid, a);
     return nullptr;
 }
 
@@ -101,8 +98,7 @@ MAC_TABLE_ENTRY *find_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
         return root_of_client(pAd, priv - REPT_PRIV_BASE, a);
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (!entry)
-        LOG(LOG_PMF, LOG_ERROR, "MacTableLookup FAILE with A2 %02X-%02X-%02X-%02X-%02X-%02X\n", a[0], a[1], a[2], a[3],
-            a[4], a[5]);
+        LOG(LOG_PMF, LOG_ERROR, "MacTableLookup FAILE with A2 %pMD\n", a);
     return entry;
 }
 
@@ -110,17 +106,15 @@ bool version_fits(const SEC_CONFIG &sec, u16 version, const u8 *a)
 {
     constexpr u32 with_version_2 = CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
     if (sec.PairwiseCipher & CIPHER_TKIP && version != 1) {
-        LOG(LOG_PMF, LOG_ERROR, "Key descripter version not match(TKIP) from %02X-%02X-%02X-%02X-%02X-%02X \n", a[0],
-            a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_PMF, LOG_ERROR, "Key descripter version not match(TKIP) from %pMD \n", a);
         return false;
     }
     if (sec.PmfCfg.Sha256InUse && version != 3) {
         LOG(LOG_PMF, LOG_ERROR, "[PMF] Key descripter version not match(AES-128)\n");
     } else if (version == 2 && !(sec.PairwiseCipher & with_version_2)) {
         LOG(LOG_PMF, LOG_ERROR,
-            "Key descripter version not match peerKeyInfo.KeyDescVer=%d, PairwiseCipher=0x%x  from "
-            "%02X-%02X-%02X-%02X-%02X-%02X \n",
-            version, sec.PairwiseCipher, a[0], a[1], a[2], a[3], a[4], a[5]);
+            "Key descripter version not match peerKeyInfo.KeyDescVer=%d, PairwiseCipher=0x%x  from %pMD \n", version,
+            sec.PairwiseCipher, a);
         return false;
     }
     return true;
@@ -153,71 +147,82 @@ PEER_ACTION message_of_supplicant(const EapolKey &key, u8 answered)
     return is_second ? PeerPairMsg2Action : PeerPairMsg4Action;
 }
 
-void take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<u8> packet)
+// Handles a station's MIC failure report. Returns false: the report authenticates nobody.
+bool take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
-    const SEC_CONFIG &sec = entry->SecConfig;
-    const bool uses_tkip = (sec.PairwiseCipher | sec.GroupCipher) & CIPHER_TKIP;
-    if (!uses_tkip || !eapol_mic_fits(packet, sec.PTK)) // two forged reports would disconnect all stations
-        return;
+    const bool uses_tkip = (sec->PairwiseCipher | sec->GroupCipher) & CIPHER_TKIP;
+    if (!uses_tkip || !eapol_mic_fits(packet_of(Elem), sec->PTK)) // two forged reports would disconnect all stations
+        return false;
     LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
     HandleCounterMeasure(pAd, entry);
+    return false;
 }
 
-// True: the frame came before our link was noted as associated, as message 1 may do. It is put into the queue again,
-// but only once: else another device's frames could keep the task busy.
-bool comes_too_early(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *Elem)
+// Returns the handler of a message, or null if the peer may not send it. A station may not send an authenticator's
+// messages, nor a root access point a station's: else a station could choose its keys itself.
+PEER_ACTION action_for(const MAC_TABLE_ENTRY &entry, const EapolKey &key)
 {
-    if (!over_client_link(entry) || entry->Sst == SST_ASSOC)
-        return false;
-    if (!entry->SecConfig.Handshake.HasWaited)
+    constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    const u16 info = key.KeyInfo;
+    const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
+    if (from_authenticator == is_station)
+        return nullptr;
+    if (from_authenticator)
+        return message_of_authenticator(info);
+    if ((info & mic_failure) == mic_failure)
+        return take_mic_failure;
+    return message_of_supplicant(key, entry.SecConfig.Handshake.MsgType);
+}
+
+// Puts a frame into the queue again that arrived before our link was noted as associated, as message 1 may do. This
+// is done only once: else another device's frames could keep the task busy.
+void postpone_key_frame(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
+{
+    if (!state->HasWaited)
         MlmeEnqueue(pAd, WPA_STATE_MACHINE, EAPOL_PACKET_KEY, Elem->MsgLen, Elem->Msg, Elem->Priv);
-    entry->SecConfig.Handshake.HasWaited = TRUE;
-    return true;
+    state->HasWaited = TRUE;
+}
+
+// True: the descriptor version fits the peer's cipher, and the peer is associated and in a handshake.
+bool may_come_now(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
+{
+    // While a station logs in anew, it may still answer to a new group key.
+    constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
+    const SEC_CONFIG &sec = entry->SecConfig;
+    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
+        return false;
+    return sec.Handshake.WpaState >= WPA_STATE_PMK_READY || (!(info & no_group_answer) && has_secured_link(pAd, entry));
 }
 
 // Handles an EAPOL-Key frame. Returns the peer if it has logged in with this frame, else null.
-MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<u8> packet, const u8 *a)
+MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<const u8> packet, const u8 *a)
 {
     BhOff guard; // the retry timer must not change the nonces meanwhile
     MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
-    if (!entry || !entry->wdev || comes_too_early(pAd, entry, Elem))
+    if (!entry || !entry->wdev)
         return nullptr;
     SEC_CONFIG &sec = entry->SecConfig;
+    if (over_client_link(entry) && entry->Sst != SST_ASSOC) {
+        postpone_key_frame(pAd, &sec.Handshake, Elem);
+        return nullptr;
+    }
     sec.BssIdx = entry->wdev->bss_info_argument.BssIndex;
     if (entry->EntryType == ENTRY_TYPE_FREE) {
-        LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is none ,wcid = %d, A2=%02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION,
-            entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+        LOG(LOG_PMF, LOG_ERROR, "%s:pEntry is none ,wcid = %d, A2=%pMD\n", KEY_ACTION, entry->wcid, a);
         return nullptr;
     }
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
-    const u16 info = key.KeyInfo;
-    // While a station logs in anew, it may still answer to a new group key.
-    constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
-    const bool about_group = !(info & no_group_answer) && has_secured_link(pAd, entry);
-    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC ||
-        (sec.Handshake.WpaState < WPA_STATE_PMK_READY && !about_group))
+    if (!may_come_now(pAd, entry, key.KeyInfo, a))
         return nullptr;
-
-    // A station may not send an authenticator's messages, nor a root access point a station's: else a station could
-    // choose its keys itself.
-    const bool from_authenticator = info & KEY_INFO_ACK, is_station = entry->EntryType == ENTRY_TYPE_STA_CLIENT;
-    constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
-    if (from_authenticator == is_station)
-        return nullptr;
-    if (is_station && (info & mic_failure) == mic_failure)
-        return take_mic_failure(pAd, entry, packet), nullptr;
-    const PEER_ACTION act =
-        from_authenticator ? message_of_authenticator(info) : message_of_supplicant(key, sec.Handshake.MsgType);
+    const PEER_ACTION act = action_for(*entry, key);
     return act && act(pAd, entry, &sec, Elem) ? entry : nullptr;
 }
 
 void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
     const u8 *a = Elem->Msg + ADDR2_AT;
-    LOG(LOG_PMF, LOG_TRACE, "%s:Receive EAPoL-Key frame from %02X-%02X-%02X-%02X-%02X-%02X\n", KEY_ACTION, a[0], a[1],
-        a[2], a[3], a[4], a[5]);
-    const std::span<u8> packet{Elem->Msg + EAPOL_AT, len < EAPOL_AT ? 0 : len - EAPOL_AT};
+    LOG(LOG_PMF, LOG_TRACE, "%s:Receive EAPoL-Key frame from %pMD\n", KEY_ACTION, a);
+    const std::span<const u8> packet = packet_of(Elem);
     if (!is_sound(packet, a))
         return;
     if (MAC_TABLE_ENTRY *entry = take_key_frame(pAd, Elem, packet, a))
@@ -230,7 +235,7 @@ void give_up(MAC_TABLE_ENTRY *entry, const char *line)
     state.WpaState = WPA_STATE_HS_TIMEOUT;
     state.GroupKeyState = GROUP_KEY_STATE_FAILED;
     const u8 *a = state.SAddr;
-    LOG(LOG_SEC, LOG_TRACE, line, "WPAHandshakeMsgRetryExec", a[0], a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_SEC, LOG_TRACE, line, "WPAHandshakeMsgRetryExec", a);
     MlmeDeAuthAction(entry->pAd, entry, REASON_HANDSHAKE_TIMEOUT, FALSE); // deletes the entry and its timers
 }
 
@@ -301,13 +306,13 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
     switch (state.MsgType) {
     case EAPOL_PAIR_MSG_1:
         if (tries > pairwise_retries)
-            return give_up(entry, "%s::4Way-MSG1 timeout with %02X:%02X:%02X:%02X:%02X:%02X\n");
+            return give_up(entry, "%s::4Way-MSG1 timeout with %pMU\n");
         WPABuildPairMsg1(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG1 of 4-way Handshake, Counter=%d\n", __func__, tries);
         return;
     case EAPOL_PAIR_MSG_3:
         if (tries > pairwise_retries)
-            return give_up(entry, "%s::4Way-MSG3 timeout with %02X:%02X:%02X:%02X:%02X:%02X\n");
+            return give_up(entry, "%s::4Way-MSG3 timeout with %pMU\n");
         WPABuildPairMsg3(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG3 of 4-way Handshake, Counter = %d\n", __func__, tries);
         return;
@@ -316,8 +321,7 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
             const u8 *a = entry->Addr;
             state.GroupKeyState = GROUP_KEY_STATE_FAILED;
             VSMPModTimer(&sec.Start2WayTimer, until_back_ms); // until then it can't read group frames
-            LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %02X:%02X:%02X:%02X:%02X:%02X\n", __func__, a[0],
-                a[1], a[2], a[3], a[4], a[5]);
+            LOG(LOG_SEC, LOG_ERROR, "%s::Group rekey timeout from %pMU\n", __func__, a);
             return;
         }
         WPABuildGroupMsg1(entry->pAd, &sec, entry);

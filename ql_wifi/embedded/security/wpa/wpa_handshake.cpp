@@ -22,6 +22,12 @@
 #include <algorithm>
 #include <utility>
 
+std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
+{
+    const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
+    return len < EAPOL_AT ? std::span<u8>{} : std::span(Elem->Msg).subspan(EAPOL_AT, len - EAPOL_AT);
+}
+
 namespace {
 
 constexpr u32 RETRY_MS = 1000, GROUP_REST_MS = 60000, GROUP_HANDSHAKE_DELAY_MS = 500;
@@ -175,11 +181,6 @@ void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 }
 
 // --- received messages -----------------------------------------------------------------------------------------------
-std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
-{
-    const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
-    return len < EAPOL_AT ? std::span<u8>{} : std::span(Elem->Msg).subspan(EAPOL_AT, len - EAPOL_AT);
-}
 const EapolKey &key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
 
 void stop_retrying(SEC_HANDSHAKE *state)
@@ -332,11 +333,9 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     if (sec->AuthMode & AKM_WPA2 && has_logged_in)
         remember_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
-    LOG(LOG_PMF, LOG_OFF,
-        "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s, wcid=%d from "
-        "%02X:%02X:%02X:%02X:%02X:%02X\n\n",
+    LOG(LOG_PMF, LOG_OFF, "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s, wcid=%d from %pMU\n\n",
         GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher),
-        entry->wcid, a[0], a[1], a[2], a[3], a[4], a[5]);
+        entry->wcid, a);
     return true;
 }
 
@@ -365,10 +364,8 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
     stop_retrying(&state);
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     const u8 *a = entry->Addr;
-    LOG(LOG_PMF, LOG_OFF,
-        "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s from %02X:%02X:%02X:%02X:%02X:%02X\n\n",
-        GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher), a[0],
-        a[1], a[2], a[3], a[4], a[5]);
+    LOG(LOG_PMF, LOG_OFF, "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s from %pMU\n\n",
+        GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher), a);
     return false;
 }
 
