@@ -379,7 +379,9 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     }
     pmf.SAQueryState = PMF_SA_QUERY_SENT;
     VSMPModTimer(&pmf.SAQueryConfirmTimer, QUERY_REPEAT_MS);
-    send_action(pAd, entry, {CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT});
+    const ActionFrame request{CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT};
+    if (send_action(pAd, entry, request) == STATUS_NO_RESOURCE)
+        return; // SAQueryConfirmTimer sends the next request
     log_peer(LOG_ERROR, "[PMF]%s - Send SA Query Request to STA(%pM)\n", __func__, entry->Addr);
 }
 
