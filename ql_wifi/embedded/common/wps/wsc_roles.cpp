@@ -230,17 +230,14 @@ constexpr STEP kEnrollee[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
-bool may_begin(const EXCHANGE &x)
+void refuse_to_begin(const EXCHANGE &x)
 {
-    if (!x.wsc->bWscAutoTriggerDisable || x.wsc->bWscTrigger)
-        return true;
     LOG(LOG_CFG, LOG_TRACE,
-        x.entry ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
-                : "%s(%d): WscAutoTrigger is disabled.\n",
+        x.with_station() ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
+                         : "%s(%d): WscAutoTrigger is disabled.\n",
         "WscEapEnrolleeAction", __LINE__);
     if (x.with_station())
         WscSendEapFail(x.pAd, x.wsc, TRUE);
-    return false;
 }
 
 void begin(const EXCHANGE &x, const char *line)
@@ -248,8 +245,8 @@ void begin(const EXCHANGE &x, const char *line)
     WSC_CTRL &wsc = *x.wsc;
     WSC_REG_DATA &data = wsc.RegData;
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
-    if (!may_begin(x))
-        return;
+    if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
+        return refuse_to_begin(x);
     if (!x.entry && wsc.bUPnPExchangeActive) // it begins anew, and M1 gets new nonces
         end_with_daemon(&wsc);
     if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
