@@ -126,8 +126,9 @@ void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
         state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);
-        WscTimeOutProcess(pAd, nullptr, state, wsc);
+        WscTimeOutProcess(pAd, nullptr, state, wsc); // also forgets the exchange
+    } else {
+        forget_exchange(wsc);
     }
-    forget_exchange(wsc);
     LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
 }
