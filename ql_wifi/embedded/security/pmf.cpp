@@ -70,11 +70,16 @@ bool is_robust(const FrameHeader &header, std::span<const u8> body, bool receive
     }
 }
 
+const Mmie &mmie_of(std::span<const u8> body)
+{
+    return *reinterpret_cast<const Mmie *>(body.last(sizeof(Mmie)).data());
+}
+
 bool ends_with_mmie(std::span<const u8> body)
 {
     if (body.size() <= sizeof(Mmie))
         return false;
-    const auto &mmie = *reinterpret_cast<const Mmie *>(body.last(sizeof(Mmie)).data());
+    const Mmie &mmie = mmie_of(body);
     return mmie.id == IE_MMIE && mmie.length == sizeof mmie - 2;
 }
 
@@ -131,10 +136,10 @@ bool is_newer(const u8 (&number)[6], const u8 (&last)[6])
 }
 
 // What a root access point says to all is proved with the key that it gave each of us.
-bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, PMF_CONFIG &pmf)
+bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
 {
     constexpr u8 no_key[sizeof pmf.IGTK[0]] = {}, changing = FC1_RETRY | FC1_POWER_MGMT | FC1_MORE_DATA;
-    const auto &mmie = *reinterpret_cast<const Mmie *>(body.last(sizeof(Mmie)).data());
+    const Mmie &mmie = mmie_of(body);
     const u32 slot = slot_of(u8(mmie.key_id));
     if (os_equal_mem(pmf.IGTK[slot], no_key, sizeof no_key) || !is_newer(mmie.ipn, pmf.IPN[slot]))
         return false;
@@ -153,10 +158,12 @@ bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8>
     u32 mic_len = sizeof mic;
     AES_CMAC(covered, len, pmf.IGTK[slot], sizeof pmf.IGTK[slot], mic, &mic_len);
     os_free_mem(covered);
-    if (!os_equal_mem(mic, mmie.mic, sizeof mmie.mic))
-        return false;
-    os_move_mem(pmf.IPN[slot], mmie.ipn, sizeof mmie.ipn);
-    return true;
+    return os_equal_mem(mic, mmie.mic, sizeof mmie.mic);
+}
+
+void store_packet_number(PMF_CONFIG *pmf, const Mmie &mmie)
+{
+    os_move_mem(pmf->IPN[slot_of(u8(mmie.key_id))], mmie.ipn, sizeof mmie.ipn);
 }
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
@@ -302,9 +309,11 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     case PMF_FRAME_UNICAST_ROBUST:
         return TRUE;
     case PMF_FRAME_GROUP_ROBUST:
-        if (sender && over_client_link(sender) && sender->SecConfig.PmfCfg.PmfInUse &&
-            !is_proved(pAd, header, body, sender->SecConfig.PmfCfg))
-            return FALSE;
+        if (sender && over_client_link(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
+            if (!is_proved(pAd, header, body, sender->SecConfig.PmfCfg))
+                return FALSE;
+            store_packet_number(&sender->SecConfig.PmfCfg, mmie_of(body));
+        }
         pRxBlk->DataSize -= u16(sizeof(Mmie));
         return TRUE;
     case PMF_FRAME_GROUP_NO_MMIE:
