@@ -293,7 +293,9 @@ u32 unwrap(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 
     return AES_Key_Unwrap(wrapped, len, kek, KEK_LEN, data, &room) ? 0 : room;
 }
 
-bool key_data_fits(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
+// Reads a message's key data, and installs the group keys that a root access point sends in it. False: the data is not
+// valid, or a key could not be installed.
+bool take_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
                    MAC_TABLE_ENTRY *entry)
 {
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
@@ -441,5 +443,5 @@ int WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFIG
             row_of(msg).number);
         return FALSE;
     }
-    return key_data_fits(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
+    return take_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
 }

@@ -401,8 +401,8 @@ void WPABuildPairMsg2(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg2 of 4-way \n", __func__);
 }
 
-// True: message 3 proves the nonce that it brings, and with it a new key.
-static bool brings_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+// Puts the key in use that belongs to the nonce in message 3. False: the message's MIC does not fit this key.
+static bool accept_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasCandidatePTK) // the key would be all zeros, and any device could make the MIC
         return false;
@@ -415,8 +415,8 @@ static bool brings_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *
     return true;
 }
 
-// True: message 3 comes again for the key in use, since message 4 was lost.
-static bool repeats_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+// Handles a retransmission of message 3 for the key in use, since message 4 was lost. False: it is none.
+static bool accept_retransmission(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!sec->HasInstalledTK ||
         !os_equal_mem(key_of(packet).Nonce, sec->Handshake.ANonce, sizeof sec->Handshake.ANonce))
@@ -434,8 +434,8 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     const std::span<u8> packet = packet_of(Elem);
     if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || !eapol_key_is_whole(packet))
         return false;
-    const bool is_new = brings_new_key(pAd, packet, sec, entry);
-    if (!is_new && !repeats_key(pAd, packet, sec, entry))
+    const bool is_new = accept_new_key(pAd, packet, sec, entry);
+    if (!is_new && !accept_retransmission(pAd, packet, sec, entry))
         return false;
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     WPABuildPairMsg4(pAd, sec, entry);
