@@ -315,24 +315,28 @@ static void set_name(u8 (&name)[16], u8 &len, const char *text)
     os_move_mem(name, text, len);
 }
 
+struct DOT1X_NAME {
+    const char *key, *line;
+    u8 (SEC_CONFIG::*name)[16];
+    u8 SEC_CONFIG::*len;
+};
+static constexpr DOT1X_NAME kNames[] = {
+    {"EAPifname", "I/F(%s%d) ==> EAPifname=%s, len=%d\n", &SEC_CONFIG::EAPifname, &SEC_CONFIG::EAPifname_len},
+    {"PreAuthifname", "I/F(%s%d) ==> PreAuthifname=%s, len=%d\n", &SEC_CONFIG::PreAuthifname,
+     &SEC_CONFIG::PreAuthifname_len},
+};
+
 static void read_interface_names(const PROFILE &p)
 {
-    const VALUE_LIST eap = read_list(p, "EAPifname");
-    for (u32 i = 0; i < std::min(eap.num, MAX_MBSSID_NUM); i++) {
-        SEC_CONFIG &sec = sec_of(p.pAd, i);
-        if (std::strlen(eap.at[i]) > sizeof sec.EAPifname)
-            continue;
-        set_name(sec.EAPifname, sec.EAPifname_len, eap.at[i]);
-        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> EAPifname=%s, len=%d\n", VN, i, eap.at[i], sec.EAPifname_len);
-    }
-    const VALUE_LIST pre_auth = read_list(p, "PreAuthifname");
-    for (u32 i = 0; i < std::min(pre_auth.num, MAX_MBSSID_NUM); i++) {
-        SEC_CONFIG &sec = sec_of(p.pAd, i);
-        if (std::strlen(pre_auth.at[i]) > sizeof sec.PreAuthifname)
-            continue;
-        set_name(sec.PreAuthifname, sec.PreAuthifname_len, pre_auth.at[i]);
-        LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) ==> PreAuthifname=%s, len=%d\n", VN, i, pre_auth.at[i],
-            sec.PreAuthifname_len);
+    for (const DOT1X_NAME &row : kNames) {
+        const VALUE_LIST names = read_list(p, row.key);
+        for (u32 i = 0; i < std::min(names.num, MAX_MBSSID_NUM); i++) {
+            SEC_CONFIG &sec = sec_of(p.pAd, i);
+            if (std::strlen(names.at[i]) > sizeof(sec.*row.name))
+                continue;
+            set_name(sec.*row.name, sec.*row.len, names.at[i]);
+            LOG(LOG_CFG, LOG_TRACE, row.line, VN, i, names.at[i], sec.*row.len);
+        }
     }
 }
 
