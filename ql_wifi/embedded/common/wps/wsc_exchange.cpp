@@ -63,17 +63,17 @@ bool names_our_nonce(const INCOMING &in, bool as_that_registrar)
     return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
 }
 
-// True: the station has sent its identity in this exchange before. Notes the first one.
-bool repeats_identity(const INCOMING &in)
+// Notes that a station has sent its identity in this exchange. False: it has done so before, and the frame is ignored.
+bool take_identity(const INCOMING &in)
 {
     if (!is_station(in.entry))
-        return false;
+        return true;
     if (in.entry->WscPeer & SAID_IDENTITY && in.wsc->WscState >= WSC_STATE_SENT_M1) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Already receive EAP_RSP(Identitry) from this STA, ignore it.\n");
-        return true;
+        return false;
     }
     in.entry->WscPeer |= SAID_IDENTITY;
-    return false;
+    return true;
 }
 
 // Stops the timers that would begin a WPA handshake with the peer while it is being set up.
@@ -87,7 +87,7 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
 bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+    if (!take_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
@@ -96,20 +96,21 @@ bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-// True: another station has pushed its button, too, so it is unclear which one the owner wants to let in. A single one
-// with a UUID doesn't count yet: it may be this station under another address, and message 1 tells.
-bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
+// Sets WscPBCOverlap if another station has pushed its button, too, so that it is unclear which one the owner wants to
+// let in. A single one with a UUID doesn't count yet: it may be this station under another address, and message 1
+// tells.
+void update_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
-    WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscMode == WSC_PIN_MODE)
-        return false;
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
     if (pushed.Num == 1 && !has_uuid(pushed.Entry[0].Uuid) &&
         !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
         pAd->WscPBCOverlap = TRUE;
-    if (!pAd->WscPBCOverlap)
-        return false;
+}
+
+void report_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+{
+    const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
     hex_dump("EntryAddr", wsc.EntryAddr, ADDR_LEN);
     for (u32 i = 0; i < pushed.Num; i++) {
         char title[16];
@@ -118,17 +119,25 @@ bool buttons_overlap(VSMP_ADAPTER *pAd, const INCOMING &in)
     }
     wsc.WscStatus = WSC_STATUS_PBC_SESSION_OVERLAP;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
-    return true;
 }
 
 bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (repeats_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+    if (!take_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
-    if (!is_station(in.entry) || buttons_overlap(pAd, in) || !(wsc.WscConfMode & (WSC_REGISTRAR | WSC_PROXY)))
+    if (!is_station(in.entry))
+        return true;
+    if (wsc.WscMode != WSC_PIN_MODE) {
+        update_overlap(pAd, wsc);
+        if (pAd->WscPBCOverlap) {
+            report_overlap(pAd, wsc);
+            return true;
+        }
+    }
+    if (!(wsc.WscConfMode & (WSC_REGISTRAR | WSC_PROXY)))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "%s: pEntry->Addr=%pM\n", "WscEAPAction", in.entry->Addr);
     stop_timer(wsc.M2DTimer, &wsc.M2DTimerRunning);
@@ -280,34 +289,35 @@ void take_daemon_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
     end_with_daemon(&wsc);
 }
 
-// True: the peer's refusal (NACK) ends the run, and not only this exchange.
-bool nack_ends_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
+// Handles a peer's refusal (NACK). It may end the run, and not only this exchange.
+void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
 {
     constexpr u16 setup_locked = 15;
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
     if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
-        return false; // the run was begun for another station
+        return; // the run was begun for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
         give_up_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
             wsc->WscStatus = WSC_STATUS_FAIL;
-            return true;
+            return end_run(pAd, wsc);
         }
     }
     if (state == WSC_STATE_SENT_M7 && is_configured(*wsc)) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscPinFailed = FALSE;
-        return true;
+        return end_run(pAd, wsc);
     }
     if (state == WSC_STATE_SENT_M8 && is_configured(*wsc) && has_wep) {
         wsc->WscStatus = WSC_STATUS_FAIL;
-        return true;
+        return end_run(pAd, wsc);
     }
     // After an overlap of two buttons the run goes on: the other one may expire in time.
     const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
-    return state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS;
+    if (state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS)
+        end_run(pAd, wsc);
 }
 
 bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
@@ -320,8 +330,7 @@ bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
     if (!names_our_nonce(in, false) && !names_our_nonce(in, true))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
-    if (nack_ends_run(pAd, &wsc, WscGetConfigErrFromNack(in.body)))
-        end_run(pAd, &wsc);
+    apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
     wsc.WscState = WSC_STATE_READY;
     wsc.RegData.ReComputePke = TRUE;
     if (is_root(in.entry)) { // the root access point ends the exchange

@@ -230,6 +230,8 @@ constexpr STEP kEnrollee[] = {
      nullptr, nullptr, 0, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED},
 };
 
+// Refuses an exchange that the owner has not begun, where WscAutoTriggerDisable forbids it. A station also gets an
+// EAP-Fail.
 void refuse_to_begin(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
@@ -264,20 +266,14 @@ void begin(const EXCHANGE &x, const char *line)
         wsc.WscState = WSC_STATE_SENT_M1;
 }
 
-// True: the daemon's registrar may send this message. It has to begin with M2, and not while a station is being served.
-bool admits_daemon(const EXCHANGE &x, u8 msg_type)
+// True: the daemon's registrar may begin an exchange with this message. The message has to be M2, and no station may be
+// in an exchange.
+bool may_begin_with_daemon(const EXCHANGE &x, u8 msg_type)
 {
-    WSC_CTRL &wsc = *x.wsc;
-    if (wsc.bUPnPExchangeActive)
-        return true;
     if (msg_type != WSC_MSG_M2)
         return false;
-    const MAC_TABLE_ENTRY *station = setup_peer(x.pAd, wsc);
-    if (station && station->WscPeer & SAID_IDENTITY)
-        return false;
-    wsc.bUPnPExchangeActive = TRUE;
-    arm_timer(wsc.UPnPMsgTimer, &wsc.bUPnPMsgTimerRunning, DAEMON_TIME);
-    return true;
+    const MAC_TABLE_ENTRY *station = setup_peer(x.pAd, *x.wsc);
+    return !station || !(station->WscPeer & SAID_IDENTITY);
 }
 
 // True: a registrar may read the BSS's settings, but not change them. The BSS is configured, and is locked or of
@@ -377,8 +373,12 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
         return begin(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
     if (msg_type == WSC_MSG_WSC_START)
         return begin(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
-    if (!entry && !admits_daemon(x, msg_type))
-        return;
+    if (!entry && !wsc->bUPnPExchangeActive) {
+        if (!may_begin_with_daemon(x, msg_type))
+            return;
+        wsc->bUPnPExchangeActive = TRUE;
+        arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, DAEMON_TIME);
+    }
     const STEP *step = find(kEnrollee, msg_type);
     if (!step) {
         LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : Unsupported Msg Type\n");
