@@ -9,6 +9,8 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
+#include <utility>
+
 namespace {
 
 enum : u32 { // REG_DMA_GLO_CFG
@@ -130,6 +132,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     if (!has_rings(pAd))
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
+    // A tasklet that ends during the reset writes REG_INT_MASK, too. Without enabled sources it writes 0.
+    const u32 enabled = std::exchange(pAd->int_enable_reg, 0);
     reg_write(pAd, REG_INT_MASK, 0);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 
@@ -148,7 +152,8 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     clean_rings(pAd);
 
     VS54XXDMAEnable(pAd);
-    reg_write(pAd, REG_INT_MASK, pAd->int_enable_reg);
+    pAd->int_enable_reg = enabled;
+    reg_write(pAd, REG_INT_MASK, enabled);
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
