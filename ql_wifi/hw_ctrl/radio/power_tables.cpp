@@ -40,6 +40,15 @@ constexpr std::span<const Group> groups_of()
         return kBackOffGroups;
 }
 
+template <class Row>
+constexpr u32 value_num()
+{
+    u32 num = 0;
+    for (const Group &group : groups_of<Row>())
+        num += group.count;
+    return num;
+}
+
 // The next word of the line, or null. Only spaces separate.
 const char *next_token(const char **text)
 {
@@ -52,6 +61,7 @@ const char *next_token(const char **text)
 template <class Row>
 void read_values(const char *line, Row *row)
 {
+    static_assert(value_num<Row>() == sizeof row->limits, "the groups and the record differ");
     u8 *value = reinterpret_cast<u8 *>(&row->limits);
     for (const Group &group : groups_of<Row>()) {
         const bool present = group.band == BOTH_BANDS || group.band == row->band;
