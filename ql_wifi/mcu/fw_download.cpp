@@ -19,14 +19,17 @@ enum : u32 { // the sync value's bits
 };
 static constexpr u32 POLLS = 1500; // one each millisecond
 
-// Reads the sync value until the bits of the mask have this value. Returns the last one read.
-static u32 poll_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls)
+// Reads the sync value until the bits of the mask have this value, at most `polls` times. Returns the last value read.
+// `waited_ms` is the time until then.
+static u32 poll_sync(VSMP_ADAPTER *pAd, u32 mask, u32 value, u32 polls, u32 *waited_ms = nullptr)
 {
-    u32 sync = QlAsicGetFwSyncValue(pAd);
-    while ((sync & mask) != value && --polls) {
+    u32 sync = QlAsicGetFwSyncValue(pAd), poll = 1;
+    for (; (sync & mask) != value && poll < polls; poll++) {
         msleep(1);
         sync = QlAsicGetFwSyncValue(pAd);
     }
+    if (waited_ms)
+        *waited_ms = poll - 1;
     return sync;
 }
 
@@ -78,16 +81,15 @@ static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
 static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
     fire_mcu_watchdog(pAd);
-    for (u32 count = 0; count < POLLS; count++) {
-        const u32 sync = QlAsicGetFwSyncValue(pAd);
-        if (sync == SYNC_ROM_READY) {
-            LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, count, sync);
-            return STATUS_OK;
-        }
-        msleep(1);
+    constexpr u32 all_bits = 0xFFFFFFFF;
+    u32 waited_ms;
+    const u32 sync = poll_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &waited_ms);
+    if (sync != SYNC_ROM_READY) {
+        LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, sync);
+        return STATUS_FAIL;
     }
-    LOG(LOG_HW, LOG_OFF, "%s: Reach polling Max count, QlAsicGetFwSyncValue = %d", __func__, QlAsicGetFwSyncValue(pAd));
-    return STATUS_FAIL;
+    LOG(LOG_HW, LOG_OFF, "%s: polling count = %d, QlAsicGetFwSyncValue = %d", __func__, waited_ms, sync);
+    return STATUS_OK;
 }
 
 // --- images -----------------------------------------------------------------------------------------------------
