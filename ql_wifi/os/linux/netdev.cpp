@@ -250,11 +250,10 @@ NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *pAd, NET_DEV_HOOK *hook)
     hook->iw_handler = op_mode == OPMODE_AP ? &vs54xx_ap_iw_handler_def : nullptr;
     hook->priv_flags = u16(priv_flags);
 
-    // The core frees a device that it can't bind, and then has none.
+    // The core frees a device that it can't bind. The adapter then has no main device.
     VsmpOsSetNetDevPriv(net_dev, pAd);
     ask_core(pAd, CMD_VSPRIV_IOCTL_NETDEV_SET, net_dev);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_NETDEV_GET, &net_dev);
-    return net_dev;
+    return pAd->net_dev;
 }
 
 int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
