@@ -21,7 +21,6 @@ namespace {
 
 constexpr u8 MUAR_IDX_NONE = 14;
 constexpr u8 TID_NUM = 8;
-constexpr u32 CAP_WMM = 0x1, CAP_RDG = 0x200, CAP_VENDOR_CHIPSET = 0x100000; // CapFlags
 
 constexpr u8 SLOT_SHORT = 9, SLOT_LONG = 20, SIFS = 10; // us
 constexpr u32 RTS_OFF_PKT_THLD = 255, RTS_OFF_LEN_THLD = 0xFFFFFF;
@@ -29,6 +28,14 @@ constexpr u32 RTS_OFF_PKT_THLD = 255, RTS_OFF_LEN_THLD = 0xFFFFFF;
 MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
 {
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
+}
+
+// True: the entry is in use, but no interface has it.
+bool lacks_interface(const MAC_TABLE_ENTRY *entry)
+{
+    const bool lacks = entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev;
+    ASSERT_TEXT(!lacks, "pEntry->wdev");
+    return lacks;
 }
 
 // Sends a station record to the firmware, and notes it in the history that a command prints.
@@ -45,9 +52,8 @@ bool wants_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
 {
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
-    const u32 type = entry->EntryType;
     const bool beamformee =
-        type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || type & 0x2;
+        entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry) || entry->EntryType & 0x2;
     return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
 }
 
@@ -136,14 +142,14 @@ void describe_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_I
     info->MacAddrIdx = muar_idx_of(pAd, entry);
     info->Aid = entry->Aid;
     info->PfmuIdx = pAd->BfDefault;
-    info->SupportQos = (entry->CapFlags & CAP_WMM) != 0;
-    info->AadOmByte = (entry->CapFlags & (CAP_RDG | CAP_VENDOR_CHIPSET)) == (CAP_RDG | CAP_VENDOR_CHIPSET);
+    info->SupportQos = (entry->CapFlags & STA_CAP_WMM) != 0;
+    info->AadOmByte = (entry->CapFlags & (STA_CAP_RDG | STA_CAP_VENDOR_CHIP)) == (STA_CAP_RDG | STA_CAP_VENDOR_CHIP);
     info->DisRxHdrTrans = (entry->SecConfig.PairwiseCipher & CIPHER_TKIP) != 0;
     if (!ht)
         return;
 
     info->SupportHT = 1;
-    info->SupportRDG = (entry->CapFlags & CAP_RDG) != 0;
+    info->SupportRDG = (entry->CapFlags & STA_CAP_RDG) != 0;
     info->SmpsMode = entry->MmpsMode;
     info->MaxRAmpduFactor = entry->MaxRAmpduFactor;
     info->MpduDensity = entry->MpduDensity;
@@ -253,10 +259,8 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
     LOG(LOG_HW, LOG_INFO, "%s::Wcid(%d), u4EnableFeature(%d)", __func__, wcid, features);
 
     MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
-    if (entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev) {
-        ASSERT_TEXT(entry->wdev, "pEntry->wdev");
+    if (lacks_interface(entry))
         return -1;
-    }
     if (wants_bf_record(entry, features))
         may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
 
@@ -284,10 +288,8 @@ int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u
         return 0;
     }
     MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
-    if (entry && entry->EntryType != ENTRY_TYPE_FREE && !entry->wdev) {
-        ASSERT_TEXT(entry->wdev, "pEntry->wdev");
+    if (lacks_interface(entry))
         return -1;
-    }
     WDEV *wdev = entry ? entry->wdev : nullptr;
     return send_sta_rec(pAd, {.BssIndex = wdev ? wdev->bss_info_argument.BssIndex : u8(0),
                               .WlanIdx = wcid,
@@ -381,7 +383,7 @@ void AsicSetEdcaParm(VSMP_ADAPTER *pAd, const EDCA_SET *edca, WDEV *wdev)
         // Only this interface loses WMM: the others have sets of their own.
         for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
             if (wdev && entry.wdev == wdev && entry.EntryType != ENTRY_TYPE_FREE)
-                entry.CapFlags &= ~CAP_WMM;
+                entry.CapFlags &= ~STA_CAP_WMM;
         }
         if (!any_wmm_set_valid(pAd))
             flags_clear(&pAd->OpStatusFlags, OP_STATUS_WMM);

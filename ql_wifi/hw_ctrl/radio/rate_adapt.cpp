@@ -19,8 +19,6 @@ constexpr u32 LOG_RA = 0x40;
 enum : u8 { RATES_CCK = 0x1, RATES_OFDM = 0x2, RATES_HT = 0x4, RATES_VHT = 0x8 }; // SupportRateMode
 constexpr u32 LEGACY_RATE_MAX = 12;
 
-constexpr u32 CAP_WMM = 0x1, CAP_SGI20 = 0x10; // CapFlags
-
 constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;
 
 RA_PHY_CFG split(TX_RATE_WORD rate)
@@ -124,8 +122,7 @@ bool switches_rates(const MAC_TABLE_ENTRY &entry)
 {
     if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
         return false;
-    const bool associates = entry.EntryType == ENTRY_TYPE_STA_CLIENT || entry.EntryType == ENTRY_TYPE_APCLI_ROOT ||
-                            entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    const bool associates = entry.EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(&entry);
     return !associates || entry.Sst == SST_ASSOC;
 }
 
@@ -264,8 +261,8 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .PhyMode = entry->wdev->PhyMode,
         .Channel = entry->wdev->channel,
         .Bw = HcGetBw(pAd, entry->wdev),
-        .CapBit0 = (entry->CapFlags & CAP_WMM) != 0,
-        .CapBit4 = (entry->CapFlags & CAP_SGI20) != 0,
+        .CapBit0 = (entry->CapFlags & STA_CAP_WMM) != 0,
+        .CapBit4 = (entry->CapFlags & STA_CAP_SGI20) != 0,
         .CapBytes = {(entry->HtCapInfo & HT_CAP_SGI40) != 0, (entry->HtCapInfo & HT_CAP_TX_STBC) != 0,
                      (entry->HtCapInfo & HT_CAP_RX_STBC) != 0, (entry->HtCapInfo & HT_CAP_LDPC) != 0},
         .HtParam1 = entry->MmpsMode,
