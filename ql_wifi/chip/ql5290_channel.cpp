@@ -2,6 +2,7 @@
 
 #include "ql_wifi/chip/ql5290_cal.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -53,13 +54,13 @@ void switch_channel(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 
 int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
 {
-    const u8 is_5g = cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
+    const u8 is_5g = is_5g_channel(cfg);
     u8 bounds[3] = {}; // for 4, 3 and 2 transmit paths; they stay 0 where the file has no row for the channel
     ql_FillBFBackoff(pAd, cfg.ControlChannel, is_5g, bounds);
     for (u32 i = 0; i < std::size(bounds); i++)
         LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
 
-    const u8 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g] : pAd->Antenna >> 4 & 0xF;
+    const u8 paths = tx_paths_of_band(pAd, is_5g);
     pAd->BFBackOffMode = paths;
 
     u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];

@@ -10,6 +10,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/mcu/fw_debugger.h"
@@ -230,8 +231,7 @@ void ql5290_bbp_adjust(VSMP_ADAPTER *pAd, u8 channel)
     }
     if (HcGetPhyModeByRf(pAd, rf_cap) & WMODE_AC && is_5g && bw == BW_40 && cfg.vht_bw != VHT_BW_20_40M &&
         cfg.vht_cent_ch != cfg.CentralChannel) {
-        constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_8080}; // by VHT_BW_*
-        bw = cfg.vht_bw < std::size(widths) ? widths[cfg.vht_bw] : u8(BW_40);
+        freq_cfg_adjust(HT_BW_40M, cfg.vht_bw, &bw);
         cfg.vht_cent_ch = vht_cent_ch_freq(channel, cfg.vht_bw);
     }
 

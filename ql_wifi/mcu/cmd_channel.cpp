@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -152,8 +153,6 @@ static u8 power_drop(u32 percentage)
     return 0;
 }
 
-static bool is_5g(const CHANNEL_SWITCH_CFG &cfg) { return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel); }
-
 static bool has_centre(const char *name, u8 central_channel)
 {
     if (central_channel == 0)
@@ -174,9 +173,9 @@ static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG 
                       .control_channel2 = cfg.ControlChannel2,
                       .channel_band = cfg.Channel_Band};
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, default_limit);
-    LOG(LOG_FW, LOG_INFO, " fg5Gband = 0x%x ", is_5g(cfg));
-    const u8 streams = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g(cfg)] : pAd->Antenna >> 4 & 0xF;
-    ql_FillSkuParameter(pAd, limits_of, is_5g(cfg), streams, cmd.power);
+    LOG(LOG_FW, LOG_INFO, " fg5Gband = 0x%x ", is_5g_channel(cfg));
+    const u8 streams = tx_paths_of_band(pAd, is_5g_channel(cfg));
+    ql_FillSkuParameter(pAd, limits_of, is_5g_channel(cfg), streams, cmd.power);
     return cmd;
 }
 
@@ -213,7 +212,8 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
 
     const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
     DfsSetScanRunning(pAd, band, cfg.bScan != 0);
-    CmdChanSwitch cmd = channel_record(pAd, cfg, is_5g(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
+    CmdChanSwitch cmd =
+        channel_record(pAd, cfg, is_5g_channel(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
     cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);

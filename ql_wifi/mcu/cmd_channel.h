@@ -1,7 +1,13 @@
 // Commands to the firmware: a channel with its power limits, its antennas, and visits to other channels.
 #pragma once
 
+#include "ql_wifi/records/channel.h"
 #include "ql_wifi/records/chip.h"
+
+inline bool is_5g_channel(const CHANNEL_SWITCH_CFG &cfg)
+{
+    return cfg.Channel_Band || is_5g_channel(cfg.ControlChannel);
+}
 
 // 0, or the status of what went wrong; -1 for a central channel of 0.
 [[nodiscard]] int QlCmdChannelSwitch(VSMP_ADAPTER *, CHANNEL_SWITCH_CFG,

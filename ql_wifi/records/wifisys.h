@@ -148,7 +148,5 @@ struct WIFISYS_INFO { // the records in force
     u32 LeavingNum;
     SpinLock lock; // bottom halves: guards all of these
 
-    // The first peer toward a root access point that got beamforming. Repeater clients that come after it get none.
-    u8 BfPeerIsApCli; // the last beamforming peer was one of a client link
-    u8 ApCliBfValid, ApCliBfWcid;
+    u8 ApCliBfValid; // 1: a peer of a client link has got beamforming. Repeater clients that come after it get none
 };

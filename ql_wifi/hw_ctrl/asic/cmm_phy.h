@@ -8,6 +8,11 @@ int ql_phy_probe(VSMP_ADAPTER *); // installs the table
 int NICInitBBP(VSMP_ADAPTER *); // 0 or a status
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
+
+// How many antennas the band has for transmission and for reception. If both bands run, they share the card's antennas.
+u8 tx_paths_of_band(const VSMP_ADAPTER *, u8 band);
+u8 rx_paths_of_band(const VSMP_ADAPTER *, u8 band);
+
 inline constexpr AsicOp VSMPSetAGCInitValue{nullptr, &CHIP_OPS::ChipAGCInit};
 inline constexpr AsicOp AsicBBPAdjust{nullptr, &CHIP_OPS::ChipBBPAdjust};
 

@@ -213,10 +213,8 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
     WDEV *wdev = entry->wdev;
     TR_ENTRY &tr = tr_of(pAd, entry);
     u32 features = station_features(pAd->chipCap, wdev->PhyMode, assoc);
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && beamforms_to(pAd, wdev)) {
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && beamforms_to(pAd, wdev))
         features |= STA_REC_BF;
-        pAd->WifiSysInfo.BfPeerIsApCli = FALSE;
-    }
 
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = TRUE};
     req.StaRec = station_values(entry, station_state(entry, tr.PortSecured, assoc), features);

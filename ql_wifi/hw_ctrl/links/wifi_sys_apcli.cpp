@@ -7,6 +7,8 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/os/linux/log.h"
 
+#include <utility>
+
 static u8 client_state(const SEC_CONFIG &sec)
 {
     const bool open = (sec.AuthMode & AKM_OPEN) && (sec.PairwiseCipher & CIPHER_NONE);
@@ -23,25 +25,12 @@ static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
     return features;
 }
 
-// STA_REC_BF if the peer gets beamforming: that of a client link always, that of a repeater client only if it is the
-// first of all these peers.
-static u32 client_bf_feature(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
+static bool can_get_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
 {
     constexpr u32 STATION_BIT = 0x2;
-    const u32 type = peer->EntryType;
-    const bool accepted = type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || (type & STATION_BIT) ||
-                          (type == ENTRY_TYPE_STA_CLIENT && !is_link);
-    if (!accepted || !beamforms_to(pAd, wdev))
-        return 0;
-
-    WIFISYS_INFO &info = pAd->WifiSysInfo;
-    info.BfPeerIsApCli = TRUE;
-    const bool first = !info.ApCliBfValid;
-    if (first) {
-        info.ApCliBfValid = TRUE;
-        info.ApCliBfWcid = peer->wcid;
-    }
-    return is_link || first ? STA_REC_BF : 0u;
+    const bool accepted = over_client_link(peer) || peer->EntryType & STATION_BIT ||
+                          (peer->EntryType == ENTRY_TYPE_STA_CLIENT && !is_link);
+    return accepted && beamforms_to(pAd, wdev);
 }
 
 static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
@@ -76,11 +65,19 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     if (is_link && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         link_client_bss(pAd, wdev, &req.BssInfo);
 
+    u32 features = client_features(pAd->chipCap, peer);
+    if (can_get_beamforming(pAd, wdev, peer, is_link)) {
+        // The peer of a client link always gets it, that of a repeater client only if it is the first of all these
+        // peers.
+        const bool is_first = !std::exchange(pAd->WifiSysInfo.ApCliBfValid, TRUE);
+        if (is_link || is_first)
+            features |= STA_REC_BF;
+    }
     req.StaRec = {.BssIndex = wdev->bss_info_argument.BssIndex,
                   .WlanIdx = peer->wcid,
                   .ConnectionType = CONN_TYPE_INFRA_AP,
                   .ConnectionState = client_state(peer->SecConfig),
-                  .EnableFeature = client_features(pAd->chipCap, peer) | client_bf_feature(pAd, wdev, peer, is_link),
+                  .EnableFeature = features,
                   .IsNewSta = TRUE};
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, peer->wcid,

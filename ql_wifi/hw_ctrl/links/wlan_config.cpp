@@ -109,7 +109,7 @@ static constexpr auto OP_STATUS = &WLAN_OPERATE::ht_status;
 static constexpr auto OP_VHT = &WLAN_OPERATE::vht;
 
 // --- derived values ----------------------------------------------------------------------------------------------
-static int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
+int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw)
 {
     constexpr u8 wide[] = {BW_40, BW_80, BW_160, BW_8080}; // by VHT_BW_*
     if (ht_bw != HT_BW_40M)

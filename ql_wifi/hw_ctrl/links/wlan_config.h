@@ -59,6 +59,9 @@ u32 wlan_config_get_rts_len_thld(const WDEV *);
 void wlan_config_set_rts_len_thld(WDEV *, u32 bytes);
 void wlan_config_set_rts_pkt_thld(WDEV *, u8 packets);
 
+// Combines the widths that HT and VHT have (HT_BW_*, VHT_BW_*) into one code (BW_*). Returns 1.
+int freq_cfg_adjust(u8 ht_bw, u8 vht_bw, u8 *bw);
+
 // --- in force -------------------------------------------------------------------------------------------------------
 void wlan_operate_init(WDEV *); // from the configuration
 void wlan_operate_exit(WDEV *);
