@@ -106,7 +106,8 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
-// restart comes, because a client link keeps the band on its channel, or because the queue refused the command.
+// restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The band
+// then keeps its old channel.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
@@ -114,11 +115,17 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (has_connected_link(pAd, HcGetBandByWdev(wdev)))
         return false;
     forget_checked_channel(pAd);
-    HcUpdateChannel(pAd, best);
-    remember_channel(pAd, best);
-    N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
-    const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    return VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
+    const auto set_channel = [&](u8 channel) {
+        HcUpdateChannel(pAd, channel);
+        remember_channel(pAd, channel);
+        N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
+    };
+    const u8 old = wdev->channel, rf = wmode_2_rfic(wdev->PhyMode);
+    set_channel(best);
+    const bool restarts = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == 0;
+    if (!restarts)
+        set_channel(old);
+    return restarts;
 }
 
 } // namespace
