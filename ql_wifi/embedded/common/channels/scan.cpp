@@ -106,8 +106,8 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
-// restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The band
-// then keeps its old channel.
+// restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The
+// band then keeps its old channel.
 bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
