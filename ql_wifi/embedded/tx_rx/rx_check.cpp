@@ -88,6 +88,16 @@ void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
     may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, entry->HTC_AAD_OM_Force)); // further bad frames ask again
 }
 
+// Sends the request of a station with HTC_AAD_OM_Force again, at most once in AAD_OM_HOLD_OFF seconds: any device can
+// send bad frames in the station's name, and the request queue has no limit.
+void repeat_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
+{
+    if (entry->HTC_AAD_OM_CountDown)
+        return;
+    entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
+    may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the request
+}
+
 void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     constexpr u8 last_2g = 14;
@@ -108,7 +118,7 @@ void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
-        may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // the next bad frame asks again
+        repeat_aad_om(pAd, entry, wcid);
         LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
     } else {
         report_icv_error(pAd, pRxBlk);

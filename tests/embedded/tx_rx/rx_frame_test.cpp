@@ -148,4 +148,17 @@ TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
     for (u32 i = 0; i < 20; i++)
         accepts(htc, icv, data);
     EXPECT_EQ(2u, triggers());
+
+    // Any device can send such frames. While the hold-off runs, they queue no request.
+    const auto passes = [&] {
+        const u32 before = pAd->HwCtrl.TotalCnt;
+        accepts(htc, icv, data);
+        return pAd->HwCtrl.TotalCnt - before;
+    };
+    entry.HTC_AAD_OM_Force = TRUE;
+    EXPECT_EQ(1u, passes());
+    EXPECT_EQ(3u, entry.HTC_AAD_OM_CountDown);
+    EXPECT_EQ(0u, passes());
+    entry.HTC_AAD_OM_CountDown = 0;
+    EXPECT_EQ(1u, passes());
 }
