@@ -313,20 +313,19 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     int status = ate_stop_frames(pAd, band); // those of the test
+    const auto keep = [&status](int result) { status = first_failure(status, result); };
     wait_for_last_frames(info);
     const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_WITHOUT_END);
-    QlATETSSITracking(pAd, 1);
-    QlATEFCBWCfg(pAd, 1);
-    if (const int first = send_for_training(pAd, band, BW_80, 4); status == 0)
-        status = first;
-    QlTSSICompBackup(pAd, 1);
-    QlATEFCBWCfg(pAd, 0);
-    if (const int second = send_for_training(pAd, band, BW_160, 2); status == 0)
-        status = second;
-    QlTSSICompBackup(pAd, 0);
-    QlTSSICompCfg(pAd);
-    QlATETSSITracking(pAd, 0);
-    QlATEFCBWCfg(pAd, 1);
+    keep(QlATETSSITracking(pAd, 1));
+    keep(QlATEFCBWCfg(pAd, 1));
+    keep(send_for_training(pAd, band, BW_80, 4));
+    keep(QlTSSICompBackup(pAd, 1));
+    keep(QlATEFCBWCfg(pAd, 0));
+    keep(send_for_training(pAd, band, BW_160, 2));
+    keep(QlTSSICompBackup(pAd, 0));
+    keep(QlTSSICompCfg(pAd));
+    keep(QlATETSSITracking(pAd, 0));
+    keep(QlATEFCBWCfg(pAd, 1));
     wait_for_last_frames(info);
     info.TxDoneCount = done;
     info.TxCount = count;
