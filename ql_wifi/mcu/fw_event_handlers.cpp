@@ -107,15 +107,17 @@ static void EventThermalProtect(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 }
 
 // During a throughput burst, the network that the last private command was for sends without RTS. Afterwards its own
-// thresholds hold again.
+// thresholds hold again. If the request to restore them is refused, the next burst event repeats it, and until then no
+// other network sends without RTS.
 static void ExtEventThroughputBurst(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 state = pAd->ThroughputBurst = event.payload[0];
     u8 &without_rts = pAd->BurstWithoutRts;
-    if (WDEV *wdev = without_rts ? wdev_at(pAd, without_rts - 1u) : nullptr)
-        may_fail(HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)));
-    without_rts = 0;
-    MBSS_ENTRY *bss = state ? bss_of_request(pAd) : nullptr;
+    WDEV *wdev = without_rts ? wdev_at(pAd, without_rts - 1u) : nullptr;
+    if (!wdev || HW_SET_RTS_THLD(pAd, wdev, wlan_operate_get_rts_pkt_thld(wdev), wlan_operate_get_rts_len_thld(wdev)) ==
+                     HWCTRL_STATUS_OK)
+        without_rts = 0;
+    MBSS_ENTRY *bss = state && !without_rts ? bss_of_request(pAd) : nullptr;
     if (bss && HW_SET_RTS_THLD(pAd, &bss->wdev, 255, 0xFFFFF) == HWCTRL_STATUS_OK)
         without_rts = u8(bss->wdev.wdev_idx + 1);
     LOG(LOG_FW, LOG_TRACE, "%s::%d", __func__, state);

@@ -93,6 +93,31 @@ TEST_F(TwoBands, ABurstGivesTheThresholdsBackToWhomItTookThem)
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
 }
 
+// Without memory and reserved requests, the request to restore the thresholds is refused at the end of the burst.
+TEST_F(TwoBands, RefusedRestoreOfRtsThresholdsIsRepeatedByTheNextBurstEvent)
+{
+    house.set("vn0", "RTSThreshold=500");
+    house.wait(100);
+    const auto before = band(0).rts;
+    firmware.burst(1);
+    house.wait(100);
+    ASSERT_NE(before, band(0).rts);
+
+    HWCTRL_REQ *reserve = std::exchange(house.pAd->HwCtrl.ReserveHead, nullptr);
+    house.kernel.faults.in_a_row = 1000;
+    house.kernel.faults.allocation = 1;
+    firmware.burst(0);
+    house.wait(1);
+    house.kernel.faults = {};
+    house.pAd->HwCtrl.ReserveHead = reserve;
+    house.wait(100);
+    ASSERT_NE(before, band(0).rts);
+
+    firmware.burst(0);
+    house.wait(100);
+    EXPECT_EQ(before, band(0).rts);
+}
+
 TEST_F(TwoBands, ARefusedMoveIsDoneAgainWhateverTheOtherOneDoes)
 {
     firmware.treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
