@@ -52,5 +52,7 @@ inline bool order_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRx
     return rx_vector_rate(pRxBlk->rate_words) >> 13 < MODE_HTMIX && from->CapFlags & STA_CAP_AGGREGATION;
 }
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
+// Switches the chip's reports with condition numbers on or off, for all bands.
+void switch_condition_numbers(VSMP_ADAPTER *, bool on);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

@@ -32,13 +32,18 @@ void collect_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
         pAd->ConditionNumberCount >= CONDITION_NUMBER_NUM)
         return;
     pAd->ConditionNumber[pAd->ConditionNumberCount++] = s32(field_get(entry->word, rxv_entry::ConditionNumber));
-    if (pAd->ConditionNumberCount < CONDITION_NUMBER_NUM || ate_running(pAd))
-        return;
-    reg_update(pAd, 0x1066C, 0xF0, 0);
-    reg_update(pAd, 0x20C70, pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80, 0);
+    if (pAd->ConditionNumberCount == CONDITION_NUMBER_NUM && !ate_running(pAd))
+        switch_condition_numbers(pAd, false);
 }
 
 } // namespace
+
+void switch_condition_numbers(VSMP_ADAPTER *pAd, bool on)
+{
+    const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
+    reg_update(pAd, 0x1066C, on ? 0xD0 : 0xF0, on ? 0xD0 : 0);
+    reg_update(pAd, 0x20C70, reports, on ? reports : 0);
+}
 
 u16 rx_vector_rate(const u32 (&words)[2])
 {

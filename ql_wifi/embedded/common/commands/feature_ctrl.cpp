@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/commands/value_cmds.h"
-#include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/cmd_airtime.h"
 #include "ql_wifi/mcu/cmd_offload.h"
@@ -99,14 +99,12 @@ static int Set_Led_Proc(VSMP_ADAPTER *pAd, char *value)
 static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers, then it ends by itself
 {
     const bool start = os_str_tol(value, nullptr, 10) != 0;
-    const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
     if (start) {
         pAd->ConditionNumberCount = 0;
         for (s32 &condition_number : pAd->ConditionNumber)
             condition_number = -1;
     }
-    reg_update(pAd, 0x1066C, start ? 0xD0 : 0xF0, start ? 0xD0 : 0);
-    reg_update(pAd, 0x20C70, reports, start ? reports : 0);
+    switch_condition_numbers(pAd, start);
     return TRUE;
 }
 

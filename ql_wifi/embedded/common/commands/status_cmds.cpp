@@ -2,6 +2,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/tasks/irq.h"
+#include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/access/ser.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -108,10 +109,8 @@ int ShowCnInfoProc(VSMP_ADAPTER *pAd, char *)
     constexpr u32 control = 0x1066C, running = 0xD0;
     if (!capable_net_admin()) // it may end a collection
         return FALSE;
-    if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running) {
-        reg_update(pAd, control, 0xF0, 0);
-        reg_update(pAd, 0x20C70, pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80, 0);
-    }
+    if (pAd->ConditionNumberCount != CONDITION_NUMBER_NUM && (reg_read(pAd, control) & 0xF0) == running)
+        switch_condition_numbers(pAd, false);
     LOG(LOG_ANY, LOG_OFF, "Dump condition number:\n");
     for (const s32 number : pAd->ConditionNumber)
         LOG(LOG_ANY, LOG_OFF, "CN = %d\n", number);
