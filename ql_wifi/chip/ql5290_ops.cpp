@@ -196,7 +196,7 @@ int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
         reg_write(pAd, RTS_THRESHOLD, 3 << 25 | 1000); // packets, bytes
         reg_update(pAd, 0x20AFC, 8, 8);
     }
-    ql5290_scs_begin(pAd);
+    ql5290_scs_write_thresholds(pAd);
     return 0;
 }
 

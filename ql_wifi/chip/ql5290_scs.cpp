@@ -106,7 +106,7 @@ void ql5290_scs_defaults(VSMP_ADAPTER *pAd)
     pAd->SCSCtrl[0].SCSEnable = 1;
 }
 
-void ql5290_scs_begin(VSMP_ADAPTER *pAd)
+void ql5290_scs_write_thresholds(VSMP_ADAPTER *pAd)
 {
     write_cck(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
     write_ofdm(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);

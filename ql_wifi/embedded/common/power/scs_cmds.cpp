@@ -1,8 +1,8 @@
 // Private commands for smart carrier sense, on the band of the interface that was asked.
+#include "ql_wifi/chip/ql5290_scs.h"
 #include "ql_wifi/embedded/common/commands/cmd_args.h"
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
-#include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/text.h"
@@ -49,13 +49,6 @@ static int Set_SCSCfg_Proc(VSMP_ADAPTER *pAd, char *value)
     return TRUE;
 }
 
-static void write_thresholds(VSMP_ADAPTER *pAd, u32 cck, u32 ofdm)
-{
-    reg_update(pAd, 0x1229C, 0x1FF00000, ofdm << 20);
-    reg_update(pAd, 0x12310, 0x1FE, cck << 1);
-    reg_update(pAd, 0x12314, 0xFF000000, cck << 24);
-}
-
 static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CCK-OFDM"
 {
     const WDEV *wdev = wdev_of_request(pAd);
@@ -78,7 +71,7 @@ static int Set_SCSPd_Proc(VSMP_ADAPTER *pAd, char *value) // dBm below zero: "CC
     LOG(LOG_CFG, LOG_ERROR, "Band%d CckPdBlkTh  = -%ddBm (%d)\n", band, below[0], ctrl.CckPdBlkTh);
     LOG(LOG_CFG, LOG_ERROR, "Band%d OfdmPdBlkTh = -%ddBm (%d)\n", band, below[1], ctrl.OfdmPdBlkTh);
     if (band == 0) // the other band's receivers are never changed
-        write_thresholds(pAd, u32(ctrl.CckPdBlkTh), u32(ctrl.OfdmPdBlkTh));
+        ql5290_scs_write_thresholds(pAd);
     return TRUE;
 }
 
