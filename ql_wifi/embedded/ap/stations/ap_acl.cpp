@@ -11,12 +11,9 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-namespace {
+static constexpr u32 FAREWELL_DELAY_US = 5000; // the frame leaves before the station's entry does
 
-enum : u32 { POLICY_OFF = 0, POLICY_ONLY_THESE = 1, POLICY_ALL_BUT_THESE = 2 };
-constexpr u32 FAREWELL_DELAY_US = 5000; // the frame leaves before the station's entry does
-
-bool is_listed(const ACCESS_CONTROL_LIST &list, const u8 *addr)
+bool is_on_access_list(const ACCESS_CONTROL_LIST &list, const u8 *addr)
 {
     for (u32 i = 0; i < list.Num && i < MAX_NUM_OF_ACL_LIST; i++)
         if (os_equal_mem(list.Entry[i].Addr, addr, ADDR_LEN))
@@ -24,14 +21,12 @@ bool is_listed(const ACCESS_CONTROL_LIST &list, const u8 *addr)
     return false;
 }
 
-} // namespace
-
 int ApCheckAccessControlList(VSMP_ADAPTER *pAd, const u8 *addr, u8 bss_idx)
 {
     if (bss_idx >= MAX_MBSSID_NUM)
         return FALSE;
     const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
-    if (list.Policy == POLICY_OFF || is_listed(list, addr) == (list.Policy == POLICY_ONLY_THESE))
+    if (list.Policy == ACL_POLICY_OFF || is_on_access_list(list, addr) == (list.Policy == ACL_POLICY_ONLY_LISTED))
         return TRUE;
     LOG(LOG_SEC, LOG_TRACE, "%pM failed in ACL checking\n", addr);
     return FALSE;
@@ -44,17 +39,17 @@ void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)
         return;
     LOG(LOG_SEC, LOG_TRACE, "ApUpdateAccessControlList : Apidx = %d\n", bss_idx);
     const ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[bss_idx].AccessControlList;
-    if (list.Policy == POLICY_OFF)
+    if (list.Policy == ACL_POLICY_OFF)
         return;
 
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[wcid];
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || pEntry->func_tb_idx != bss_idx)
             continue;
-        const bool listed = is_listed(list, pEntry->Addr);
-        if (listed && list.Policy == POLICY_ALL_BUT_THESE)
+        const bool listed = is_on_access_list(list, pEntry->Addr);
+        if (listed && list.Policy == ACL_POLICY_ALL_BUT_LISTED)
             LOG(LOG_SEC, LOG_TRACE, "STA on negative ACL. remove it...\n");
-        else if (!listed && list.Policy == POLICY_ONLY_THESE)
+        else if (!listed && list.Policy == ACL_POLICY_ONLY_LISTED)
             LOG(LOG_SEC, LOG_TRACE, "STA not on positive ACL. remove it...\n");
         else
             continue;

@@ -145,7 +145,7 @@ bool admits(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
 {
     const WSC_CTRL &wsc = mbss->WscControl;
     const bool wps_is_active = wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable;
-    if (wps_is_active && mbss->AccessControlList.Policy == 1)
+    if (wps_is_active && mbss->AccessControlList.Policy == ACL_POLICY_ONLY_LISTED)
         return true;
     return ApCheckAccessControlList(pAd, addr, u8(mbss->wdev.func_idx));
 }

@@ -104,16 +104,12 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     const bool any = each_address(text, [&list](const u8 *a) {
-        bool is_new = true;
-        for (const ACL_ENTRY &entry : entries_of(list)) {
-            if (!os_equal_mem(entry.Addr, a, ADDR_LEN))
-                continue;
-            is_new = false;
+        if (is_on_access_list(list, a)) {
             LOG(LOG_CFG, LOG_WARN, "You have added an entry before :\n");
             LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %pM\n", a);
-        }
-        if (is_new)
+        } else {
             os_move_mem(list.Entry[list.Num++].Addr, a, ADDR_LEN);
+        }
         if (list.Num < MAX_NUM_OF_ACL_LIST)
             return true;
         LOG(LOG_CFG, LOG_WARN, full);

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/wps/wsc_v2.h"
 
+#include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_ends.h"
 #include "ql_wifi/os/linux/log.h"
@@ -43,18 +44,16 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 // --- who was let in --------------------------------------------------------------------------------------------------
 u32 WscAddEntryToAclList(VSMP_ADAPTER *pAd, u32 apidx, const u8 *mac)
 {
-    enum : u32 { ONLY_THESE = 1, MOST = MAX_NUM_OF_ACL_LIST - 1 }; // one place stays for the owner
+    constexpr u32 MOST = MAX_NUM_OF_ACL_LIST - 1; // one place stays for the owner
     ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[apidx].AccessControlList;
-    const auto is_listed = [mac](const ACL_ENTRY &entry) { return os_equal_mem(entry.Addr, mac, ADDR_LEN); };
-    const u32 num = std::min(list.Num, MAX_NUM_OF_ACL_LIST);
-    if (list.Policy != ONLY_THESE || std::any_of(list.Entry, list.Entry + num, is_listed))
+    if (list.Policy != ACL_POLICY_ONLY_LISTED || is_on_access_list(list, mac))
         return 0;
-    if (num >= MOST) {
+    if (list.Num >= MOST) {
         LOG(LOG_CFG, LOG_ERROR, "The AccessControlList is full, and no more entry can join the list!\n");
         return 0;
     }
-    os_move_mem(list.Entry[num].Addr, mac, ADDR_LEN);
-    return list.Num = num + 1;
+    os_move_mem(list.Entry[list.Num].Addr, mac, ADDR_LEN);
+    return ++list.Num;
 }
 
 // --- the switch ------------------------------------------------------------------------------------------------------
