@@ -48,20 +48,27 @@ int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
 
 void show_address(u32 user, const u8 *a) { LOG(LOG_BF, LOG_TRACE, "%d: %pM\n", user, a); }
 
-// Records that the tool fills word by word.
-template <class Record>
-void take_words(QaCall &qa, Record *record, u32 num)
+// Reads a word of the tool's request into each element.
+void take_words(QaCall &qa, std::span<le32> fields)
 {
-    auto *words = reinterpret_cast<le32 *>(record);
-    for (u32 i = 0; i < num; i++)
-        words[i] = qa.word();
+    for (le32 &field : fields)
+        field = qa.word();
 }
 
 int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     MU_STRUCT_MU_GROUP group;
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
-    take_words(qa, &group, offsetof(MU_STRUCT_MU_GROUP, aucUserMacAddr) / sizeof(le32));
+    group.groupIndex = qa.word();
+    group.numOfUser = qa.word();
+    take_words(qa, group.fgUserLdpc);
+    group.shortGI = qa.word();
+    group.bw = qa.word();
+    take_words(qa, group.userNss);
+    group.groupId = qa.word();
+    take_words(qa, group.userUP);
+    take_words(qa, group.userMuPfId);
+    take_words(qa, group.userInitMCS);
     for (u8 *address : group.aucUserMacAddr) {
         qa.address(address);
         show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
@@ -79,7 +86,8 @@ void show_words(u32 level, const void *report, u32 size)
 int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     MU_STRUCT_MU_STA_PARAM param;
-    take_words(qa, &param, sizeof param / sizeof(le32));
+    take_words(qa, param.gid);
+    take_words(qa, param.up);
     show_words(LOG_OFF, &param, sizeof param);
     return pqt_wifi_test_mu_set_sta_gid_and_up(pAd, &param);
 }
@@ -89,7 +97,9 @@ int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
     qa.word(); // older tools say here what the firmware knows
     MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.byte()};
-    take_words(qa, &trigger.payload_length, (sizeof trigger - 1) / sizeof(le32));
+    take_words(qa, trigger.payload_length);
+    trigger.rounds = qa.word();
+    trigger.last_station = qa.word();
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger); // to stations 1 to 4, whatever their addresses
 }
 
