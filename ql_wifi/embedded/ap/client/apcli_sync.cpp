@@ -316,7 +316,8 @@ void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool speaks_ht)
 // --- the rate of management frames -------------------------------------------------------------------------------
 struct RATE_ROW {
     u8 modes[9]; // 0: end
-    u8 proper;   // rate indexes
+    u8 proper;   // rate index
+    u8 with_11b; // rate index if the root access point offers four rates in all, as 802.11b access points do
     bool legacy; // on 2.4 GHz the lowest rate is 1 Mbit/s
 };
 constexpr u8 EVERYTHING = WMODE_2G | WMODE_5G;
@@ -324,10 +325,11 @@ constexpr RATE_ROW kMgmtRates[] = {
     {{WMODE_A, WMODE_GN, WMODE_G | WMODE_GN, WMODE_AN, WMODE_A | WMODE_AN, WMODE_A | WMODE_G | WMODE_GN | WMODE_AN,
       WMODE_AC, WMODE_AN | WMODE_AC, WMODE_A | WMODE_AN | WMODE_AC},
      RATE_IDX_24M,
+     RATE_IDX_24M,
      false},
-    {{WMODE_B}, RATE_IDX_11M, true},
-    {{WMODE_A | WMODE_B | WMODE_G}, RATE_IDX_24M, true},
-    {{WMODE_B | WMODE_G, WMODE_2G, WMODE_2G | WMODE_A | WMODE_AN, EVERYTHING}, RATE_IDX_24M, true},
+    {{WMODE_B}, RATE_IDX_11M, RATE_IDX_11M, true},
+    {{WMODE_A | WMODE_B | WMODE_G}, RATE_IDX_24M, RATE_IDX_24M, true},
+    {{WMODE_B | WMODE_G, WMODE_2G, WMODE_2G | WMODE_A | WMODE_AN, EVERYTHING}, RATE_IDX_24M, RATE_IDX_11M, true},
 };
 
 bool offers(const JOIN_RECORD &aux, u8 rate_idx)
@@ -348,9 +350,8 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
     const bool known = row != std::end(kMgmtRates);
     const bool is_5g = is_5g_channel(link.wdev.channel);
     const u8 least = is_5g || (known && !row->legacy) ? RATE_IDX_6M : u8(0);
-    u8 proper = known ? row->proper : least;
-    if (known && row->legacy && mode != (WMODE_A | WMODE_B | WMODE_G) && aux.SupRateLen == 4 && !aux.ExtRateLen)
-        proper = RATE_IDX_11M;
+    const bool is_11b = aux.SupRateLen == 4 && !aux.ExtRateLen;
+    u8 proper = !known ? least : is_11b ? row->with_11b : row->proper;
     if (!offers(aux, proper))
         proper = least;
     link.wdev.MgmtTxRate.MODE = least == RATE_IDX_6M ? MODE_OFDM : MODE_CCK;
