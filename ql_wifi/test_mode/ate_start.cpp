@@ -446,26 +446,50 @@ int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
     return first_failure(status, send_twice([=] { return QL_ATEStopRx(pAd, band); }));
 }
 
+// Steps that end a test while the firmware runs. A failed step is logged with its name, and the others follow.
+struct END_STEP {
+    const char *name;
+    int (*step)(VSMP_ADAPTER *, u8 band);
+};
+static constexpr END_STEP kEndCardSteps[] = {
+    {"stop frames",
+     [](VSMP_ADAPTER *pAd, u8) {
+         return ate_running(pAd) ? each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); }) : 0;
+     }},
+    {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
+    {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_functions(pAd); }},
+    {"restore receive filters",
+     [](VSMP_ADAPTER *pAd, u8) { return each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); }); }},
+    {"close stations and BSSs", [](VSMP_ADAPTER *pAd, u8) { return close_opened(pAd); }},
+};
+static constexpr END_STEP kEndBandSteps[] = {
+    {"switch the radio off", silence_radio_again},
+    {"release the radio", give_radio_back},
+};
+
+// Returns the first failure. "band" is for steps that concern one band.
+static int run_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
+{
+    int status = 0;
+    for (const END_STEP &row : steps) {
+        const int result = row.step(pAd, band);
+        if (result)
+            LOG(LOG_BF, LOG_ERROR, "end of test: \"%s\" failed, ret:%d\n", row.name, result);
+        status = first_failure(status, result);
+    }
+    return status;
+}
+
 int end_test(VSMP_ADAPTER *pAd)
 {
     stop_tx_thread(pAd); // it may stand in the middle of what goes now
-    int status = 0;
-    if (firmware_runs(pAd)) {
-        if (ate_running(pAd))
-            status = each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); });
-        status = first_failure(status, restore_registers(pAd));
-        status = first_failure(status, ate_restore_functions(pAd));
-        status = first_failure(status, each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); }));
-        status = first_failure(status, close_opened(pAd));
-    }
+    int status = firmware_runs(pAd) ? run_steps(pAd, kEndCardSteps, 0) : 0;
     fast_path_forget_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
-        if (firmware_runs(pAd)) { // if it is stopped, the card's next open releases the radio
-            status = first_failure(status, silence_radio_again(pAd, band));
-            status = first_failure(status, give_radio_back(pAd, band));
-        }
+        if (firmware_runs(pAd)) // if it is stopped, the card's next open releases the radio
+            status = first_failure(status, run_steps(pAd, kEndBandSteps, band));
         clear_band(pAd, &pAd->ATECtrl.Band[band]);
     }
     return status;
