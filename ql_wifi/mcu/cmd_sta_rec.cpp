@@ -270,26 +270,27 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
                                    .ConnectionType = cfg.ConnectionType,
                                    .EnableFeature = STA_REC_BASIC,
                                    .pEntry = cfg.pEntry};
-    bool whole = true;
-    for (u32 retries = 3;;) {
-        const Outcome sent = send_station(pAd, whole ? cfg : disconnected);
-        if (sent.status == 0 && !whole) {
-            whole = true;
-            continue;
-        }
-        // The firmware refuses a record that connects a station: it is told to disconnect the station, then gets the
-        // record again, up to three times. Any other record isn't repeated, since the station would lose the elements
-        // that the firmware has already. A missing answer is no refusal: the station may be connected.
-        const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
-        const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
-        if (sent.status == 0 || sent.unanswered || (whole && !sent.built) || retries == 0 || !connects) {
-            LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
-            return sent.status;
-        }
-        LOG(LOG_FW, LOG_WARN, "%s:(FW Ret = 0x%x retry=%d)", __func__, sent.status, retries);
-        retries--;
-        whole = false;
+    // The firmware refuses a record that connects a station: it is told to disconnect the station, then gets the record
+    // again. A call sends at most three of these disconnects. Any other record isn't repeated, since the station would
+    // lose the elements that the firmware has already. A missing answer is no refusal: the station may be connected.
+    const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
+    const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
+    u32 retries = connects ? 3 : 0;
+    const auto may_retry = [&retries](const Outcome &sent) { return sent.status && !sent.unanswered && retries; };
+
+    Outcome sent = send_station(pAd, cfg);
+    while (sent.built && may_retry(sent)) {
+        do {
+            LOG(LOG_FW, LOG_WARN, "%s:(FW Ret = 0x%x retry=%d)", __func__, sent.status, retries);
+            retries--;
+            sent = send_station(pAd, disconnected);
+        } while (may_retry(sent));
+        if (sent.status)
+            break;
+        sent = send_station(pAd, cfg);
     }
+    LOG(LOG_FW, LOG_INFO, FW_RESULT_RET, __func__, sent.status);
+    return sent.status;
 }
 
 int CmdExtStaRecBaUpdate(VSMP_ADAPTER *pAd, STA_REC_BA_CFG cfg)
