@@ -1,6 +1,7 @@
 #include "ql_wifi/chip/ql5290_channel.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_channel.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
@@ -59,7 +60,7 @@ int send_bf_backoff(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 enable)
     for (u32 i = 0; i < std::size(bounds); i++)
         LOG(LOG_FW, LOG_INFO, "%s: BfBoundTable[%d]: 0x%x ", "ql5290_switch_channel", i, bounds[i]);
 
-    const u8 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g] : pAd->Antenna >> 4 & 0xF;
+    const u8 paths = tx_paths_of_band(pAd, is_5g);
     pAd->BFBackOffMode = paths;
 
     u8 on[BF_BACKOFF_NUM], off[BF_BACKOFF_NUM];

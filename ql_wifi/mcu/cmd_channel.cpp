@@ -1,6 +1,7 @@
 #include "ql_wifi/mcu/cmd_channel.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
@@ -175,8 +176,7 @@ static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG 
                       .channel_band = cfg.Channel_Band};
     os_fill_mem(cmd.power, TX_POWER_COMP_NUM, default_limit);
     LOG(LOG_FW, LOG_INFO, " fg5Gband = 0x%x ", is_5g(cfg));
-    const u8 streams = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[is_5g(cfg)] : pAd->Antenna >> 4 & 0xF;
-    ql_FillSkuParameter(pAd, limits_of, is_5g(cfg), streams, cmd.power);
+    ql_FillSkuParameter(pAd, limits_of, is_5g(cfg), tx_paths_of_band(pAd, is_5g(cfg)), cmd.power);
     return cmd;
 }
 

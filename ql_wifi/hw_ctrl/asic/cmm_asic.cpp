@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -97,8 +98,8 @@ void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
     cfg.Bw = bw;
     cfg.bScan = scan;
     cfg.BandIdx = HcGetBandByChannel(pAd, central_channel);
-    cfg.TxStream = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
-    cfg.RxStream = pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
+    cfg.TxStream = tx_paths_of_band(pAd, cfg.BandIdx);
+    cfg.RxStream = rx_paths_of_band(pAd, cfg.BandIdx);
     cfg.bDnlCal = DfsSwitchCheck(pAd, cfg.ControlChannel);
 
     HcSuspendMSDUTxByChannel(pAd, cfg.ControlChannel);

@@ -11,6 +11,7 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
@@ -176,15 +177,14 @@ u8 random_5g_channel(VSMP_ADAPTER *pAd)
 
 void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
 {
-    const COMMON_CONFIG &common = pAd->CommonCfg;
     CHANNEL_SWITCH_CFG cfg{};
     cfg.ControlChannel = info.PrimChannel;
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
     cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // the second segment stays
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
-    cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
-    cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
+    cfg.RxStream = rx_paths_of_band(pAd, cfg.BandIdx);
+    cfg.TxStream = tx_paths_of_band(pAd, cfg.BandIdx);
     cfg.bScan = scan;
     cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
     LOG(LOG_SEC, LOG_TRACE,

@@ -17,14 +17,16 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 
-u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+u8 tx_paths_of_band(const VSMP_ADAPTER *pAd, u8 band)
 {
-    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[HcGetBandByWdev(wdev)] : pAd->Antenna >> 4 & 0xF;
+    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
 }
-u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+u8 rx_paths_of_band(const VSMP_ADAPTER *pAd, u8 band)
 {
-    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : pAd->Antenna & 0xF;
+    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[band] : pAd->Antenna & 0xF;
 }
+u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
+u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
 
 // --- the card -------------------------------------------------------------------------------------------------------
 template <class Action>

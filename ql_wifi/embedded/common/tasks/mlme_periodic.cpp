@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -253,8 +254,7 @@ s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPAvgRssi(VSMP_ADAPTER *pAd, const WDEV *wdev, const s8 *rssi)
 {
-    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : rx_paths(pAd);
-    switch (paths) {
+    switch (rx_paths_of(pAd, wdev)) {
     case 4:
         return s8((rssi[0] + rssi[1] + rssi[2] + rssi[3]) >> 2);
     case 3:
