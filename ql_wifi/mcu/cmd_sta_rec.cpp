@@ -126,8 +126,7 @@ void amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
         list.add(StaRecAmsdu{.enable = entry.AmsduEnable});
         return;
     }
-    const bool upwards = entry.EntryType == ENTRY_TYPE_APCLI_ROOT || entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
-    list.add(StaRecAmsdu{.limit = upwards ? FEW_FRAMES : u8(0)});
+    list.add(StaRecAmsdu{.limit = over_client_link(&entry) ? FEW_FRAMES : u8(0)});
 }
 
 void mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)

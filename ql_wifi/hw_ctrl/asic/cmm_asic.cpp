@@ -46,9 +46,7 @@ bool wants_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
 {
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
-    const u32 type = entry->EntryType;
-    const bool beamformee =
-        type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || type & 0x2;
+    const bool beamformee = can_associate(entry->EntryType) || entry->EntryType & 0x2;
     return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
 }
 

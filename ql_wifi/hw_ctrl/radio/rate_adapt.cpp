@@ -124,9 +124,7 @@ bool switches_rates(const MAC_TABLE_ENTRY &entry)
 {
     if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
         return false;
-    const bool associates = entry.EntryType == ENTRY_TYPE_STA_CLIENT || entry.EntryType == ENTRY_TYPE_APCLI_ROOT ||
-                            entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
-    return !associates || entry.Sst == SST_ASSOC;
+    return !can_associate(entry.EntryType) || entry.Sst == SST_ASSOC;
 }
 
 using RatePass = void(VSMP_ADAPTER *, u8 wcid);

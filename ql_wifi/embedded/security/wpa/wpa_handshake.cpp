@@ -209,8 +209,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
                        u32 len, u8 in_clear)
 {
     WDEV *wdev = entry ? entry->wdev : nullptr;
-    const u32 type = wdev ? entry->EntryType : u32(ENTRY_TYPE_FREE);
-    if (type != ENTRY_TYPE_STA_CLIENT && type != ENTRY_TYPE_APCLI_ROOT && type != ENTRY_TYPE_REPEATER_CLI)
+    if (!wdev || !can_associate(entry->EntryType))
         return;
     if (leaves_channel(pAd, wdev))
         return;
