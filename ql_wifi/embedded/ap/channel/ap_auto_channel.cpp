@@ -468,8 +468,7 @@ void AutoChSelInit(VSMP_ADAPTER *pAd)
 void AutoChSelRelease(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    u8 cancelled;
-    VSMPReleaseTimer(&ctrl.AutoChSelScanTimer, &cancelled);
+    VSMPReleaseTimer(&ctrl.AutoChSelScanTimer, nullptr);
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;

@@ -186,11 +186,7 @@ void MlmeResetVesnorCounters(VSMP_ADAPTER *pAd)
 // --- timers -------------------------------------------------------------------------------------------------------
 void MlmePeriodicStart(VSMP_ADAPTER *pAd) { VSMPSetTimer(&pAd->Mlme.PeriodicTimer, TICK_MS); }
 
-void MlmePeriodicStop(VSMP_ADAPTER *pAd)
-{
-    u8 cancelled;
-    VSMPCancelTimer(&pAd->Mlme.PeriodicTimer, &cancelled);
-}
+void MlmePeriodicStop(VSMP_ADAPTER *pAd) { VSMPCancelTimer(&pAd->Mlme.PeriodicTimer, nullptr); }
 
 void MlmePeriodicExecTimer(void *, void *context, void *, void *)
 {

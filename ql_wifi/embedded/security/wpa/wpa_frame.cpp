@@ -37,8 +37,7 @@ static void started(MAC_TABLE_ENTRY *entry)
     if (!entry->EnqueueEapolStartTimerRunning)
         return;
     LOG(LOG_PMF, LOG_TRACE, "Cancel the EnqueueEapolStartTimerRunning \n");
-    u8 cancelled;
-    VSMPCancelTimer(&entry->SecConfig.Start4WayTimer, &cancelled);
+    VSMPCancelTimer(&entry->SecConfig.Start4WayTimer, nullptr);
     entry->EnqueueEapolStartTimerRunning = 0;
 }
 
