@@ -29,8 +29,7 @@ static u32 client_bf_feature(VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABL
 {
     constexpr u32 STATION_BIT = 0x2;
     const u32 type = peer->EntryType;
-    const bool accepted = type == ENTRY_TYPE_REPEATER_CLI || type == ENTRY_TYPE_APCLI_ROOT || (type & STATION_BIT) ||
-                          (type == ENTRY_TYPE_STA_CLIENT && !is_link);
+    const bool accepted = over_client_link(peer) || (type & STATION_BIT) || (type == ENTRY_TYPE_STA_CLIENT && !is_link);
     if (!accepted || !beamforms_to(pAd, wdev))
         return 0;
 
