@@ -126,8 +126,6 @@ void HwCtrlSetStaDWRR(VSMP_ADAPTER *pAd, const STA_DWRR_REQ &req)
     may_fail(vow_set_client(pAd, req.Group, req.Wcid)); // else it shares its airtime with all others
 }
 
-static constexpr u32 VOW_DRR_QUANTUM_ALL = 0x28;
-
 int VSMP_SET_STA_DWRR_QUANTUM(VSMP_ADAPTER *pAd, u8 restore, u8 quantum)
 {
     return queue_quietly(pAd, HWCMD_ID_SET_STA_DWRR_QUANTUM, DWRR_QUANTUM_REQ{restore, quantum});
@@ -141,6 +139,6 @@ void HwCtrlSetStaDWRRQuantum(VSMP_ADAPTER *pAd, const DWRR_QUANTUM_REQ &req)
         vow_restore_quanta(pAd);
     else
         os_fill_mem(cfg.vow_sta_dwrr_quantum, VOW_WATF_LEVEL_NUM, req.Quantum);
-    const int status = vow_set_sta(pAd, WCID_NONE, VOW_DRR_QUANTUM_ALL);
+    const int status = vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
     LOG(LOG_HW, LOG_TRACE, "\33[31m%s: ret %d\33[m", __func__, status);
 }

@@ -1,5 +1,7 @@
 #include "ql_wifi/txbf/pfmu.h"
 
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -221,7 +223,7 @@ int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to
 {
     const bool second_band = QL_ATEGetBandIdxByIf(pAd) == 1;
     PRINT("%s :: Band index = %d", __func__, second_band);
-    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[second_band] : pAd->Antenna >> 4 & 0xF;
+    const u32 paths = tx_paths_of_band(pAd, second_band);
     for (u32 i = 0; i < PFMU_20M_SUBCARRIERS; i++) {
         TOOL_SUBCARRIER subcarrier;
         os_move_mem(&subcarrier, from + i * sizeof subcarrier, sizeof subcarrier);

@@ -174,8 +174,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
 
 void vsmp_ap_exit(VSMP_ADAPTER *pAd)
 {
-    u8 cancelled;
-    VSMPReleaseTimer(&pAd->ApCfg.CMTimer, &cancelled);
+    VSMPReleaseTimer(&pAd->ApCfg.CMTimer, nullptr);
     VSMP_11N_D3_TimerRelease(pAd);
     MultiCastFilterTableReset(pAd);
 }

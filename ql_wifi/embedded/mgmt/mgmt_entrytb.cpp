@@ -106,9 +106,8 @@ static std::array<EntryTimer, TIMER_NUM> timers_of(MAC_TABLE_ENTRY *entry)
 
 static void release_timers(MAC_TABLE_ENTRY *entry)
 {
-    u8 cancelled;
     for (const EntryTimer &row : timers_of(entry))
-        VSMPReleaseTimer(row.timer, &cancelled);
+        VSMPReleaseTimer(row.timer, nullptr);
 }
 
 // --- joining ---------------------------------------------------------------------------------------------------------

@@ -181,10 +181,9 @@ void log_peer(u32 level, const char *line, const char *who, const u8 *a) { LOG(L
 
 void stop_query(PMF_CONFIG *pmf)
 {
-    u8 cancelled;
     pmf->SAQueryState = PMF_SA_QUERY_IDLE;
-    VSMPCancelTimer(&pmf->SAQueryTimer, &cancelled);
-    VSMPCancelTimer(&pmf->SAQueryConfirmTimer, &cancelled);
+    VSMPCancelTimer(&pmf->SAQueryTimer, nullptr);
+    VSMPCancelTimer(&pmf->SAQueryConfirmTimer, nullptr);
 }
 
 // The entry of the peer that sent the query. A link and its repeater clients each have one for the same root access

@@ -24,15 +24,10 @@ bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
     return os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN);
 }
 
-bool is_station_or_root(const MAC_TABLE_ENTRY *entry)
-{
-    return entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry);
-}
-
 // --- an HT control field that the chip takes into account where the peer did not ----------------------------------
 bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
 {
-    return entry && is_station_or_root(entry) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
+    return entry && can_associate(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
 
 // True: the entry belongs to the receiver of the frame. A link and its repeater clients have entries of their own for

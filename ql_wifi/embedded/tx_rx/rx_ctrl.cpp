@@ -66,7 +66,7 @@ void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    if (!pAd->ApCfg.RepeaterEnable || (!root && entry->EntryType != ENTRY_TYPE_REPEATER_CLI))
+    if (!pAd->ApCfg.RepeaterEnable || !over_client_link(entry))
         return true;
     if (const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE)) {
         set_sender(pAd, pRxBlk, client->RootWcid);

@@ -4,6 +4,7 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
@@ -52,8 +53,7 @@ bool wants_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
 {
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
-    const bool beamformee =
-        entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry) || entry->EntryType & 0x2;
+    const bool beamformee = can_associate(entry->EntryType) || entry->EntryType & 0x2;
     return beamformee && HcIsBfCapSupport(entry->wdev) == 1;
 }
 

@@ -9,7 +9,7 @@ int NICInitBBP(VSMP_ADAPTER *); // 0 or a status
 void InitRFRegisters(VSMP_ADAPTER *);
 int bbp_set_bw(VSMP_ADAPTER *, u8 bw, u8 band); // BW_*
 
-// How many antennas the band has for transmission and for reception. If both bands run, they share the card's antennas.
+// Return the number of antennas that send or receive on the band. With one band, these are all of the card's.
 u8 tx_paths_of_band(const VSMP_ADAPTER *, u8 band);
 u8 rx_paths_of_band(const VSMP_ADAPTER *, u8 band);
 

@@ -249,7 +249,7 @@ void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         req.StaRec = station_values(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
-    req.SkipTxBurst = entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry); // other stations burst on
+    req.SkipTxBurst = can_associate(entry->EntryType); // other stations burst on
     end_record_of(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }

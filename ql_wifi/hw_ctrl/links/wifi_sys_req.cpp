@@ -82,8 +82,7 @@ void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
         if (link.bValid && link.wdev.bss_info_argument.BcMcWlanIdx == wcid)
             wcid = link.RootWcid;
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
-    const bool is_peer = entry && (entry->EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(entry));
-    if (!is_peer || entry->Leaving)
+    if (!entry || !can_associate(entry->EntryType) || entry->Leaving)
         return;
     u8 addr[ADDR_LEN]; // shut_out() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);

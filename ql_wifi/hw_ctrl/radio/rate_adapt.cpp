@@ -1,6 +1,7 @@
 #include "ql_wifi/hw_ctrl/radio/rate_adapt.h"
 
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/stations/ap_sync.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
@@ -105,11 +106,10 @@ void add_legacy_rate(MAC_TABLE_ENTRY *entry, u8 rate)
 
 void add_legacy_rates(MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
 {
-    constexpr u8 defaults[] = {0x82, 0x84, 0x8B, 0x96, 0x12, 0x24, 0x48, 0x6C};
     std::span<const u8> supported{peer->SupRate, peer->SupRateLen};
     if (supported.size() > LEGACY_RATE_MAX) {
         LOG(LOG_RA, LOG_ERROR, "%s():wrong SUPP RATES., Len=%d\n", "VSMPSetSupportMCS", peer->SupRateLen);
-        supported = defaults;
+        supported = DEFAULT_RATES;
     }
     const u32 room = LEGACY_RATE_MAX - supported.size();
     for (const u8 rate : supported)
@@ -122,8 +122,7 @@ bool switches_rates(const MAC_TABLE_ENTRY &entry)
 {
     if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
         return false;
-    const bool associates = entry.EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(&entry);
-    return !associates || entry.Sst == SST_ASSOC;
+    return !can_associate(entry.EntryType) || entry.Sst == SST_ASSOC;
 }
 
 using RatePass = void(VSMP_ADAPTER *, u8 wcid);

@@ -145,6 +145,9 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
 // waiting: it finds that it is not to repeat. False, and nothing is written, for a timer that isn't valid.
 static bool stop(VSMP_TIMER *timer, u8 *cancelled)
 {
+    u8 unread;
+    if (!cancelled)
+        cancelled = &unread;
     {
         BhLock guard{*timer->timer_lock};
         if (!timer->Valid)
@@ -165,8 +168,7 @@ void VSMPCancelTimer(VSMP_TIMER *timer, u8 *cancelled)
         LOG(LOG_OS, LOG_INFO, "VSMPCancelTimer failed, Timer hasn't been initialize!\n");
         return;
     }
-    u8 nobody_asks;
-    stop(timer, cancelled ? cancelled : &nobody_asks);
+    stop(timer, cancelled);
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 
@@ -186,8 +188,7 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
             VSMP_OS_Mod_Timer(&timer->os_timer, ms); // also during a halt
     }
     if (timer->PeriodicType) {
-        u8 cancelled;
-        VSMPCancelTimer(timer, &cancelled);
+        VSMPCancelTimer(timer, nullptr);
         VSMPSetTimer(timer, ms);
     }
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
@@ -219,8 +220,7 @@ void VSMP_AllTimerListRelease(VSMP_ADAPTER *pAd)
         LOG(LOG_OS, LOG_ERROR, "%s: Cancel timer obj %lx!\n", __func__, uptr(timer));
         LOG(LOG_OS, LOG_ERROR, "%s: Timer is allocated by %pS,Valid:%d,Lock:%lx,State:%d\n", __func__, timer->pCaller,
             timer->Valid, uptr(timer->timer_lock), timer->State);
-        u8 cancelled;
-        VSMPReleaseTimer(timer, &cancelled);
+        VSMPReleaseTimer(timer, nullptr);
 
         BhLock guard{pAd->TimerLock};
         VSMP_TimerListRelease(pAd, timer); // still there when its owner's record was cleared meanwhile

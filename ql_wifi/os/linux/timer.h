@@ -25,6 +25,6 @@ void VSMPInitTimer(VSMP_ADAPTER *, VSMP_TIMER *, void (*trampoline)(uptr), void 
 void VSMPSetTimer(VSMP_TIMER *, u32 ms);
 void VSMPCancelTimer(VSMP_TIMER *, u8 *cancelled); // may be null
 void VSMPModTimer(VSMP_TIMER *, u32 ms);
-void VSMPReleaseTimer(VSMP_TIMER *, u8 *cancelled);
+void VSMPReleaseTimer(VSMP_TIMER *, u8 *cancelled); // may be null
 void VSMP_AllTimerListRelease(VSMP_ADAPTER *);
 void VSMPShowTimerList(VSMP_ADAPTER *);

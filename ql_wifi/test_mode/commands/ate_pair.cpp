@@ -1,7 +1,9 @@
 // Two cards for a beamforming test: the one that is tested sends, the golden device answers its sounding. Each command
 // sets up one of them. A step that fails does not keep the others from being taken, but the command says so.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -78,7 +80,7 @@ int set_up_pair(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, con
 
 u32 all_antennas(const VSMP_ADAPTER *pAd, u8 band)
 {
-    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
+    const u32 paths = tx_paths_of_band(pAd, band);
     return paths == 2 ? 3 : paths == 3 ? 7 : 15;
 }
 

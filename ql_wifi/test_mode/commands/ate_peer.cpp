@@ -1,6 +1,8 @@
 // "ManualAssoc": enters a peer in the station tables without an association, for tests of rates and beams.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mac/tx_rate.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -122,7 +124,7 @@ void take_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
 
 void take_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
-    const u32 most = pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[1] : pAd->Antenna >> 4 & 0xF;
+    const u32 most = tx_paths_of_band(pAd, 1);
     const u32 streams = u32(number(text));
     if (streams > most)
         TELL("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);

@@ -1,5 +1,7 @@
 // Steps of a beamforming test: profiles, phases, and frames with a beam or without.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
@@ -105,11 +107,6 @@ static bool set_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
     return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, pfmu);
 }
 
-static u32 tx_paths(const VSMP_ADAPTER *pAd, s8 band)
-{
-    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
-}
-
 // What the antennas turn, against the last one.
 int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
 {
@@ -123,7 +120,7 @@ int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
     if (u8(value[NEW_TAG]) && !set_invalid(pAd, u8(value[PFMU]), TRUE))
         return FALSE;
 
-    const bool three = tx_paths(pAd, band) == 3;
+    const bool three = tx_paths_of_band(pAd, u8(band)) == 3;
     const u32 last = three ? value[H31] : value[H41];
     const u32 turn[] = {(last - value[H11]) & 0xFFF, (last - value[H21]) & 0xFFF,
                         three ? 0 : u32(value[H41] - value[H31]) & 0xFFF};
@@ -157,7 +154,7 @@ static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_
         return FALSE;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
-    const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_paths(pAd, band) - 1);
+    const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_paths_of_band(pAd, u8(band)) - 1);
     const bool second = band && !test.TxBfInitMode; // with a BSS and an own-MAC of its own
     const u8 bss = second, own_mac = second ? 17 : 0;
     const ADDRESS_TEXT address = address_text(test.Band[0].Addr1);

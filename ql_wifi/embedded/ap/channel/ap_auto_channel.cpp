@@ -11,12 +11,14 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/security/random_byte.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/lock.h"
@@ -176,15 +178,14 @@ u8 random_5g_channel(VSMP_ADAPTER *pAd)
 
 void AutoChSelSwitchChannel(VSMP_ADAPTER *pAd, const CHANNELINFO &info, u8 scan)
 {
-    const COMMON_CONFIG &common = pAd->CommonCfg;
     CHANNEL_SWITCH_CFG cfg{};
     cfg.ControlChannel = info.PrimChannel;
     cfg.CentralChannel = info.CenChannel;
     cfg.Bw = info.BW;
     cfg.ControlChannel2 = info.BW == BW_8080 ? radio_of_5g(pAd).ControlChannel2 : 0; // the second segment stays
     cfg.BandIdx = HcGetBandByChannel(pAd, info.PrimChannel);
-    cfg.RxStream = common.dbdc_mode ? pAd->DbdcRxPath[cfg.BandIdx] : pAd->Antenna & 0xF;
-    cfg.TxStream = common.dbdc_mode ? pAd->DbdcTxPath[cfg.BandIdx] : pAd->Antenna >> 4 & 0xF;
+    cfg.RxStream = rx_paths_of_band(pAd, cfg.BandIdx);
+    cfg.TxStream = tx_paths_of_band(pAd, cfg.BandIdx);
     cfg.bScan = scan;
     cfg.bDnlCal = DfsSwitchCheck(pAd, info.PrimChannel);
     LOG(LOG_SEC, LOG_TRACE,
@@ -468,8 +469,7 @@ void AutoChSelInit(VSMP_ADAPTER *pAd)
 void AutoChSelRelease(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    u8 cancelled;
-    VSMPReleaseTimer(&ctrl.AutoChSelScanTimer, &cancelled);
+    VSMPReleaseTimer(&ctrl.AutoChSelScanTimer, nullptr);
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;

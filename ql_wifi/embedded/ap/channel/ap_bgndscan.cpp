@@ -359,7 +359,6 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
 
 void BackgroundScanDeInit(VSMP_ADAPTER *pAd)
 {
-    u8 cancelled;
-    VSMPReleaseTimer(&pAd->BgndScanCtrl.DwellTimer, &cancelled);
-    VSMPReleaseTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, &cancelled);
+    VSMPReleaseTimer(&pAd->BgndScanCtrl.DwellTimer, nullptr);
+    VSMPReleaseTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, nullptr);
 }

@@ -299,9 +299,8 @@ static void ApCliAssocTimeoutExt(void *, void *context, void *, void *)
 
 static void release_timers(REPT_CLI_ENTRY *client)
 {
-    u8 cancelled;
-    VSMPReleaseTimer(&client->AuthTimer, &cancelled);
-    VSMPReleaseTimer(&client->AssocTimer, &cancelled);
+    VSMPReleaseTimer(&client->AuthTimer, nullptr);
+    VSMPReleaseTimer(&client->AssocTimer, nullptr);
 }
 
 static bool start_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)

@@ -33,10 +33,7 @@ namespace {
 u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0; }
 
 // --- who is associated -----------------------------------------------------------------------------------------------
-bool is_associated(const MAC_TABLE_ENTRY &entry)
-{
-    return entry.Sst == SST_ASSOC && (entry.EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(&entry));
-}
+bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && can_associate(entry.EntryType); }
 
 bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
 {

@@ -431,9 +431,7 @@ void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
 
 static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
 {
-    const u32 type = entry.EntryType;
-    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) &&
-           (type == ENTRY_TYPE_STA_CLIENT || type == ENTRY_TYPE_APCLI_ROOT || type == ENTRY_TYPE_REPEATER_CLI);
+    return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) && can_associate(entry.EntryType);
 }
 
 static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)

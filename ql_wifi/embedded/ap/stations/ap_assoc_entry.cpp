@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
+#include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/modes/ht_station.h"
@@ -132,12 +133,11 @@ static bool speaks_vht(const Joining &j)
 static void take_op_mode_notify(Joining &j)
 {
     const u8 notify = j.info.OpModeNotify;
-    j.pEntry->OpModeNotifyValid = j.info.OpModeNotifyValid && !(notify >> 7);
-    if (!j.pEntry->OpModeNotifyValid)
+    if (!j.info.OpModeNotifyValid || notify >> 7) {
+        j.pEntry->OpModeNotifyValid = FALSE;
         return;
-    j.pEntry->OpModeChannelWidth = notify & 3;
-    j.pEntry->OpModeRxNss = notify >> 4 & 7;
-    j.pEntry->OpModeRxNssType = 0;
+    }
+    note_operating_mode(j.pEntry, notify);
     LOG(LOG_SEC, LOG_OFF, "%s(): Peer's OperatingMode=>RxNssType: %d, RxNss: %d, ChBW: %d\n",
         "update_associated_mac_entry", 0, j.pEntry->OpModeRxNss, j.pEntry->OpModeChannelWidth);
 }

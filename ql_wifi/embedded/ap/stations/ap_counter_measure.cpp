@@ -32,8 +32,7 @@ void HandleCounterMeasure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
         LOG(LOG_SEC, LOG_ERROR, "Receive CM Attack Twice within 60 seconds ====>>> \n");
         WDEV &wdev = cfg.MBSSID[pEntry->func_tb_idx].wdev;
         GenRandom(pAd, wdev.bssid, wdev.SecConfig.Handshake.GNonce);
-        u8 cancelled;
-        VSMPCancelTimer(&cfg.CMTimer, &cancelled);
+        VSMPCancelTimer(&cfg.CMTimer, nullptr);
         cfg.CMTimerRunning = FALSE;
         cfg.CmAssocBlocked = TRUE; // before they are disconnected: stations join again at once
         disconnect_all_stations(pAd);

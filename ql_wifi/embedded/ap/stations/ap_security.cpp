@@ -317,17 +317,9 @@ void APStartRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
         WPAGroupRekeyByWdev(wdev);
 }
 
-void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
-{
-    u8 cancelled;
-    VSMPCancelTimer(&wdev->SecConfig.GroupRekeyTimer, &cancelled);
-}
+void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPCancelTimer(&wdev->SecConfig.GroupRekeyTimer, nullptr); }
 
-void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev)
-{
-    u8 cancelled;
-    VSMPReleaseTimer(&wdev->SecConfig.GroupRekeyTimer, &cancelled);
-}
+void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPReleaseTimer(&wdev->SecConfig.GroupRekeyTimer, nullptr); }
 
 // --- the daemon that logs stations in -------------------------------------------------------------------------------
 static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)

@@ -1,5 +1,6 @@
 #include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
 
+#include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/client/apcli_frames.h"
 #include "ql_wifi/embedded/ap/client/apcli_loop.h"
 #include "ql_wifi/embedded/common/address_translation/mat_proto.h"
@@ -80,7 +81,7 @@ static const u8 *own_address(VSMP_ADAPTER *pAd, u32 if_index)
     const u32 client = if_index - MAT_REPEATER_CLIENT;
     if (if_index < MAT_REPEATER_CLIENT || client >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
         return nullptr;
-    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == 1;
+    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION;
     return has_its_own ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
 }
 
@@ -131,7 +132,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (frame.byte(0) & 1)
         return 0;
     const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
-    if (client && pAd->ApCfg.MACRepeaterOuiMode == 1) // it uses its host's own address: the frame is right as it came
+    if (client && pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION) // the frame has its host's address already
         return 0;
 
     const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));

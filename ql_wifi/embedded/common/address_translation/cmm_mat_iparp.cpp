@@ -267,7 +267,7 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
 extern const MAT_PROTO_HANDLE MATProtoIPHandle{IPMacTable_init, MATProto_IP_Tx, MATProto_IP_Rx, IPMacTable_release};
 extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx, MATProto_ARP_Rx, IPMacTable_release};
 
-bool renames_hosts(const AP_CFG &ap) { return ap.RepeaterEnable && ap.MACRepeaterOuiMode != 1; }
+bool renames_hosts(const AP_CFG &ap) { return ap.RepeaterEnable && ap.MACRepeaterOuiMode != ADDR_OF_STATION; }
 
 bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
 {

@@ -148,8 +148,7 @@ void BATableFreeOriEntry(VSMP_ADAPTER *pAd, u16 idx)
         table.numDoneOriginator--;
         peer.TXBAbitmap &= u16(~(1 << ba.TID));
     }
-    u8 cancelled;
-    VSMPReleaseTimer(&ba.SetupTimer, &cancelled);
+    VSMPReleaseTimer(&ba.SetupTimer, nullptr);
     ASSERT_TEXT(table.numAsOriginator, "pAd->BATable.numAsOriginator != 0");
     if (table.numAsOriginator)
         table.numAsOriginator--;
@@ -284,8 +283,7 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
         ba.Sequence = next_number(pAd, pEntry->wcid, tid);
         pAd->BATable.numDoneOriginator++;
         pEntry->TXBAbitmap |= u16(1 << tid);
-        u8 cancelled;
-        VSMPCancelTimer(&ba.SetupTimer, &cancelled);
+        VSMPCancelTimer(&ba.SetupTimer, nullptr);
         if (HW_SET_BA_REC(pAd, pEntry->wcid, tid, ba.Sequence, ba.BAWinSize, TRUE, BA_SESSION_ORIGINATOR) ==
             HWCTRL_STATUS_OK)
             return true;

@@ -6,9 +6,11 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/cal_cache.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"
@@ -252,11 +254,9 @@ static void limit_streams(VSMP_ADAPTER *pAd)
                             : "%s() wdev=%d: Tx Stream = %d, RxStream = %d\n";
     for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++) {
         WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
-        const u32 band = wdev->PhyMode & WMODE_5G ? 1 : 0;
-        const u8 tx_paths = dbdc ? pAd->DbdcTxPath[band] : pAd->Antenna >> 4 & 0xF;
-        const u8 rx_paths = dbdc ? pAd->DbdcRxPath[band] : pAd->Antenna & 0xF;
-        const u8 tx = limited(wlan_config_get_tx_stream(wdev), tx_paths);
-        const u8 rx = limited(wlan_config_get_rx_stream(wdev), rx_paths);
+        const u8 band = wdev->PhyMode & WMODE_5G ? 1 : 0;
+        const u8 tx = limited(wlan_config_get_tx_stream(wdev), tx_paths_of_band(pAd, band));
+        const u8 rx = limited(wlan_config_get_rx_stream(wdev), rx_paths_of_band(pAd, band));
         wlan_config_set_tx_stream(wdev, tx);
         wlan_config_set_rx_stream(wdev, rx);
         LOG(LOG_CFG, LOG_TRACE, text, "NICReadEEPROMParameters", i, tx, rx);

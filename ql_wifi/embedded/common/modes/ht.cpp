@@ -9,6 +9,7 @@
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
+#include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"
@@ -17,14 +18,8 @@
 
 static constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 
-u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcTxPath[HcGetBandByWdev(wdev)] : pAd->Antenna >> 4 & 0xF;
-}
-u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev)
-{
-    return pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : pAd->Antenna & 0xF;
-}
+u8 tx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return tx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
+u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_paths_of_band(pAd, HcGetBandByWdev(wdev)); }
 
 // --- the card -------------------------------------------------------------------------------------------------------
 template <class Action>

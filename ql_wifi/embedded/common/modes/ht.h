@@ -23,7 +23,8 @@ void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
 int take_40_mhz_back(VSMP_ADAPTER *); // on 2.4 GHz, for all networks; FALSE: the radio refused
 
-u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *); // antennas that its band has
+// Return the number of antennas that send or receive on the interface's band.
+u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 u8 rx_paths_of(const VSMP_ADAPTER *, const WDEV *);
 
 // FALSE: no open interface runs 40 MHz on the channel. Else the bandwidth, the side and CommonCfg.CentralChannel.

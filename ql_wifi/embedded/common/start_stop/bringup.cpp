@@ -281,8 +281,7 @@ static void stop_coexistence_fallback(VSMP_ADAPTER *pAd)
 {
     if (!(pAd->CoexFlags & COEX_FALLBACK_RUNNING))
         return;
-    u8 cancelled;
-    VSMPCancelTimer(&pAd->Bss2040CoexistTimer, &cancelled);
+    VSMPCancelTimer(&pAd->Bss2040CoexistTimer, nullptr);
     pAd->CoexFlags &= u8(~COEX_FALLBACK_RUNNING);
 }
 
@@ -450,8 +449,4 @@ void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *pAd)
     VSMPInitTimer(pAd, &pAd->Bss2040CoexistTimer, vsmp_timer<Bss2040CoexistTimeOut>, pAd, FALSE);
 }
 
-void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *pAd)
-{
-    u8 cancelled;
-    VSMPReleaseTimer(&pAd->Bss2040CoexistTimer, &cancelled);
-}
+void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *pAd) { VSMPReleaseTimer(&pAd->Bss2040CoexistTimer, nullptr); }

@@ -188,14 +188,13 @@ int MlmeInit(VSMP_ADAPTER *pAd)
 static void release_timers(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
-    u8 cancelled;
     for (VSMP_TIMER *timer :
          {&mlme.PeriodicTimer, &mlme.RxAntEvalTimer, &mlme.APSDPeriodicTimer, &mlme.QuickResponseTimer})
-        VSMPReleaseTimer(timer, &cancelled);
+        VSMPReleaseTimer(timer, nullptr);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         for (VSMP_TIMER *timer : {&link.ProbeTimer, &link.AssocTimer, &link.AuthTimer})
-            VSMPReleaseTimer(timer, &cancelled);
-    VSMPReleaseTimer(&pAd->ScanCtrl.ScanTimer, &cancelled);
+            VSMPReleaseTimer(timer, nullptr);
+    VSMPReleaseTimer(&pAd->ScanCtrl.ScanTimer, nullptr);
     pAd->ApScanRunning = FALSE; // the timer that would end the survey is gone
 }
 

@@ -6,6 +6,7 @@
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/block_ack/ba_reorder.h"
+#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/transmit/wmm_tuning.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
@@ -59,8 +60,7 @@ static void count_sent_frames(VSMP_ADAPTER *pAd)
 {
     for (u8 wcid = 1; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const bool joins = entry.EntryType == ENTRY_TYPE_STA_CLIENT || over_client_link(&entry);
-        if (entry.EntryType == ENTRY_TYPE_FREE || (joins && entry.Sst != SST_ASSOC))
+        if (entry.EntryType == ENTRY_TYPE_FREE || (can_associate(entry.EntryType) && entry.Sst != SST_ASSOC))
             continue;
         TX_CNT_INFO count;
         AsicTxCntUpdate(pAd, wcid, &count);
@@ -186,11 +186,7 @@ void MlmeResetVesnorCounters(VSMP_ADAPTER *pAd)
 // --- timers -------------------------------------------------------------------------------------------------------
 void MlmePeriodicStart(VSMP_ADAPTER *pAd) { VSMPSetTimer(&pAd->Mlme.PeriodicTimer, TICK_MS); }
 
-void MlmePeriodicStop(VSMP_ADAPTER *pAd)
-{
-    u8 cancelled;
-    VSMPCancelTimer(&pAd->Mlme.PeriodicTimer, &cancelled);
-}
+void MlmePeriodicStop(VSMP_ADAPTER *pAd) { VSMPCancelTimer(&pAd->Mlme.PeriodicTimer, nullptr); }
 
 void MlmePeriodicExecTimer(void *, void *context, void *, void *)
 {
@@ -253,8 +249,7 @@ s8 VSMPMinRssi(VSMP_ADAPTER *pAd, s8 rssi0, s8 rssi1, s8 rssi2, s8 rssi3)
 
 s8 VSMPAvgRssi(VSMP_ADAPTER *pAd, const WDEV *wdev, const s8 *rssi)
 {
-    const u32 paths = pAd->CommonCfg.dbdc_mode ? pAd->DbdcRxPath[HcGetBandByWdev(wdev)] : rx_paths(pAd);
-    switch (paths) {
+    switch (rx_paths_of(pAd, wdev)) {
     case 4:
         return s8((rssi[0] + rssi[1] + rssi[2] + rssi[3]) >> 2);
     case 3:

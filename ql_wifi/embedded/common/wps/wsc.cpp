@@ -383,13 +383,12 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
         pAd->pWscElem = nullptr;
     }
     os_free_mem(messages);
-    u8 cancelled;
-    for_each_record(pAd, [pAd, &cancelled](WSC_CTRL &wsc) {
+    for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);
         write_profile(pAd);
         for (const TIMER_ROW &row : kTimers)
             if (uses_timer(wsc, row))
-                VSMPReleaseTimer(&(wsc.*row.timer), &cancelled);
+                VSMPReleaseTimer(&(wsc.*row.timer), nullptr);
         WscClearPeerList(pAd, &wsc.WscPeerList);
     });
     pAd->WscHdrPshBtnCnt = 0;

@@ -37,8 +37,7 @@ static void started(MAC_TABLE_ENTRY *entry)
     if (!entry->EnqueueEapolStartTimerRunning)
         return;
     LOG(LOG_PMF, LOG_TRACE, "Cancel the EnqueueEapolStartTimerRunning \n");
-    u8 cancelled;
-    VSMPCancelTimer(&entry->SecConfig.Start4WayTimer, &cancelled);
+    VSMPCancelTimer(&entry->SecConfig.Start4WayTimer, nullptr);
     entry->EnqueueEapolStartTimerRunning = 0;
 }
 
@@ -100,9 +99,8 @@ int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     const u8 flags = pRxBlk->pHeader[1];
     const u8 *to = flags & FC1_TO_DS ? pRxBlk->Addr3 : pRxBlk->Addr1;
     const u8 *from = !(flags & FC1_FROM_DS) ? pRxBlk->Addr2 : flags & FC1_TO_DS ? pRxBlk->Addr4 : pRxBlk->Addr3;
-    const bool over_link = entry->EntryType == ENTRY_TYPE_APCLI_ROOT || entry->EntryType == ENTRY_TYPE_REPEATER_CLI;
     if (mic_is_right(pAd, pRxBlk, to, from,
-                     entry->SecConfig.InstalledTK + (over_link ? from_authenticator : from_supplicant)))
+                     entry->SecConfig.InstalledTK + (over_client_link(entry) ? from_authenticator : from_supplicant)))
         return TRUE;
     LOG(LOG_PMF, LOG_ERROR, "Rx MIC Value error 2\n");
     if (pRxBlk->Flags & fRX_STA)

@@ -183,11 +183,7 @@ void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 // --- received messages -----------------------------------------------------------------------------------------------
 const EapolKey &key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
 
-void stop_retrying(SEC_HANDSHAKE *state)
-{
-    u8 cancelled;
-    VSMPCancelTimer(&state->MsgRetryTimer, &cancelled);
-}
+void stop_retrying(SEC_HANDSHAKE *state) { VSMPCancelTimer(&state->MsgRetryTimer, nullptr); }
 
 void log_port(const char *who, const MAC_TABLE_ENTRY *entry)
 {
@@ -209,8 +205,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
                        u32 len, u8 in_clear)
 {
     WDEV *wdev = entry ? entry->wdev : nullptr;
-    const u32 type = wdev ? entry->EntryType : u32(ENTRY_TYPE_FREE);
-    if (type != ENTRY_TYPE_STA_CLIENT && type != ENTRY_TYPE_APCLI_ROOT && type != ENTRY_TYPE_REPEATER_CLI)
+    if (!wdev || !can_associate(entry->EntryType))
         return;
     if (leaves_channel(pAd, wdev))
         return;
@@ -230,9 +225,8 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
 void end_handshake(SEC_CONFIG *sec)
 {
     BhOff guard;
-    u8 cancelled;
     stop_retrying(&sec->Handshake);
-    VSMPCancelTimer(&sec->Start2WayTimer, &cancelled);
+    VSMPCancelTimer(&sec->Start2WayTimer, nullptr);
     end_candidate(sec, false);
     os_zero_mem(sec->PTK, sizeof sec->PTK);
     os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
