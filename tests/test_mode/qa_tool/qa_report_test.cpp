@@ -3,6 +3,8 @@
 
 #include "board/iwpriv.h"
 
+#include <numeric>
+
 TEST(QaReport, HasEachCounterAtItsPlace)
 {
     // By number: register, what stands in it, and where the parts of it appear.
@@ -93,6 +95,17 @@ TEST(QaReport, PassesQuestionsAboutManyStationsOn)
     line.wait(1);
     EXPECT_EQ(chip::Block(480, 7), newest(75));
     EXPECT_EQ((chip::Block{1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0, 5, 0, 0, 0, 6, 0, 0, 0}), newest(60));
+
+    std::vector<u32> group(25);
+    std::iota(group.begin(), group.end(), 1);
+    EXPECT_EQ(0, tool.send(0x1568, words(group) + std::vector<u8>(24, 2)).status);
+    EXPECT_EQ(0, tool.ask(0x156C, {0, 1, 100, 101, 102, 103, 5, 1}).status);
+    line.wait(1);
+    EXPECT_EQ((chip::Block{1, 0, 0, 0, 3, 4, 5, 6, 9, 10, 11, 12, 22, 23, 24, 25, 18, 19, 20, 21, 2, 13, 7, 8}),
+              newest(74));
+    EXPECT_EQ((chip::Block{1,   1, 0, 0, 2,   0, 0, 0, 5,   0, 0, 0, 100, 0, 0, 0,
+                           101, 0, 0, 0, 102, 0, 0, 0, 103, 0, 0, 0, 1,   2, 3, 4}),
+              newest(31));
 }
 
 // Whatever happened before, and on either band.
