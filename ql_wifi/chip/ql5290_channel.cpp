@@ -1,7 +1,6 @@
 #include "ql_wifi/chip/ql5290_channel.h"
 
 #include "ql_wifi/chip/ql5290_cal.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_channel.h"

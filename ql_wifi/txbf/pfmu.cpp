@@ -1,6 +1,5 @@
 #include "ql_wifi/txbf/pfmu.h"
 
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"

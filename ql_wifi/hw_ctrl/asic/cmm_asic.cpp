@@ -4,7 +4,6 @@
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"

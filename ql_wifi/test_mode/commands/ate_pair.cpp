@@ -1,7 +1,6 @@
 // Two cards for a beamforming test: the one that is tested sends, the golden device answers its sounding. Each command
 // sets up one of them. A step that fails does not keep the others from being taken, but the command says so.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"

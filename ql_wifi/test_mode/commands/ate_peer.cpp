@@ -1,6 +1,5 @@
 // "ManualAssoc": enters a peer in the station tables without an association, for tests of rates and beams.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_wtbl.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mac/tx_rate.h"

@@ -1,6 +1,5 @@
 // Steps of a beamforming test: profiles, phases, and frames with a beam or without.
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_txbf.h"
 #include "ql_wifi/os/linux/log.h"

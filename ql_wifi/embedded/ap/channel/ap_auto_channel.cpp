@@ -11,7 +11,6 @@
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/channels/scan.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/modes/vht.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"

@@ -6,7 +6,6 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_serial.h"
-#include "ql_wifi/embedded/common/modes/ht.h"
 #include "ql_wifi/embedded/common/power/power_limits.h"
 #include "ql_wifi/embedded/common/profile/profile_text.h"
 #include "ql_wifi/hw_ctrl/access/chip_glue.h"
