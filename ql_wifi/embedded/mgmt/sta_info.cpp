@@ -231,8 +231,7 @@ void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
     const bool marked = std::memcmp(a, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT("HT Operating Mode : %d\n", operation ? operation->Info2 & 3 : 0);
     PRINT("\n");
-    PRINT("%s%02X:%02X:%02X:%02X:%02X:%02X  %s", marked ? HIGHLIGHT : "", a[0], a[1], a[2], a[3], a[4], a[5],
-          marked ? HIGHLIGHT_END : "");
+    PRINT("%s%pMU  %s", marked ? HIGHLIGHT : "", a, marked ? HIGHLIGHT_END : "");
     PRINT("%-6x%-5d%-4d%-4d%-4d%-7d", entry.EntryType, entry.Aid, entry.func_tb_idx, sleeps,
           (entry.CapFlags & STA_CAP_WMM) != 0, entry.MmpsMode);
     PRINT("%-20s", SHORT_TEXT("%d/%d/%d/%d", rssi[0], rssi[1], rssi[2], rssi[3]).text);
@@ -412,17 +411,14 @@ bool print_connections(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         if (!over_client_link(&root) || root.Sst != SST_ASSOC || root.wdev != &link.wdev ||
             pAd->MacTab.tr_entry[root.tr_tb_idx].PortSecured != PORT_SECURED)
             continue;
-        const u8 *a = root.Addr;
         printed = true;
         if (root.EntryType == ENTRY_TYPE_APCLI_ROOT) {
-            PRINT("ApCli%d         Connected AP : %02X:%02X:%02X:%02X:%02X:%02X   SSID:%s\n", link.ifIndex, a[0], a[1],
-                  a[2], a[3], a[4], a[5], link.Ssid);
+            PRINT("ApCli%d         Connected AP : %pMU   SSID:%s\n", link.ifIndex, root.Addr, link.Ssid);
             continue;
         }
         const bool marked = is_marked(pAd, u8(wcid));
         PRINT("%s", marked ? HIGHLIGHT : "");
-        PRINT("Rept[wcid=%-3d] Connected AP : %02X:%02X:%02X:%02X:%02X:%02X   SSID:%s\n", wcid, a[0], a[1], a[2], a[3],
-              a[4], a[5], link.Ssid);
+        PRINT("Rept[wcid=%-3d] Connected AP : %pMU   SSID:%s\n", wcid, root.Addr, link.Ssid);
         PRINT("%s", marked ? HIGHLIGHT_END : "");
     }
     return printed;
@@ -445,8 +441,8 @@ int VSMPIoctlConnStatus(VSMP_ADAPTER *pAd, char *)
     PRINT("\n\r");
     PRINT("Ignore repeater MAC address\n\r");
     for (const REPT_IGNORE_ENTRY &entry : pAd->ReptIgnore)
-        if (const u8 *a = entry.MacAddr; entry.Valid)
-            PRINT("[%d]%02X:%02X:%02X:%02X:%02X:%02X\n\r", entry.Idx, a[0], a[1], a[2], a[3], a[4], a[5]);
+        if (entry.Valid)
+            PRINT("[%d]%pMU\n\r", entry.Idx, entry.MacAddr);
     PRINT("\n\r");
     PRINT("%s\n", rule);
     LOG(LOG_CFG, LOG_TRACE, "<==%s\n", __func__);

@@ -142,10 +142,8 @@ void note_own_devices(VSMP_ADAPTER *pAd)
     empty_ignore_table(pAd);
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
         if (is_bridge(dev)) {
-            const u8 *a = dev->dev_addr;
-            os_move_mem(pAd->BridgeAddr, a, ADDR_LEN);
-            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %02X:%02X:%02X:%02X:%02X:%02X. !!!\n", a[0], a[1], a[2], a[3],
-                a[4], a[5]);
+            os_move_mem(pAd->BridgeAddr, dev->dev_addr, ADDR_LEN);
+            LOG(LOG_CLIENT, LOG_TRACE, " Bridge Addr = %pMU. !!!\n", dev->dev_addr);
         }
         InsertIgnoreAsRepeaterEntryTable(pAd, dev->dev_addr);
     }
@@ -425,12 +423,8 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
         LOG(LOG_CLIENT, LOG_ERROR, "%s - CliIdx:%d Enable is FALSE already", __func__, cli_idx);
         return;
     }
-    const u8 *real = client->RealMac, *fake = client->FakeMac;
-    LOG(LOG_CLIENT, LOG_TRACE,
-        " %s.CliIdx=%d,orig addr = %02X:%02X:%02X:%02X:%02X:%02X,fake addr = %02X:%02X:%02X:%02X:%02X:%02X, bandIdx = "
-        "%d",
-        __func__, cli_idx, real[0], real[1], real[2], real[3], real[4], real[5], fake[0], fake[1], fake[2], fake[3],
-        fake[4], fake[5], client->BandIdx);
+    LOG(LOG_CLIENT, LOG_TRACE, " %s.CliIdx=%d,orig addr = %pMU,fake addr = %pMU, bandIdx = %d", __func__, cli_idx,
+        client->RealMac, client->FakeMac, client->BandIdx);
     may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
     HcDelRepeaterEntry(client->wdev, cli_idx);
     give_slot_back(pAd, client);

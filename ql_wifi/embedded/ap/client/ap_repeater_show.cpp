@@ -45,18 +45,14 @@ static void print_client(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
     for (const u32 state : {client.CtrlState, client.SyncState, client.AuthState, client.AssocState})
         PRINT("%-5lu", state);
 
-    const u8 *a = client.RealMac;
-    const bool marked = client.CliInUse && same_address(a, pAd->MonitorAddr);
+    const bool marked = client.CliInUse && same_address(client.RealMac, pAd->MonitorAddr);
     PRINT("%s", marked ? "\33[1;31m" : "");
-    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%pMU  ", client.RealMac);
     PRINT("%s", marked ? "\33[0m" : "");
-    a = client.FakeMac;
-    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%pMU  ", client.FakeMac);
     const ADDRESS own = read_muar(pAd, client.CliIdx, false), root = read_muar(pAd, client.CliIdx, true);
-    a = own.byte;
-    PRINT("%pM  ", a);
-    a = root.byte;
-    PRINT("%pM\n", a);
+    PRINT("%pM  ", own.byte);
+    PRINT("%pM\n", root.byte);
 }
 
 static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
@@ -76,10 +72,9 @@ static int Show_ReptTable_Proc(VSMP_ADAPTER *pAd, char *)
 // --- their connections ---------------------------------------------------------------------------------------------
 static void print_connection(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
-    const u8 *a = entry.ProxyAddr;
     const TX_RATE_WORD rate = entry.HTPhyMode;
     const u32 sent = entry.AirTxCount, failed = entry.AirTxFailCount;
-    PRINT("%02X:%02X:%02X:%02X:%02X:%02X  ", a[0], a[1], a[2], a[3], a[4], a[5]);
+    PRINT("%pMU  ", entry.ProxyAddr);
     PRINT("%-4d", entry.Aid);
     PRINT("%-4d-%d", entry.func_tb_idx, entry.func_tb_idx);
     PRINT("%-4d%-4d%-8d", pAd->MacTab.tr_entry[entry.tr_tb_idx].PsMode, (entry.CapFlags & STA_CAP_WMM) != 0,

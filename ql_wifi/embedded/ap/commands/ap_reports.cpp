@@ -47,16 +47,14 @@ bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
     else
         os_format(mcs_text, "%-6d", mcs);
 
-    const u8 *a = entry.Addr;
     const u64 sent = entry.AirTxCount, failed = std::min(entry.AirTxFailCount, sent);
-    return text.add("%02X:%02X:%02X:%02X:%02X:%02X  %-4d%-4d%-4d%-4d%-8d%-7d%-7d%-7d%-7d%-10s%-6s%s%-6d%-6d%-7d%-7d%-7d"
+    return text.add("%pMU  %-4d%-4d%-4d%-4d%-8d%-7d%-7d%-7d%-7d%-10s%-6s%s%-6d%-6d%-7d%-7d%-7d"
                     "%-10d, %d, %d%%\n\n",
-                    a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid, entry.func_tb_idx,
-                    pAd->MacTab.tr_entry[entry.tr_tb_idx].PsMode, entry.CapFlags & STA_CAP_WMM, entry.MmpsMode,
-                    entry.AvgRssi[0], entry.AvgRssi[1], entry.AvgRssi[2], entry.AvgRssi[3], get_phymode_str(rate.MODE),
-                    get_bw_str(rate.BW), mcs_text, u32(rate.ShortGI), u32(rate.STBC),
-                    s32(entry.StaIdleTimeout - entry.IdleSeconds), bits_per_second / 500000, entry.ConnectSeconds,
-                    failed, sent, sent ? (sent - failed) * 100 / sent : 0);
+                    entry.Addr, entry.Aid, entry.func_tb_idx, pAd->MacTab.tr_entry[entry.tr_tb_idx].PsMode,
+                    entry.CapFlags & STA_CAP_WMM, entry.MmpsMode, entry.AvgRssi[0], entry.AvgRssi[1], entry.AvgRssi[2],
+                    entry.AvgRssi[3], get_phymode_str(rate.MODE), get_bw_str(rate.BW), mcs_text, u32(rate.ShortGI),
+                    u32(rate.STBC), s32(entry.StaIdleTimeout - entry.IdleSeconds), bits_per_second / 500000,
+                    entry.ConnectSeconds, failed, sent, sent ? (sent - failed) * 100 / sent : 0);
 }
 
 // --- what the 802.1X daemon says of a station ------------------------------------------------------------------------

@@ -237,10 +237,8 @@ static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &
             continue;
         found = true;
         VSMPModTimer(&entry.SecConfig.Start2WayTimer, delay_ms);
-        const u8 *a = entry.Addr;
-        LOG(LOG_SEC, LOG_TRACE,
-            "Rekey interval excess, Update Group Key for  %02X:%02X:%02X:%02X:%02X:%02X , DefaultKeyId= %x \n", a[0],
-            a[1], a[2], a[3], a[4], a[5], sec.GroupKeyId);
+        LOG(LOG_SEC, LOG_TRACE, "Rekey interval excess, Update Group Key for  %pMU , DefaultKeyId= %x \n", entry.Addr,
+            sec.GroupKeyId);
     }
     return found;
 }
@@ -413,10 +411,9 @@ static void show_peers(const VSMP_ADAPTER *pAd, const char *title, bool stations
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : over_client_link(&entry)))
             continue;
-        const u8 *a = entry.Addr;
-        LOG(LOG_CFG, LOG_OFF, "%02X:%02X:%02X:%02X:%02X:%02X\t%d\t%d\t%s\t\t%s\t\t%s\n", a[0], a[1], a[2], a[3], a[4],
-            a[5], entry.Aid, entry.wcid, GetAuthModeStr(entry.SecConfig.AuthMode),
-            GetEncryModeStr(entry.SecConfig.PairwiseCipher), port_text(pAd, entry.wcid));
+        LOG(LOG_CFG, LOG_OFF, "%pMU\t%d\t%d\t%s\t\t%s\t\t%s\n", entry.Addr, entry.Aid, entry.wcid,
+            GetAuthModeStr(entry.SecConfig.AuthMode), GetEncryModeStr(entry.SecConfig.PairwiseCipher),
+            port_text(pAd, entry.wcid));
     }
 }
 

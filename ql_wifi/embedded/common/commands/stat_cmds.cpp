@@ -87,13 +87,12 @@ bool print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
-        const u8 *a = entry.Addr;
         TX_STATISTIC counts;
         if (is_station(entry) && answers)
             answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
         if (!is_station(entry)) // it may have left meanwhile
             continue;
-        PRINT_ALWAYS(address_format, a[0], a[1], a[2], a[3], a[4], a[5]);
+        PRINT_ALWAYS(address_format, entry.Addr);
         PRINT_ALWAYS("%-4d\n", entry.Aid);
         for (u32 mcs = u32(std::size(entry.McsTxCount)); mcs-- > 0;)
             print_mcs(mcs, entry.McsTxCount[mcs], entry.McsTxFailCount[mcs]);
@@ -144,7 +143,7 @@ int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT_ALWAYS("fAnyStaFortyIntolerant=%d\n", pAd->MacTab.fAnyStaFortyIntolerant);
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++)
         print_bss(pAd->ApCfg.MBSSID[i], i);
-    const bool is_new = print_stations(pAd, "\n%02x:%02x:%02x:%02x:%02x:%02x - ", answers);
+    const bool is_new = print_stations(pAd, "\n%pM - ", answers);
     DisplayTxAgg(pAd);
     return is_new;
 }
@@ -162,7 +161,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
         if (row.counter)
             counters.*row.counter = 0;
     counters.RxNoResource = 0;
-    const bool is_new = print_stations(pAd, "\n%02X:%02X:%02X:%02X:%02X:%02X - ", answers);
+    const bool is_new = print_stations(pAd, "\n%pMU - ", answers);
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         os_zero_mem(entry.McsTxCount, sizeof entry.McsTxCount);
         os_zero_mem(entry.McsTxFailCount, sizeof entry.McsTxFailCount);
@@ -188,8 +187,7 @@ void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
     const REPT_CLI_ENTRY *client = is_client ? client_with_entry(pAd, entry.wcid) : nullptr;
     const u8 *who = entry.EntryType == ENTRY_TYPE_STA_CLIENT ? a : client ? client->RealMac : nullptr;
     const bool marked = who && std::memcmp(who, pAd->MonitorAddr, ADDR_LEN) == 0;
-    PRINT_ALWAYS(marked ? "\33[1;31m%02X:%02X:%02X:%02X:%02X:%02X  \33[0m" : "%02X:%02X:%02X:%02X:%02X:%02X  ", a[0],
-                 a[1], a[2], a[3], a[4], a[5]);
+    PRINT_ALWAYS(marked ? "\33[1;31m%pMU  \33[0m" : "%pMU  ", a);
     PRINT_ALWAYS("%-4d", entry.Aid);
     print_packets(entry.TxPackets, entry.TxPackets != entry.SeenTxPackets);
     print_packets(entry.RxPackets, entry.RxPackets != entry.SeenRxPackets);
@@ -203,8 +201,7 @@ void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
                                                                   : "[R]%d ";
     PRINT_ALWAYS(kind, entry.wdev ? HcGetBandByWdev(entry.wdev) : 0);
     if (client)
-        PRINT_ALWAYS("%02X:%02X:%02X:%02X:%02X:%02X (%d,%02d)", who[0], who[1], who[2], who[3], who[4], who[5],
-                     client->LinkIdx, client->CliIdx);
+        PRINT_ALWAYS("%pMU (%d,%02d)", who, client->LinkIdx, client->CliIdx);
     for (u32 tid = 0; tid < 8; tid++)
         if (const u16 session = entry.BARecWcidArray[tid])
             PRINT_ALWAYS("[%d]%lu ", tid, pAd->BATable.BARecEntry[session % BA_ENTRY_NUM].DropCount);

@@ -88,9 +88,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
         const u32 type = entry.EntryType;
         if (type == ENTRY_TYPE_FREE || (can_associate(type) && entry.Sst != SST_ASSOC))
             continue;
-        const u8 *a = entry.Addr;
-        PRINT_ALWAYS("%02X:%02X:%02X:%02X:%02X:%02X (Aid = %d) (%s) -\n", a[0], a[1], a[2], a[3], a[4], a[5], entry.Aid,
-                     kind_of(type));
+        PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, kind_of(type));
         print_sessions(pAd, entry);
     }
     return TRUE;
