@@ -393,16 +393,17 @@ void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 // Lets automatic connect change the width of the band for this access point. True: the join has to begin anew.
 bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
 {
+    constexpr const char *name = "adjusts_band"; // in the log
     APCLI_ENTRY &link = *who.link;
     if (!link.ApCliAutoConnectRunning || link.BwAdjustCnt >= BW_CHANGES_MAX || !link.MlmeAux.HtCapLen)
         return false;
     const s32 index = BssTableSearch(&pAd->ScanTab, link.MlmeAux.Bssid, link.wdev.channel);
     if (index == BSS_NOT_FOUND) {
-        LOG(LOG_CLIENT, LOG_ERROR, "%s[%d]Can not find BssEntry\n", __func__, __LINE__);
+        LOG(LOG_CLIENT, LOG_ERROR, "%s[%d]Can not find BssEntry\n", name, __LINE__);
         return true;
     }
     const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[index];
-    LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", __func__, __LINE__, u32(index));
+    LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", name, __LINE__, u32(index));
     if (entry.SsidLen)
         LOG(LOG_CLIENT, LOG_TRACE, "Root AP SSID: %s\n", SSID_TEXT(entry.Ssid, entry.SsidLen).text);
     const CANDIDATE root = candidate_of(entry);
