@@ -112,7 +112,7 @@ TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
             card.qchip.settings.tx_stalled = true;
         if (i == 1500) {
             for (u32 ring = 0; ring < TX_RING_NUM; ring++)
-                in_ring += TX_RING_SIZE - 1 - tx_ring_free(pAd, ring);
+                in_ring += TX_RING_SIZE - 1 - tx_ring_free_slots(pAd, ring);
             PDMAResetAndRecovery(pAd);
             card.qchip.settings.tx_stalled = false;
         }

@@ -190,7 +190,7 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
         release_data(pAd, desc.CmdType, desc.CmdId, data);
         return HWCTRL_STATUS_NO_RESOURCE;
     }
-    if (!append(pAd->HwCtrl.Queue, req)) {
+    if (!enqueue_element(pAd->HwCtrl.Queue, req)) {
         release_data(pAd, desc.CmdType, desc.CmdId, data);
         free_request(pAd->HwCtrl, req);
         return HWCTRL_STATUS_FAIL;
@@ -301,9 +301,9 @@ static void run_queue(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     while (ctl.Queue.head) {
         outlast_recovery(pAd);
-        if (!is_open(ctl.Queue))
+        if (!is_task_queue_open(ctl.Queue))
             return;
-        HWCTRL_REQ *req = take(ctl.Queue);
+        HWCTRL_REQ *req = dequeue_element(ctl.Queue);
         if (chip_is_up(pAd))
             run_request(pAd, req);
         end_request(pAd, req);
@@ -320,8 +320,8 @@ static void serve(VSMP_ADAPTER *pAd)
 
 static int HwCtrlThread(void *task)
 {
-    mark_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
-    serve_until_stopped(task, serve);
+    mark_queue_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
+    run_task_until_stopped(task, serve);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
     return 0;
 }
@@ -329,7 +329,7 @@ static int HwCtrlThread(void *task)
 // --- start and stop ----------------------------------------------------------------------------------------------
 static void clear(HWCTRL_BLOCK &ctl)
 {
-    open_queue(ctl.Queue);
+    open_task_queue(ctl.Queue);
     ctl.FlagPending = 0;
     ctl.FlagBits = 0;
     ctl.TotalCnt = 0;
@@ -363,12 +363,12 @@ int HwCtrlInit(VSMP_ADAPTER *pAd)
 void HwCtrlExit(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    close_queue(ctl.Queue, CMDQ_EXITING);
+    close_task_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
     complete(ctl.SerOver); // wakes the senders that wait for the end of a recovery
     stop_task(&ctl.Queue.task);
 
-    while (HWCTRL_REQ *req = take(ctl.Queue))
+    while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))
         end_request(pAd, req);
     free_reserve(ctl);
 }

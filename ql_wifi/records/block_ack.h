@@ -12,7 +12,7 @@ struct REORDERING_MPDU { // a frame that waits for those before it
     } AmsduList; // the rest of its A-MSDU, as it came
     NDIS_PACKET *pPacket;
     u32 Sequence;
-    u32 Since; // tick
+    u32 HeldSinceTick; // tick
     u8 IsAmsdu, OpMode;
 };
 
@@ -46,9 +46,9 @@ struct BARecEntry {    // fields that the data path reads for each frame come fi
     u16 PrevSN;        // of the frame before. Until the first frame: one less than the announced start
     u16 LastCheck;
     u8 PrevAmsduState, MissCheck, BAWinSize;
-    // 1: the peer announced that it goes on with ToldStart. That holds while LastIndSeq is ToldAfter.
-    u8 IsToldStart;
-    u16 ToldStart, ToldAfter;
+    // 1: the peer announced that it goes on with AnnouncedStart. That holds while LastIndSeq is AnnouncedAfterSeq.
+    u8 HasAnnouncedStart;
+    u16 AnnouncedStart, AnnouncedAfterSeq;
     u8 Wcid, TID;
     struct {
         REORDERING_MPDU *next, *tail;

@@ -29,7 +29,7 @@ struct CT_TOKEN_LIST {
     u32 FreeTokenNum;
     u32 TotalTxUsedTokenNum, TotalTxBackTokenNum;
     u32 TotalTxTokenEventNum, TotalTxTokenNum;
-    u16 TxFramesFor[256]; // frames that the chip has, by WCID
+    u16 TxFramesByWcid[256]; // frames that the chip has, by WCID
 };
 
 struct CT_TOKEN_QUEUE {

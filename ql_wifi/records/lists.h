@@ -31,7 +31,7 @@ inline void list_del(ListLink *item)
 
 // The record that holds the link: list_entry<&CMD_MSG::list>(link).
 template <class Record, class Link>
-Record *list_owner(Link *link, Link Record::*member)
+Record *list_record_of(Link *link, Link Record::*member)
 {
     constexpr uptr somewhere = 0x10000;
     const uptr offset = reinterpret_cast<uptr>(&(reinterpret_cast<Record *>(somewhere)->*member)) - somewhere;
@@ -40,7 +40,7 @@ Record *list_owner(Link *link, Link Record::*member)
 template <auto Member>
 auto *list_entry(ListLink *link)
 {
-    return list_owner(link, Member);
+    return list_record_of(link, Member);
 }
 
 // The elements in order; the current one may be unlinked meanwhile:

@@ -44,7 +44,7 @@ enum : u32 {
     CMDTHREAD_HEART_BEAT_LOST = 10,  // dumps of both processors, then the reset hook
     CMDTHREAD_DFS_RESTART = 14,      // of the 5 GHz BSSs, after radar
     CMDTHREAD_BSS_RESTART = 15,      // of one BSS, by its index
-    CMDTHREAD_WIDEN = 16,            // 2.4 GHz has its 40 MHz back
+    CMDTHREAD_RESTORE_40MHZ = 16,    // 2.4 GHz has its 40 MHz back
     CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP = 20,
     CMDTHREAD_PRECAL_TXLPF = 21,
     CMDTHREAD_PRECAL_TXIQ = 22,

@@ -5,17 +5,17 @@
 
 // What the access point has changed on one band because of its stations' traffic. Interfaces: slot + 1, or 0 for none.
 struct AP_TX_TUNING {
-    u8 HeavyBurst;             // the interface that got bursts because many stations receive a lot
-    u8 AmpduWdev;              // the interface that got fuller aggregates
-    u8 TxopWdev;               // the interface that got longer bursts because of one fast station
-    u16 Txop;                  // length of these bursts, units of 32 us
-    u32 SeenSuccess, SeenFail; // frames of aggregates at the last look
-    u8 RtsOff;                 // there were no errors
+    u8 ManyReceiversBurstWdev;                 // the interface that got bursts because many stations receive a lot
+    u8 AmpduWdev;                              // the interface that got fuller aggregates
+    u8 TxopWdev;                               // the interface that got longer bursts because of one fast station
+    u16 Txop;                                  // length of these bursts, units of 32 us
+    u32 LastAmpduSuccessNum, LastAmpduFailNum; // frames of aggregates at the last look
+    u8 RtsOff;                                 // there were no errors
 };
 
 struct BurstTuning {
     AP_TX_TUNING ApTxTuning[HDEV_BAND_NUM];
-    u8 SingleBurst;                      // the interface whose only busy station gets bursts
+    u8 SingleReceiverBurstWdev;          // the interface whose only busy station gets bursts
     u8 AmsduLevel;                       // 0: not chosen yet
     u16 InterferenceTxop[HDEV_BAND_NUM]; // asked for while other transmitters disturb the band; 0: not asked for
     u16 MuMimoTxop;                      // asked for while two or more stations can do MU-MIMO; 0: not asked for

@@ -205,7 +205,7 @@ int take_radio(VSMP_ADAPTER *pAd, u8 band)
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
         return status;
-    HcAcquiredEdca(pAd, wdev, ap_edca_of(pAd, wdev));
+    HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
     HcSetEdca(wdev);
     return 0;
 }
@@ -484,7 +484,7 @@ int end_test(VSMP_ADAPTER *pAd)
 {
     stop_tx_thread(pAd); // it may stand in the middle of what goes now
     int status = firmware_runs(pAd) ? run_steps(pAd, kEndCardSteps, 0) : 0;
-    fast_path_forget_kind(pAd, PKT_KIND_TEST);
+    fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
         end_sequence(pAd, band);
@@ -510,7 +510,7 @@ int QL_ATEStart(VSMP_ADAPTER *pAd)
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
         status = first_failure(status, each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); }));
-        fast_path_forget_kind(pAd, PKT_KIND_TEST);
+        fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
         status = first_failure(status, restore_frequency(pAd));
     } else {
         if (status == 0)

@@ -130,11 +130,11 @@ static bool take_service(VSMP_ADAPTER *pAd, u32 band)
 // Frees sent descriptors if the ring is full. False: there is still no room for another frame.
 static bool make_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
-    if (!tx_ring_free(pAd, ring))
+    if (!tx_ring_free_slots(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    if (!tx_ring_free(pAd, ring))
+    if (!tx_ring_free_slots(pAd, ring))
         return false;
-    return !band.PktTxTime || (pAd->FPTxElementFreeNum > NODES_KEPT && tx_tokens_ready(pAd->PktTokenCtrl) &&
+    return !band.PktTxTime || (pAd->FPTxElementFreeNum > NODES_KEPT && has_tx_tokens(pAd->PktTokenCtrl) &&
                                pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
@@ -160,7 +160,8 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_LOUD, "%s():: Dequeue %d finish, multi_user:%d\n", __func__, pAd->ATECtrl.TxThread.DequeueCount,
             pAd->ATECtrl.TxThread.ServiceBits);
     LOG(LOG_BF, LOG_LOUD, "%s():: band_idx:%u, tx_cnt:%u, txed_cnt:%u, deque:%d, multi_user:%u, free:%lu\n", __func__,
-        band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits, tx_ring_free(pAd, ring));
+        band_idx, band.TxCount, band.TxedCount, passes, pAd->ATECtrl.TxThread.ServiceBits,
+        tx_ring_free_slots(pAd, ring));
     return 0;
 }
 

@@ -90,7 +90,7 @@ static void settle_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) && !wdev->bWmmCapable)
         return;
-    EDCA_SET *own = ap_edca_of(pAd, wdev), *stations = wlan_config_get_ht_edca(wdev);
+    EDCA_SET *own = ap_edca_set_of(pAd, wdev), *stations = wlan_config_get_ht_edca(wdev);
     if (!own->bValid)
         set_default_ap_edca_param(own);
     if (stations && !stations->bValid)

@@ -160,7 +160,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     if (!wdev->bWmmCapable)
         return TRUE;
     const u8 queue = WMM_UP2AC_MAP[priority];
-    if (ap_edca_of(pAd, wdev)->Acm[queue]) // only for admitted streams, and there are none
+    if (ap_edca_set_of(pAd, wdev)->Acm[queue]) // only for admitted streams, and there are none
         return TRUE;
     *user_priority = priority;
     *que_idx = queue;
@@ -273,7 +273,7 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########\n", __func__, __LINE__);
         return;
     }
-    choose_tx_key(pTxBlk);
+    select_tx_key(pTxBlk);
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS) // the chip builds the header
         pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader;
     else
@@ -281,13 +281,13 @@ static void APLegacyFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     u8 dest[ADDR_LEN];
     os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     CutThroughPktTx(pAd, pTxBlk);
-    count_tx(pAd, pTxBlk, dest);
+    count_tx_frame(pAd, pTxBlk, dest);
 }
 
 int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
-    if (!wdev || leaves_channel(pAd, wdev) || exceeds_share(pAd, pTxBlk->cur_pkt))
+    if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
         return drop_all(pAd, pTxBlk);
     // Without this mark the frame keeps its VLAN tag: over a client link, for a BSS with tags, and if it isn't
     // fragmented, as in the fast path.

@@ -107,8 +107,8 @@ void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 void Bss2040CoexistTimeOut(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (has_intolerant_station(pAd))
-        return run_fallback_timer(pAd);
+    if (has_40mhz_intolerant_station(pAd))
+        return start_20mhz_fallback_timer(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "%s(): Recovery to original setting!\n", __func__);
     pAd->BSSCoexist2040 = 0;
     pAd->CoexFlags = u8((pAd->CoexFlags & ~COEX_FALLBACK_RUNNING) | COEX_WIDTH_CHANGED);

@@ -71,11 +71,11 @@ static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
             UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-static u16 capability(u16 old, bool short_slot, bool short_preamble, bool manages_spectrum)
+static u16 capability(u16 old, bool short_slot, bool short_preamble, bool uses_spectrum_management)
 {
     const u16 kept = u16(old & ~(CAP_SHORT_SLOT | CAP_SHORT_PREAMBLE | CAP_SPECTRUM_MGMT));
     return u16(kept | (short_slot ? CAP_SHORT_SLOT : 0) | (short_preamble ? CAP_SHORT_PREAMBLE : 0) |
-               (manages_spectrum ? CAP_SPECTRUM_MGMT : 0));
+               (uses_spectrum_management ? CAP_SPECTRUM_MGMT : 0));
 }
 
 void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)

@@ -37,14 +37,14 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
-    if (leaves_channel(pAd, wdev) || fast_path_length(pAd) > max_waiting)
+    if (is_tx_paused_by_channel_switch(pAd, wdev) || fast_path_queue_length(pAd) > max_waiting)
         return;
     NDIS_PACKET *copy = DuplicatePacket(wdev->if_dev, pkt);
     if (!copy)
         return;
     packet_marks(copy) = {.wcid = wcid, .wdev_idx = u8(wdev->wdev_idx)}; // in place of the received frame's marks
-    if (send_marked(pAd, wdev, copy, PacketFrom::Station))
-        dequeue_all(pAd);
+    if (send_marked_packet(pAd, wdev, copy, PacketSource::Station))
+        dequeue_all_tx_queues(pAd);
 }
 
 int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)

@@ -14,7 +14,7 @@ void dismiss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u1
     const u8 wcid = entry->wcid;
     u8 addr[ADDR_LEN]; // while "may_go" waits, the entry may become another station's: that one stays
     os_move_mem(addr, entry->Addr, ADDR_LEN);
-    if (may_go(send_farewell(pAd, {kind, addr, sender_toward(pAd, entry), reason, 0})))
+    if (may_go(send_deauth_or_disassoc_frame(pAd, {kind, addr, find_frame_sender(pAd, entry), reason, 0})))
         MacTableDeleteEntry(pAd, wcid, addr);
 }
 

@@ -75,7 +75,7 @@ static void oui_mgroup_update(MAC_TABLE &table, const u8 *addr, bool insert)
     LOG(LOG_MGMT, LOG_INFO, "%s(): update mgroup before num:%d. act=%d\n", __func__, table.MGroupNum, insert);
     u32 others = 0;
     for (const MAC_TABLE_ENTRY &entry : table.Content) {
-        if (!is_peer(&entry))
+        if (!is_active_peer(&entry))
             continue;
         if (os_equal_mem(entry.Addr, addr, common_bytes) && !os_equal_mem(entry.Addr, addr, ADDR_LEN))
             others++;
@@ -338,7 +338,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
 void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
-    const bool is_listed = is_peer(entry);
+    const bool is_listed = is_active_peer(entry);
     if (is_listed) {
         unlink_entry(pAd->MacTab, entry);
         oui_mgroup_update(pAd->MacTab, entry->Addr, false);

@@ -77,8 +77,8 @@ inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now
     LOG(LOG_RX, LOG_TRACE, "%s: tx time token_id[%d] = %ld %ld %ld OS_HZ=%d\n", "tx_free_event_handler", token, mark,
         now, now - mark, OS_HZ);
     mark = now;
-    NDIS_PACKET *pkt = token_return(pAd, list, token);
-    list.TxFramesFor[packet_marks(pkt).wcid]--;
+    NDIS_PACKET *pkt = release_token(pAd, list, token);
+    list.TxFramesByWcid[packet_marks(pkt).wcid]--;
     if (ate_running(pAd))
         QL_ATETxControl(pAd, 0xFF, pkt);
     VSMPFreeNdisPacket(pAd, pkt);
@@ -91,7 +91,7 @@ void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> e
         return;
     }
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!tx_tokens_ready(ctrl))
+    if (!has_tx_tokens(ctrl))
         return;
 
     // Frames that left while the mode was on still come back.

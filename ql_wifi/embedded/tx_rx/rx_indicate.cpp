@@ -78,7 +78,8 @@ bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (pkt->len < client_addr_at + ADDR_LEN || (frame[12] << 8 | frame[13]) != ETHER_IPV4 ||
         frame[14] != ip_without_options || frame[23] != udp || !os_equal_mem(frame + udp_at, server_to_client, 4))
         return false;
-    if (!name_host_in_dhcp(pAd, {frame + udp_at, pkt->len - udp_at}) && !renames_hosts(pAd->ApCfg))
+    if (!restore_host_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at}) &&
+        !uses_repeater_client_addresses(pAd->ApCfg))
         return false;
     frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
     return true;

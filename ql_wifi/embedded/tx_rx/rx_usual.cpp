@@ -54,8 +54,9 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
         !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
     frame->tid = u8(in_word(word2, rxd::TID));
-    frame->agreement = agreement_of(pAd, from, frame->tid);
-    return frame->agreement ? comes_in_line(*frame->agreement, header->seq_ctrl >> 4) : !(header->frame_ctrl & RETRY);
+    frame->agreement = find_rx_ba_session(pAd, from, frame->tid);
+    return frame->agreement ? is_next_in_order(*frame->agreement, header->seq_ctrl >> 4)
+                            : !(header->frame_ctrl & RETRY);
 }
 
 } // namespace
@@ -68,7 +69,7 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     MAC_TABLE_ENTRY &from = *frame.from;
     const u16 number = rxd_header(frame.rxd)->seq_ctrl >> 4;
     if (frame.agreement) {
-        pass_in_line(frame.agreement, number);
+        accept_next_in_order(frame.agreement, number);
         pAd->MPDUInReceivedAMPDUCount++;
     } else {
         pAd->MacTab.tr_entry[from.wcid].cacheSn[frame.tid] = number;

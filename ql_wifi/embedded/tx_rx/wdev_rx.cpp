@@ -19,7 +19,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
 {
     if (pRxBlk->DataSize == 0) {
         LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", __func__);
-        free_received(pAd, pRxBlk, pkt);
+        free_received_frame(pAd, pRxBlk, pkt);
         return RX_FRAME_FREED;
     }
     count_frame(pAd);
@@ -32,7 +32,7 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
     if (is_flawless(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
         return 0;
     pAd->RxErrorCnt++;
-    free_received(pAd, pRxBlk, pkt);
+    free_received_frame(pAd, pRxBlk, pkt);
     LOG(LOG_RX, LOG_TRACE, "%s(): CheckRxError!\n", __func__);
     return RX_FRAME_FREED;
 }
@@ -78,7 +78,7 @@ static void receive(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     const SparingLog sparing;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || pRxBlk->Flags & fRX_EVENT_TAKEN) {
-        free_received(pAd, pRxBlk, pkt);
+        free_received_frame(pAd, pRxBlk, pkt);
         return;
     }
     if (header_packet_process(pAd, pkt, pRxBlk))
@@ -104,7 +104,7 @@ static int take_frames(VSMP_ADAPTER *pAd)
         RX_BLK *pRxBlk = &block;
         NDIS_PACKET *pkt;
         if (!pAd->RxRing[0].CutThroughRx && usual_frames_flow(pAd)) {
-            pkt = rx_ring_run(pAd, pRxBlk, &pending, &left);
+            pkt = rx_ring_run_fast_path(pAd, pRxBlk, &pending, &left);
             if (!left)
                 return TRUE;
         } else if (must_stop(pAd)) {
@@ -117,7 +117,7 @@ static int take_frames(VSMP_ADAPTER *pAd)
         if (pkt)
             receive(pAd, pRxBlk, pkt);
         else if (!pending)
-            return rx_ring_holds_frames(pAd);
+            return rx_ring_has_frames(pAd);
     }
     return TRUE;
 }

@@ -28,7 +28,7 @@ bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
     u8 reschedule;
     NDIS_PACKET *pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, pending, 0);
     if (pkt)
-        free_received(pAd, pRxBlk, pkt);
+        free_received_frame(pAd, pRxBlk, pkt);
     return pkt || *pending;
 }
 

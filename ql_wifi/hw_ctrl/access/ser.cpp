@@ -72,7 +72,7 @@ static bool set_up_rings(VSMP_ADAPTER *pAd)
     VS54XXDMADisable(pAd);
     may_fail(AsicWaitPDMAIdle(pAd, 100, 1000));
     if (pAd->RxRing[1].RingSize) // events from before the error, such as radar, come only once
-        rx_ring_take_notices(pAd, 1);
+        drain_rx_ring(pAd, 1);
     VSMPResetTxRxRingMemory(pAd);
     constexpr u32 between_attempts = 100; // ms
     while (WfHifInit(pAd) != STATUS_OK) { // memory may be short for a moment

@@ -18,7 +18,7 @@
 static WcidCounts receivers(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
-    WcidCounts all = cut_through_tx_receivers(pAd->PktTokenCtrl);
+    WcidCounts all = count_tx_frames_by_wcid(pAd->PktTokenCtrl);
     for (NDIS_PACKET *farewell = pAd->FastPathTxMgmtQue.head; farewell; farewell = farewell->next)
         all[packet_marks(farewell).wcid]++;
     return all;
@@ -34,7 +34,7 @@ static bool chip_can_send_to(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // True while the band sends no data: radar silences it, or a survey has taken its radio to another channel.
 static bool is_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return leaves_channel(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+    return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
 }
 
 // --- who leaves ---------------------------------------------------------------------------------------------------
@@ -80,7 +80,7 @@ static bool take_leaving(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
 
 static void end_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
 {
-    cut_through_tx_disown(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
+    detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
     may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
 }
 

@@ -93,7 +93,7 @@ static TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: it ha
 // False: the station table has no entry left for its group key.
 static bool link_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    HcAcquiredEdca(pAd, wdev, ap_edca_of(pAd, wdev));
+    HcAcquiredEdca(pAd, wdev, ap_edca_set_of(pAd, wdev));
     BssInfoArgumentLinker(pAd, wdev);
     if (group_entry(pAd, wdev))
         return true;

@@ -162,8 +162,8 @@ u8 wlan_config_get_wanted_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG
 u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
-    const bool speaks_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
-    return speaks_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_wanted_ht_bw(wdev) : u8(HT_BW_20M);
+    const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
+    return uses_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_wanted_ht_bw(wdev) : u8(HT_BW_20M);
 }
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {

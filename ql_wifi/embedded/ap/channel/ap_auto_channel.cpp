@@ -451,8 +451,8 @@ static void AutoChSelScanTimeout(void *, void *context, void *, void *)
     MlmeWakeUp(pAd);
 }
 
-static constexpr StateRow kRows[] = {
-    {EACH_STATE, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction},
+static constexpr StateMachineRow kRows[] = {
+    {ANY_STATE, AUTO_CH_SEL_MSG_SCAN_REQ, AutoChSelScanReqAction},
     {AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_TIMEOUT, AutoChSelScanTimeoutAction},
     {AUTO_CH_SEL_ST_SCANNING, AUTO_CH_SEL_MSG_SCAN_CNCL, AutoChSelScanCnclAction},
 };
@@ -461,8 +461,8 @@ void AutoChSelInit(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     VSMPInitTimer(pAd, &ctrl.AutoChSelScanTimer, vsmp_timer<AutoChSelScanTimeout>, pAd, FALSE);
-    make_machine(&pAd->Mlme.AutoChSelMachine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, kRows,
-                 AUTO_CH_SEL_ST_IDLE);
+    init_state_machine(&pAd->Mlme.AutoChSelMachine, ctrl.Func, AUTO_CH_SEL_ST_NUM, AUTO_CH_SEL_MSG_NUM, kRows,
+                       AUTO_CH_SEL_ST_IDLE);
 }
 
 void AutoChSelRelease(VSMP_ADAPTER *pAd)

@@ -301,7 +301,7 @@ void ChannelQualityDetection(VSMP_ADAPTER *pAd)
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
-static constexpr StateRow kRows[] = {
+static constexpr StateMachineRow kRows[] = {
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_START, BackgroundScanStartAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_WAIT, BackgroundScanWaitAction},
     {BGND_SCAN_STATE_IDLE, BGND_SCAN_MSG_SWITCH_CHANNEL, BackgroundSwitchChannelAction},
@@ -317,8 +317,8 @@ static constexpr StateRow kRows[] = {
 
 static void BackgroundScanStateMachineInit(VSMP_ADAPTER *pAd)
 {
-    make_machine(&pAd->Mlme.BgndScanMachine, pAd->BgndScanCtrl.Func, BGND_SCAN_STATE_NUM, BGND_SCAN_MSG_NUM, kRows,
-                 BGND_SCAN_STATE_IDLE);
+    init_state_machine(&pAd->Mlme.BgndScanMachine, pAd->BgndScanCtrl.Func, BGND_SCAN_STATE_NUM, BGND_SCAN_MSG_NUM,
+                       kRows, BGND_SCAN_STATE_IDLE);
 }
 
 static void write_settings(VSMP_ADAPTER *pAd)

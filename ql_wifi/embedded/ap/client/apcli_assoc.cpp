@@ -236,7 +236,7 @@ void take_element(Response *rsp, const FrameElement &element)
         if (len != 1)
             LOG(LOG_CLIENT, LOG_ERROR, "%s():wrong IE_SECONDARY_CH_OFFSET\n", who);
     } else if (element.id == IE_VENDOR && len == 24 && begins(element.body, OUI_WMM_PARM)) {
-        take_wmm_parameters(&rsp->edca, element.body);
+        parse_wmm_parameters(&rsp->edca, element.body);
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "%s():ignore unrecognized EID = %d\n", who, element.id);
     }
@@ -385,7 +385,8 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     release_reserved_entry(pAd, who);
     const u8 *a = request.Addr;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send DISASSOC request [BSSID::%pM] \n", a);
-    const int status = send_farewell(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
+    const int status =
+        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {who.own_addr(), a}, request.Reason, 0});
     if (status == STATUS_NO_RESOURCE)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeDisassocReqAction() allocate memory failed\n");
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
@@ -396,7 +397,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    PEER_FAREWELL farewell;
+    PEER_DEAUTH farewell;
     if (!who)
         return;
     if (!PeerDisassocSanity(pAd, Elem->Msg, Elem->MsgLen, &farewell)) {
@@ -419,7 +420,7 @@ void report_timeout(void *, void *context, void *, void *)
     MlmeWakeUp(link->pAd);
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {APCLI_ASSOC_ST_IDLE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, ApCliMlmeAssocReqAction},
     {APCLI_ASSOC_ST_IDLE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, ApCliMlmeDisassocReqAction},
     {APCLI_ASSOC_ST_IDLE, APCLI_ASSOC_MSG_PEER_DISASSOC_REQ, ApCliPeerDisassocAction},
@@ -445,7 +446,7 @@ void release_reserved_entry(VSMP_ADAPTER *pAd, const Party &who)
 
 void ApCliAssocStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
+    init_state_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_timeout>, &link, FALSE);
 }

@@ -171,13 +171,14 @@ void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         who.conn->AuthState);
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     LOG(LOG_CLIENT, LOG_TRACE, "AUTH - Send DE-AUTH request (Reason=%d)...\n", request.Reason);
-    send_farewell(pAd, {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0});
+    send_deauth_or_disassoc_frame(pAd,
+                                  {FrameKind::Deauth, request.Addr, {who.own_addr(), request.Addr}, request.Reason, 0});
 }
 
 void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const Party who = party_of(pAd, Elem->Priv);
-    PEER_FAREWELL farewell;
+    PEER_DEAUTH farewell;
     if (!who)
         return;
     if (!PeerDeauthSanity(pAd, Elem->Msg, Elem->MsgLen, &farewell)) {
@@ -200,9 +201,9 @@ void report_timeout(void *, void *context, void *, void *)
     MlmeWakeUp(link->pAd);
 }
 
-constexpr StateRow kRows[] = {
-    {EACH_STATE, APCLI_AUTH_MSG_MLME_DEAUTH_REQ, ApCliMlmeDeauthReqAction},
-    {EACH_STATE, APCLI_AUTH_MSG_PEER_DEAUTH, ApCliPeerDeauthAction},
+constexpr StateMachineRow kRows[] = {
+    {ANY_STATE, APCLI_AUTH_MSG_MLME_DEAUTH_REQ, ApCliMlmeDeauthReqAction},
+    {ANY_STATE, APCLI_AUTH_MSG_PEER_DEAUTH, ApCliPeerDeauthAction},
     {APCLI_AUTH_ST_IDLE, APCLI_AUTH_MSG_MLME_AUTH_REQ, ApCliMlmeAuthReqAction},
     {APCLI_AUTH_ST_WAIT_SEQ2, APCLI_AUTH_MSG_MLME_AUTH_REQ, ApCliInvalidStateWhenAuth},
     {APCLI_AUTH_ST_WAIT_SEQ2, APCLI_AUTH_MSG_PEER_AUTH_RSP, ApCliPeerAuthRspAtSeq2Action},
@@ -216,7 +217,7 @@ constexpr StateRow kRows[] = {
 
 void ApCliAuthStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, APCLI_AUTH_ST_NUM, APCLI_AUTH_MSG_NUM, kRows);
+    init_state_machine(machine, table, APCLI_AUTH_ST_NUM, APCLI_AUTH_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<report_timeout>, &link, FALSE);
 }

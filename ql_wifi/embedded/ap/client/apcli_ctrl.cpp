@@ -119,7 +119,7 @@ void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason
     if (would_send_host_away(pAd, who))
         return;
     const u8 *root = who.link->MlmeAux.Bssid;
-    send_farewell(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
+    send_deauth_or_disassoc_frame(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
 }
 
 bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
@@ -545,7 +545,7 @@ void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "%s <-----\n", __func__);
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {APCLI_LINK_IDLE, APCLI_CTRL_MSG_JOIN_REQ, ApCliCtrlJoinReqAction},
     {APCLI_LINK_IDLE, APCLI_CTRL_MSG_DISCONNECT_REQ, end_idle_client},
     {APCLI_LINK_PROBING, APCLI_CTRL_MSG_PROBE_RSP, ApCliCtrlProbeRspAction},
@@ -587,7 +587,7 @@ void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg, u16 status)
 // A card that opens again begins with idle links, whatever was under way when it closed.
 void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);
+    init_state_machine(machine, table, APCLI_LINK_STATE_NUM, APCLI_CTRL_MSG_NUM, kRows);
     pAd->ApCfg.ApCliUpCount = 0;
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         link.CtrlState = link.SyncState = link.AuthState = link.AssocState = 0;

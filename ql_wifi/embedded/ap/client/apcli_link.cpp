@@ -356,7 +356,7 @@ void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     const u32 before = percentage;
     if (is_limited || link.HasPowerLimit)
         ChangeToCellPowerLimit(pAd, band, dbm);
-    if (percentage != before && !tell_power(pAd, &link.wdev)) {
+    if (percentage != before && !send_tx_power(pAd, &link.wdev)) {
         percentage = before; // the next beacon tries again
         return;
     }

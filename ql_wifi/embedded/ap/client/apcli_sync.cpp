@@ -302,12 +302,12 @@ void take_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
     }
 }
 
-void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool speaks_ht)
+void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 {
     os_zero_mem(&aux.Edca, sizeof aux.Edca);
     os_zero_mem(&aux.Qbss, sizeof aux.Qbss);
     os_zero_mem(aux.QosCap, sizeof aux.QosCap);
-    if (!speaks_ht)
+    if (!uses_ht)
         return;
     aux.Edca = list.EdcaParm;
     aux.Qbss = list.QbssLoad;
@@ -552,7 +552,7 @@ void report_window_end(void *, void *context, void *, void *)
     MlmeWakeUp(link->pAd);
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {APCLI_SYNC_ST_IDLE, APCLI_SYNC_MSG_MLME_PROBE_REQ, ApCliMlmeProbeReqAction},
     {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_MLME_PROBE_REQ, ApCliInvalidStateWhenJoin},
     {APCLI_SYNC_ST_WAIT_PROBE_RSP, APCLI_SYNC_MSG_PEER_PROBE_RSP, ApCliPeerProbeRspAtJoinAction},
@@ -642,7 +642,7 @@ void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &pee
 
 void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
+    init_state_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_window_end>, &link, FALSE);
 }

@@ -465,7 +465,7 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
-static constexpr StateRow kRows[] = {
+static constexpr StateMachineRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
@@ -473,7 +473,7 @@ static constexpr StateRow kRows[] = {
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
      [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStop(pAd); }},
-    {EACH_STATE, DFS_MSG_TXTP_HIGH_TO_LOW, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStart(pAd); }},
+    {ANY_STATE, DFS_MSG_TXTP_HIGH_TO_LOW, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStart(pAd); }},
 };
 
 void DfsParamInit(VSMP_ADAPTER *pAd)
@@ -489,5 +489,5 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;
 
-    make_machine(&pAd->Mlme.DfsMachine, pAd->DfsFunc, DFS_ST_NUM, DFS_MSG_NUM, kRows, DFS_ST_BEFORE_CAC_END);
+    init_state_machine(&pAd->Mlme.DfsMachine, pAd->DfsFunc, DFS_ST_NUM, DFS_MSG_NUM, kRows, DFS_ST_BEFORE_CAC_END);
 }

@@ -269,7 +269,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
 void APPeerAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem) { ap_cmm_peer_assoc_req_action(pAd, Elem, false); }
 void APPeerReassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem) { ap_cmm_peer_assoc_req_action(pAd, Elem, true); }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {0, AP_ASSOC_MSG_MLME_DISASSOC_REQ, APMlmeDisassocReqAction},
     {0, AP_ASSOC_MSG_PEER_DISASSOC_REQ, APPeerDisassocReqAction},
     {0, AP_ASSOC_MSG_PEER_ASSOC_REQ, APPeerAssocReqAction},
@@ -280,7 +280,7 @@ constexpr StateRow kRows[] = {
 
 void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
-    make_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
+    init_state_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
 }
 
 static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)

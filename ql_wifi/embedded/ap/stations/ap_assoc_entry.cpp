@@ -137,7 +137,7 @@ static void take_op_mode_notify(Joining &j)
         j.pEntry->OpModeNotifyValid = FALSE;
         return;
     }
-    note_operating_mode(j.pEntry, notify);
+    store_operating_mode(j.pEntry, notify);
     LOG(LOG_SEC, LOG_OFF, "%s(): Peer's OperatingMode=>RxNssType: %d, RxNss: %d, ChBW: %d\n",
         "update_associated_mac_entry", 0, j.pEntry->OpModeRxNss, j.pEntry->OpModeChannelWidth);
 }

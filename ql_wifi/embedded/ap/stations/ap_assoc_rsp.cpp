@@ -29,7 +29,7 @@ u32 write_comeback(const FrameContext &, std::span<u8> room)
 }
 
 bool is_to_ask_again(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
-bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && speaks_ht(frame); }
+bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && uses_ht(frame); }
 bool station_knows_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
 bool uses_40_mhz_with_station(const FrameContext &frame)
 {
@@ -66,7 +66,7 @@ constexpr ElementRow kAssocResponse[] = {
     {uses_40_mhz_with_station, write_obss_scan},
     {station_speaks_ht, build_vht_ies},
     {nullptr, write_ext_capabilities},
-    {nullptr, write_vendor},
+    {nullptr, write_vendor_elements},
 };
 
 struct Response {

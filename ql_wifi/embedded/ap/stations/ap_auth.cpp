@@ -335,7 +335,7 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     dismiss(pAd, pEntry, FrameKind::Deauth, request.Reason);
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {0, AP_AUTH_MSG_MLME_DEAUTH_REQ, APMlmeDeauthReqAction},
     {0, AP_AUTH_MSG_PEER_DEAUTH_REQ, APPeerDeauthReqAction},
     {0, AP_AUTH_MSG_PEER_AUTH_REQ, APPeerAuthSeq1Action},
@@ -346,7 +346,7 @@ constexpr StateRow kRows[] = {
 
 void APAuthStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC table[])
 {
-    make_machine(machine, table, 1, AP_AUTH_MSG_NUM, kRows);
+    init_state_machine(machine, table, 1, AP_AUTH_MSG_NUM, kRows);
 }
 
 void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -367,5 +367,5 @@ void APCls2errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Class 2 error, Send DEAUTH frame to %pM\n", a);
-    send_farewell(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
+    send_deauth_or_disassoc_frame(pAd, {FrameKind::Deauth, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_2, 0});
 }

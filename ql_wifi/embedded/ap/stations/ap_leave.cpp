@@ -79,7 +79,7 @@ void APMlmeKickOutAllSta(VSMP_ADAPTER *pAd, u8 bss_idx, u16 reason)
     const WDEV &wdev = pAd->ApCfg.MBSSID[bss_idx].wdev;
     const le16 body = reason;
     LOG(LOG_SEC, LOG_ERROR, "Send DISASSOC Broadcast frame(%d) with vn%d \n", reason, bss_idx);
-    const FramePiece proof = group_proof(wdev);
+    const FramePiece proof = group_mic_element(wdev);
     if (proof.length)
         LOG(LOG_SEC, LOG_WARN, "[PMF]: This is a Broadcast Robust management frame, Add 0x4C(76) EID\n");
     FrameHeader header;
@@ -93,5 +93,5 @@ void APCls3errAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->wcid < HcGetMaxStaNum(pAd))
         MacTableDeleteEntry(pAd, pRxBlk->wcid, a);
     LOG(LOG_SEC, LOG_TRACE, "ASSOC - Class 3 Error, Send DISASSOC frame to %pM\n", a);
-    send_farewell(pAd, {FrameKind::Disassoc, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_3, 0});
+    send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, a, {pRxBlk->Addr1, pRxBlk->Addr1}, REASON_CLASS_3, 0});
 }

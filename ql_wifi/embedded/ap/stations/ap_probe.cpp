@@ -15,7 +15,7 @@ namespace {
 
 bool uses_40_mhz_on_2g(const FrameContext &frame)
 {
-    return speaks_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+    return uses_ht(frame) && !is_5g_channel(frame.channel) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
 
 constexpr ElementRow kProbeResponse[] = {
@@ -24,23 +24,23 @@ constexpr ElementRow kProbeResponse[] = {
     {nullptr, write_ds_parameter},
     {has_ext_rates, write_erp},
     {has_ext_rates, write_ext_rates},
-    {speaks_ht, write_ht_capability},
-    {speaks_ht, write_ht_operation},
-    {nullptr, write_security},
+    {uses_ht, write_ht_capability},
+    {uses_ht, write_ht_operation},
+    {nullptr, write_security_elements},
     {nullptr, write_ext_capabilities},
     {nullptr, write_bss_load},
     {nullptr, write_wmm},
     {uses_40_mhz_on_2g, write_obss_scan},
-    {manages_spectrum, write_power_constraint},
-    {manages_spectrum, write_tpc_report},
-    {speaks_vht_too, write_power_envelope},
-    {names_country, write_country},
-    {announces_move, write_channel_switch},
-    {announces_move_by_class, write_ext_channel_switch},
-    {speaks_ht, build_vht_ies},
+    {uses_spectrum_management, write_power_constraint},
+    {uses_spectrum_management, write_tpc_report},
+    {uses_vht_and_spectrum_management, write_power_envelope},
+    {needs_country_element, write_country},
+    {announces_channel_switch, write_channel_switch},
+    {announces_ext_channel_switch, write_ext_channel_switch},
+    {uses_ht, build_vht_ies},
     {nullptr, write_wep_with_wps},
     {nullptr, write_wps},
-    {nullptr, write_vendor},
+    {nullptr, write_vendor_elements},
 };
 
 struct ProbeResponseFields {

@@ -231,7 +231,7 @@ void hear_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         APPeerBeaconAtScanAction(pAd, Elem);
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
@@ -247,7 +247,7 @@ constexpr StateRow kRows[] = {
 
 void APSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, kRows, AP_SYNC_ST_IDLE);
+    init_state_machine(machine, table, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, kRows, AP_SYNC_ST_IDLE);
     VSMPInitTimer(pAd, &pAd->ScanCtrl.ScanTimer, vsmp_timer<APScanTimeout>, pAd, FALSE);
 }
 

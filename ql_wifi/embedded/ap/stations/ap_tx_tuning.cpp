@@ -65,8 +65,8 @@ constexpr u32 since(u32 seen, u32 now) { return now >= seen ? now - seen : now; 
 bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
     const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
-    const u64 success = since(tuning.SeenSuccess, pAd->Ampdu[band].Success);
-    const u64 fail = since(tuning.SeenFail, pAd->Ampdu[band].Fail);
+    const u64 success = since(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
+    const u64 fail = since(tuning.LastAmpduFailNum, pAd->Ampdu[band].Fail);
     if (!success)
         return false;
     *percent = u32(fail * 100 / (fail + success));
@@ -155,8 +155,8 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
                                                             : "dynamic_ampdu_efficiency_adjust_2G";
     u32 per = 0;
     error_rate(pAd, band, &per);
-    tuning.SeenSuccess = pAd->Ampdu[band].Success;
-    tuning.SeenFail = pAd->Ampdu[band].Fail;
+    tuning.LastAmpduSuccessNum = pAd->Ampdu[band].Success;
+    tuning.LastAmpduFailNum = pAd->Ampdu[band].Fail;
     if (per >= high_percent) {
         if (tuning.AmpduWdev && query_tx_burst_prio(pAd, traffic.wdev) >= BURST_STRONGER)
             restore_aggregates(pAd, band);
@@ -227,11 +227,12 @@ void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
         if (const LINK_TRAFFIC &link = all.link[i]; link.is_up)
             apcli_dync_txop_alg(pAd, &pAd->ApCfg.ApCliTab[i].wdev, mbit(link.tx), mbit(link.rx));
-    set_burst(pAd, &pAd->SingleBurst, all.burst_stations == 1 ? all.burst_wdev : nullptr, BURST_SINGLE, 0xFE);
+    set_burst(pAd, &pAd->SingleReceiverBurstWdev, all.burst_stations == 1 ? all.burst_wdev : nullptr, BURST_SINGLE,
+              0xFE);
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
         const BAND_TRAFFIC &traffic = all.band[band];
-        set_burst(pAd, &pAd->ApTxTuning[band].HeavyBurst, traffic.heavy == HEAVY_MAX ? traffic.heavy_wdev : nullptr,
-                  BURST_HEAVY, 0);
+        set_burst(pAd, &pAd->ApTxTuning[band].ManyReceiversBurstWdev,
+                  traffic.heavy == HEAVY_MAX ? traffic.heavy_wdev : nullptr, BURST_HEAVY, 0);
     }
     if (!all.band[0].heavy != !all.band[1].heavy) {
         const u32 band = all.band[0].heavy ? 0 : 1;

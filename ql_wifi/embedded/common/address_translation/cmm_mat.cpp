@@ -24,7 +24,7 @@ static constexpr MAT_PROTO_TABLE_ROW MATProtoTable[] = {
     {ETHER_IPV6, &MATProtoIPv6Handle},
 };
 
-static const MAT_PROTO_HANDLE *handle_of(u16 ether_type)
+static const MAT_PROTO_HANDLE *find_protocol_handle(u16 ether_type)
 {
     for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable)
         if (row.ether_type == ether_type)
@@ -33,7 +33,7 @@ static const MAT_PROTO_HANDLE *handle_of(u16 ether_type)
 }
 
 // --- the engine's life ---------------------------------------------------------------------------------------------
-static void release_all(MAT_CFG *pMatCfg)
+static void release_protocol_tables(MAT_CFG *pMatCfg)
 {
     for (const MAT_PROTO_TABLE_ROW &row : MATProtoTable)
         if (row.handle && row.handle->exit)
@@ -54,7 +54,7 @@ void MATEngineInit(VSMP_ADAPTER *pAd)
             LOG(LOG_CLIENT, LOG_ERROR,
                 "MATEngine Init Protocol (0x%x) failed, Stop the MAT Funciton initialization failed!\n",
                 row.ether_type);
-            return release_all(pMatCfg);
+            return release_protocol_tables(pMatCfg);
         }
         LOG(LOG_CLIENT, LOG_TRACE, "MATEngine Init Protocol (0x%04x) success!\n", row.ether_type);
     }
@@ -68,13 +68,13 @@ void MATEngineExit(VSMP_ADAPTER *pAd)
     if (pAd->MatCfg.status == MAT_ENGINE_STAT_EXITED)
         return;
     pAd->MatCfg.status = MAT_ENGINE_STAT_EXITED;
-    release_all(&pAd->MatCfg);
+    release_protocol_tables(&pAd->MatCfg);
 }
 
 // --- frames --------------------------------------------------------------------------------------------------------
 
 // The address that the frame will come from. Null: it needs no translation.
-static const u8 *own_address(VSMP_ADAPTER *pAd, u32 if_index)
+static const u8 *find_new_source_address(VSMP_ADAPTER *pAd, u32 if_index)
 {
     if (if_index < MAX_APCLI_NUM)
         return pAd->ApCfg.ApCliTab[if_index].wdev.if_addr;
@@ -93,8 +93,8 @@ NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u32 if_index
         return nullptr;
 
     const bool tagged = frame.get_be16(12) == ETHER_VLAN;
-    const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(tagged ? 16 : 12));
-    const u8 *own = handle && handle->tx ? own_address(pAd, if_index) : nullptr;
+    const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(tagged ? 16 : 12));
+    const u8 *own = handle && handle->tx ? find_new_source_address(pAd, if_index) : nullptr;
     return own ? handle->tx(pMatCfg, pkt, ETH_HEADER_LEN + (tagged ? VLAN_TAG_LEN : 0), own) : nullptr;
 }
 
@@ -108,7 +108,7 @@ int MATPktRxNeedConvert(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     return FALSE;
 }
 
-const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
     if (!pAd || !pAd->ApCfg.RepeaterEnable || !pAd->pRepeaterCliPool || wcid >= MAX_LEN_OF_MAC_TABLE)
@@ -119,7 +119,7 @@ const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
                : nullptr;
 }
 
-static bool leaves_group_frames_to_another(const NetDevice *link)
+static bool ignores_group_frames_on_link(const NetDevice *link)
 {
     return VsmpOSNetDevIsBridged(link) && leaves_all_to_another(VsmpOsGetNetDevWdev(link));
 }
@@ -131,15 +131,16 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
         return 0;
     if (frame.byte(0) & 1)
         return 0;
-    const REPT_CLI_ENTRY *client = client_reached_by(pAd, pkt);
+    const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
     if (client && pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION) // the frame has its host's address already
         return 0;
 
-    const MAT_PROTO_HANDLE *handle = handle_of(frame.get_be16(12));
+    const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
     const u8 *host = handle && handle->rx ? handle->rx(&pAd->MatCfg, pkt, ETH_HEADER_LEN) : nullptr;
     // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
     // question whether an IP address is free would take it for another host's, and give up the address.
-    if (host && host[0] & 1 && (notice_echo(pAd, pkt->dev, source_of(pkt)) || leaves_group_frames_to_another(pkt->dev)))
+    if (host && host[0] & 1 &&
+        (notice_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
         return TRUE;
     if (client)
         host = client->RealMac;

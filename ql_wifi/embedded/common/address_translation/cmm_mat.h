@@ -19,7 +19,7 @@ void MATEngineExit(VSMP_ADAPTER *);
 NDIS_PACKET *MATEngineTxHandle(VSMP_ADAPTER *, NDIS_PACKET *, u32 if_index);
 void MATEngineInit(VSMP_ADAPTER *); // without memory no frame is translated
 
-bool renames_hosts(const AP_CFG &); // true: repeater clients have addresses of their own
+bool uses_repeater_client_addresses(const AP_CFG &); // true: repeater clients have addresses of their own
 // Puts a host's own address back into a DHCP answer for its repeater client. "udp" is the whole answer from its UDP
 // header on. False: the answer is for no repeater client.
-bool name_host_in_dhcp(VSMP_ADAPTER *, std::span<u8> udp);
+bool restore_host_in_dhcp_reply(VSMP_ADAPTER *, std::span<u8> udp);

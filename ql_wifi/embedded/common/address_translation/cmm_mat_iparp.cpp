@@ -14,7 +14,7 @@ constexpr u32 IP_HEADER_LEN = 20, IP_SOURCE_AT = 12, IP_DEST_AT = 16, IP_LEN = 4
 constexpr u32 AGE_LIMIT = 30000; // ticks
 
 // --- the table -----------------------------------------------------------------------------------------------------
-u32 address_at(FrameView view, u32 at)
+u32 read_ipv4_address(FrameView view, u32 at)
 {
     u32 addr = 0;
     if (view.has(at + IP_LEN))
@@ -44,7 +44,7 @@ int IPMacTable_release(MAT_CFG *pMatCfg)
 
 int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 {
-    if (!mat_usable(pMatCfg->IPMacTable))
+    if (!mat_is_usable(pMatCfg->IPMacTable))
         return FALSE;
     IPMAC_ENTRY *entry = mat_learn(pMatCfg, pMatCfg->IPMacTable, bucket_of(addr), AGE_LIMIT,
                                    [addr](const IPMAC_ENTRY &known) { return known.ipAddr == addr; });
@@ -57,7 +57,7 @@ int IPMacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, u32 addr)
 
 const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)
 {
-    if (!mat_usable(table))
+    if (!mat_is_usable(table))
         return nullptr;
     if (is_multicast(addr)) {
         const u8 group[ADDR_LEN] = {0x01, 0x00, 0x5E, u8(addr >> 8 & 0x7F), u8(addr >> 16), u8(addr >> 24)};
@@ -75,11 +75,11 @@ constexpr u16 SERVER_PORT = 67, CLIENT_PORT = 68;
 constexpr u32 UDP_HEADER_LEN = 8, UDP_CHECKSUM_AT = 6;
 constexpr u32 FLAGS_AT = UDP_HEADER_LEN + 10, CLIENT_ADDR_AT = UDP_HEADER_LEN + 28, MAGIC_AT = UDP_HEADER_LEN + 236;
 constexpr u32 MAGIC = 0x63825363;
-constexpr u16 ANSWER_TO_ALL = 0x8000;
+constexpr u16 DHCP_BROADCAST_FLAG = 0x8000;
 constexpr u8 OPTION_PAD = 0, OPTION_CLIENT_ID = 61, OPTION_END = 255;
 
 // The datagram with its UDP header: whole, behind an IP header without options. Else empty.
-std::span<u8> dhcp_of(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u16 to)
+std::span<u8> find_dhcp_datagram(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u16 to)
 {
     const FrameView ip = view_of(pkt).from(ip_at), udp = ip.from(IP_HEADER_LEN);
     const bool whole = (ip.get_be16(6) & 0x3FFF) == 0; // neither an offset nor more of it
@@ -90,7 +90,7 @@ std::span<u8> dhcp_of(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u16 to)
     return bytes_of(pkt).subspan(ip_at + IP_HEADER_LEN, len);
 }
 
-void renew_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
+void update_udp_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
 {
     udp[UDP_CHECKSUM_AT] = udp[UDP_CHECKSUM_AT + 1] = 0;
     const u16 checksum = VSMP_UDP_Checksum(pkt);
@@ -99,23 +99,23 @@ void renew_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
 
 // Asks the DHCP server to broadcast its answer. The root access point may have no station with the hardware address in
 // the request, and a unicast answer would be lost. False: nothing has changed.
-bool ask_for_broadcast(std::span<u8> udp)
+bool request_broadcast_reply(std::span<u8> udp)
 {
     const FrameView view{udp};
-    if (view.get_be16(FLAGS_AT) == ANSWER_TO_ALL)
+    if (view.get_be16(FLAGS_AT) == DHCP_BROADCAST_FLAG)
         return false;
     LOG(LOG_CLIENT, LOG_TRACE, "the DHCP flag is a unicast, dhcp_magic=%02x:%02x:%02x:%02x\n", view.byte(MAGIC_AT),
         view.byte(MAGIC_AT + 1), view.byte(MAGIC_AT + 2), view.byte(MAGIC_AT + 3));
     if (view.get_be32(MAGIC_AT) != MAGIC)
         return false;
     LOG(LOG_CLIENT, LOG_TRACE, "dhcp magic macthed!\n");
-    udp[FLAGS_AT] = ANSWER_TO_ALL >> 8;
+    udp[FLAGS_AT] = DHCP_BROADCAST_FLAG >> 8;
     udp[FLAGS_AT + 1] = 0;
     return true;
 }
 
 // Where the option with the client identifier begins. 0: there is none.
-u32 client_id_at(FrameView udp)
+u32 find_client_id_option(FrameView udp)
 {
     if (udp.get_be32(MAGIC_AT) != MAGIC)
         return 0;
@@ -128,20 +128,20 @@ u32 client_id_at(FrameView udp)
 }
 
 // The hardware address in the client identifier, behind its type. Empty: there is none.
-std::span<u8> address_in_client_id(std::span<u8> udp)
+std::span<u8> find_address_in_client_id(std::span<u8> udp)
 {
     constexpr u32 header_len = 2, type_len = 1;
     const FrameView view{udp};
-    const u32 at = client_id_at(view), addr_at = at + header_len + type_len;
+    const u32 at = find_client_id_option(view), addr_at = at + header_len + type_len;
     if (!at || view.byte(at + 1) < type_len + ADDR_LEN || !view.has(addr_at + ADDR_LEN))
         return {};
     return udp.subspan(addr_at, ADDR_LEN);
 }
 
-void name_proxy_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
+void replace_address_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
 {
     const u8 *own = client->FakeMac;
-    const std::span<u8> addr = address_in_client_id(udp);
+    const std::span<u8> addr = find_address_in_client_id(udp);
     if (addr.empty())
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "Client Identifier found, change Hardware Address to %pM\n", own);
@@ -151,11 +151,11 @@ void name_proxy_in_client_id(std::span<u8> udp, REPT_CLI_ENTRY *client)
 
 // Finds a repeater client of any card, by its host's address or its own. A bridge sends a host's request over any link
 // that leads to the server, and the answer may come over another card's.
-REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
+REPT_CLI_ENTRY *find_repeater_client_on_any_card(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 {
     REPT_CLI_ENTRY *client = nullptr;
     const auto look_at = [&](VSMP_ADAPTER *card) {
-        if (!client && renames_hosts(card->ApCfg))
+        if (!client && uses_repeater_client_addresses(card->ApCfg))
             client = VSMPLookupRepeaterCliEntry(card, by_host, addr, TRUE);
     };
     look_at(pAd);
@@ -165,37 +165,38 @@ REPT_CLI_ENTRY *client_in_dhcp(VSMP_ADAPTER *pAd, u8 by_host, const u8 *addr)
 
 // The connected repeater client of a host. Null: none. All DHCP requests of the host name it, over whichever link they
 // go: a server refuses to renew a lease for another hardware address.
-REPT_CLI_ENTRY *client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
+REPT_CLI_ENTRY *find_connected_client_of_host(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    REPT_CLI_ENTRY *client = renames_hosts(pAd->ApCfg) ? client_in_dhcp(pAd, TRUE, host) : nullptr;
+    REPT_CLI_ENTRY *client =
+        uses_repeater_client_addresses(pAd->ApCfg) ? find_repeater_client_on_any_card(pAd, TRUE, host) : nullptr;
     return client && client->bValid ? client : nullptr;
 }
 
 // --- both ways -----------------------------------------------------------------------------------------------------
 NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const u8 *own)
 {
-    const u32 source = address_at(view_of(pkt).from(ip_at), IP_SOURCE_AT);
-    if (source && is_host(source_of(pkt)))
-        IPMacTableUpdate(pMatCfg, source_of(pkt), source);
+    const u32 source = read_ipv4_address(view_of(pkt).from(ip_at), IP_SOURCE_AT);
+    if (source && is_host(source_address_of(pkt)))
+        IPMacTableUpdate(pMatCfg, source_address_of(pkt), source);
 
-    if (dhcp_of(pkt, ip_at, CLIENT_PORT, SERVER_PORT).empty())
+    if (find_dhcp_datagram(pkt, ip_at, CLIENT_PORT, SERVER_PORT).empty())
         return nullptr;
     NDIS_PACKET *work = packet_own_bytes(pkt, 0);
     if (!work)
         return nullptr;
 
-    const std::span<u8> udp = dhcp_of(work, ip_at, CLIENT_PORT, SERVER_PORT);
+    const std::span<u8> udp = find_dhcp_datagram(work, ip_at, CLIENT_PORT, SERVER_PORT);
     LOG(LOG_CLIENT, LOG_TRACE, "is bootp packet! bootpFlag=0x%x\n", FrameView{udp}.get_be16(FLAGS_AT));
-    REPT_CLI_ENTRY *proxy = client_of_host(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
+    REPT_CLI_ENTRY *proxy = find_connected_client_of_host(pMatCfg->pPriv, &udp[CLIENT_ADDR_AT]);
     const bool answer_finds_it =
         proxy && same_address(own, proxy->FakeMac) && pMatCfg->pPriv->CommonCfg.DhcpUcEnable == 1;
-    const bool changed = !answer_finds_it && ask_for_broadcast(udp);
+    const bool changed = !answer_finds_it && request_broadcast_reply(udp);
     if (proxy) {
         os_move_mem(&udp[CLIENT_ADDR_AT], proxy->FakeMac, ADDR_LEN);
-        name_proxy_in_client_id(udp, proxy);
+        replace_address_in_client_id(udp, proxy);
     }
     if (changed || proxy)
-        renew_checksum(work, udp);
+        update_udp_checksum(work, udp);
     return work == pkt ? nullptr : work;
 }
 
@@ -204,7 +205,7 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
     const FrameView ip = view_of(pkt).from(ip_at);
     if (!ip.has(IP_HEADER_LEN))
         return nullptr;
-    const u32 dest = address_at(ip, IP_DEST_AT);
+    const u32 dest = read_ipv4_address(ip, IP_DEST_AT);
     const u8 *host = IPMacTableLookUp(pMatCfg->IPMacTable, dest);
     VSMP_ADAPTER *pAd = pMatCfg->pPriv;
     if (!pAd) {
@@ -212,10 +213,11 @@ const u8 *MATProto_IP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
         return host;
     }
 
-    const std::span<u8> udp =
-        renames_hosts(pAd->ApCfg) ? dhcp_of(pkt, ip_at, SERVER_PORT, CLIENT_PORT) : std::span<u8>{};
-    if (!udp.empty() && name_host_in_dhcp(pAd, udp))
-        renew_checksum(pkt, udp);
+    const std::span<u8> udp = uses_repeater_client_addresses(pAd->ApCfg)
+                                  ? find_dhcp_datagram(pkt, ip_at, SERVER_PORT, CLIENT_PORT)
+                                  : std::span<u8>{};
+    if (!udp.empty() && restore_host_in_dhcp_reply(pAd, udp))
+        update_udp_checksum(pkt, udp);
     return host;
 }
 
@@ -232,7 +234,7 @@ NDIS_PACKET *MATProto_ARP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at, con
     const u8 *sender = &arp.left[ARP_SENDER_MAC_AT];
     if (!is_host(sender))
         return nullptr;
-    if (const u32 addr = address_at(arp, ARP_SENDER_IP_AT))
+    if (const u32 addr = read_ipv4_address(arp, ARP_SENDER_IP_AT))
         IPMacTableUpdate(pMatCfg, sender, addr);
 
     NDIS_PACKET *work = packet_own_bytes(pkt, 0);
@@ -250,8 +252,8 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
     if (!arp.has(ARP_LEN))
         return nullptr;
     u8 *target = &bytes_of(pkt)[arp_at + ARP_TARGET_MAC_AT];
-    const REPT_CLI_ENTRY *client = client_reached_by(pMatCfg->pPriv, pkt);
-    const u32 addr = address_at(arp, ARP_TARGET_IP_AT);
+    const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pMatCfg->pPriv, pkt);
+    const u32 addr = read_ipv4_address(arp, ARP_TARGET_IP_AT);
     const u8 *host = !is_host(target) ? nullptr
                      : client         ? client->RealMac
                      : addr           ? IPMacTableLookUp(pMatCfg->IPMacTable, addr)
@@ -267,17 +269,20 @@ const u8 *MATProto_ARP_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at)
 extern const MAT_PROTO_HANDLE MATProtoIPHandle{IPMacTable_init, MATProto_IP_Tx, MATProto_IP_Rx, IPMacTable_release};
 extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx, MATProto_ARP_Rx, IPMacTable_release};
 
-bool renames_hosts(const AP_CFG &ap) { return ap.RepeaterEnable && ap.MACRepeaterOuiMode != ADDR_OF_STATION; }
-
-bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
+bool uses_repeater_client_addresses(const AP_CFG &ap)
 {
-    const REPT_CLI_ENTRY *client = client_in_dhcp(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
+    return ap.RepeaterEnable && ap.MACRepeaterOuiMode != ADDR_OF_STATION;
+}
+
+bool restore_host_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)
+{
+    const REPT_CLI_ENTRY *client = find_repeater_client_on_any_card(pAd, FALSE, &udp[CLIENT_ADDR_AT]);
     if (!client)
         return false;
     ASSERT_TEXT(client->bValid, "pReptEntry->CliValid == TRUE");
     os_move_mem(&udp[CLIENT_ADDR_AT], client->RealMac, ADDR_LEN);
     // Servers repeat the client identifier, and hosts refuse an answer with another one than theirs: RFC 6842.
-    const std::span<u8> addr = address_in_client_id(udp);
+    const std::span<u8> addr = find_address_in_client_id(udp);
     if (!addr.empty() && same_address(addr.data(), client->FakeMac) && !is_zero(client->DhcpId))
         os_move_mem(addr.data(), client->DhcpId, ADDR_LEN);
     return true;
@@ -285,7 +290,7 @@ bool name_host_in_dhcp(VSMP_ADAPTER *pAd, std::span<u8> udp)
 
 void dumpIPMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_usable(pMatCfg->IPMacTable)) {
+    if (!mat_is_usable(pMatCfg->IPMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "%s():IPMacTable not init yet, so cannot do dump!\n", __func__);
         return;
     }

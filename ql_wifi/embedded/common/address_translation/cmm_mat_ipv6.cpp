@@ -39,7 +39,7 @@ void IPv6MacTableUpdate(MAT_CFG *pMatCfg, const u8 *mac, const u8 *addr)
 {
     const bool names_a_host =
         addr[0] != 0xFF && !is_zero({addr, ADDRESS_LEN}) && !os_equal_mem(addr, IPV6_LOOPBACKADDR, ADDRESS_LEN);
-    if (!names_a_host || !is_host(mac) || !mat_usable(pMatCfg->IPv6MacTable))
+    if (!names_a_host || !is_host(mac) || !mat_is_usable(pMatCfg->IPv6MacTable))
         return;
     IPV6MAC_ENTRY *entry = mat_learn(pMatCfg, pMatCfg->IPv6MacTable, bucket_of(addr), AGE_LIMIT, has_address(addr));
     if (!entry) {
@@ -63,7 +63,7 @@ enum : u8 {
 };
 
 // The ICMPv6 message of a packet, whole. Else empty.
-FrameView icmpv6_of(FrameView ip)
+FrameView find_icmpv6_message(FrameView ip)
 {
     const u32 end = IPV6_HEADER_LEN + ip.get_be16(4);
     if (!ip.has(end))
@@ -104,7 +104,7 @@ struct ND_MESSAGE {
     u8 option; // that holds the sender's own address
 };
 constexpr u8 SOURCE_ADDR = 1, TARGET_ADDR = 2;
-constexpr ND_MESSAGE kMessages[] = {
+constexpr ND_MESSAGE kNdMessages[] = {
     {133, 8, SOURCE_ADDR},  // router solicitation
     {134, 16, SOURCE_ADDR}, // router advertisement
     {135, 24, SOURCE_ADDR}, // neighbour solicitation
@@ -113,11 +113,11 @@ constexpr ND_MESSAGE kMessages[] = {
 };
 
 // Where the message names its sender's hardware address, which has to become ours. 0: nowhere.
-u32 find_own_address(FrameView message, const u8 *source)
+u32 find_sender_address_option(FrameView message, const u8 *source)
 {
     const u8 type = message.byte(0);
-    const auto *known = std::ranges::find(kMessages, type, &ND_MESSAGE::type);
-    if (known == std::end(kMessages)) {
+    const auto *known = std::ranges::find(kNdMessages, type, &ND_MESSAGE::type);
+    if (known == std::end(kNdMessages)) {
         LOG(LOG_CLIENT, LOG_TRACE, "Un-supported ICMPv6 msg type(0x%x)! Ignore it\n", type);
         return 0;
     }
@@ -134,7 +134,7 @@ u32 find_own_address(FrameView message, const u8 *source)
     return 0;
 }
 
-void renew_checksum(std::span<u8> message, const u8 *addresses)
+void update_icmpv6_checksum(std::span<u8> message, const u8 *addresses)
 {
     constexpr u32 checksum_at = 2;
     message[checksum_at] = message[checksum_at + 1] = 0;
@@ -153,10 +153,10 @@ NDIS_PACKET *MATProto_IPv6_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, con
     if (!ip.has(IPV6_HEADER_LEN))
         return nullptr;
     const u8 *source = &ip.left[SOURCE_AT];
-    IPv6MacTableUpdate(pMatCfg, source_of(pkt), source);
+    IPv6MacTableUpdate(pMatCfg, source_address_of(pkt), source);
 
-    const FrameView message = icmpv6_of(ip);
-    const u32 addr_at = message.size() ? find_own_address(message, source) : 0;
+    const FrameView message = find_icmpv6_message(ip);
+    const u32 addr_at = message.size() ? find_sender_address_option(message, source) : 0;
     if (!addr_at)
         return nullptr;
     const u32 message_at = u32(message.left.data() - pkt->data);
@@ -165,7 +165,7 @@ NDIS_PACKET *MATProto_IPv6_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, con
         return nullptr;
     const std::span<u8> changed = bytes_of(work).subspan(message_at, message.size());
     os_move_mem(&changed[addr_at], own, ADDR_LEN);
-    renew_checksum(changed, &bytes_of(work)[ip_at + SOURCE_AT]);
+    update_icmpv6_checksum(changed, &bytes_of(work)[ip_at + SOURCE_AT]);
     return work == pkt ? nullptr : work;
 }
 
@@ -173,7 +173,7 @@ const u8 *MATProto_IPv6_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at)
 {
     const FrameView ip = view_of(pkt).from(ip_at);
     MAT_TABLE<IPV6MAC_ENTRY> *table = pMatCfg->IPv6MacTable;
-    if (!ip.has(IPV6_HEADER_LEN) || !mat_usable(table))
+    if (!ip.has(IPV6_HEADER_LEN) || !mat_is_usable(table))
         return nullptr;
     const u8 *dest = &ip.left[DEST_AT];
     if (dest[0] == 0xFF) {
@@ -192,7 +192,7 @@ extern const MAT_PROTO_HANDLE MATProtoIPv6Handle{IPv6MacTable_init, MATProto_IPv
 
 void dumpIPv6MacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_usable(pMatCfg->IPv6MacTable)) {
+    if (!mat_is_usable(pMatCfg->IPv6MacTable)) {
         LOG(LOG_CFG, LOG_OFF, "%s():IPv6MacTable not init yet, so cannot do dump!\n", __func__);
         return;
     }

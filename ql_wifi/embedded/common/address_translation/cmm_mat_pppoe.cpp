@@ -36,7 +36,7 @@ int PPPoEMacTable_release(MAT_CFG *pMatCfg)
 
 int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *outer)
 {
-    if (!mat_usable(pMatCfg->SesMacTable))
+    if (!mat_is_usable(pMatCfg->SesMacTable))
         return FALSE;
     // A session number of one server belongs to one host: the latest one.
     SESMAC_ENTRY *entry = mat_learn(
@@ -52,7 +52,7 @@ int SesMacTableUpdate(MAT_CFG *pMatCfg, const u8 *inner, u16 session, const u8 *
 
 const u8 *getInMacByOutMacFromSesMacTb(MAT_TABLE<SESMAC_ENTRY> *table, const u8 *outer, u16 session)
 {
-    if (!mat_usable(table))
+    if (!mat_is_usable(table))
         return nullptr;
     const SESMAC_ENTRY *entry = mat_find(table, session % MAT_BUCKET_NUM, [=](const SESMAC_ENTRY &known) {
         return known.sesID == session && same_address(known.outMac, outer);
@@ -81,7 +81,7 @@ struct Key {
             mixed ^= byte;
         return mixed % MAT_BUCKET_NUM;
     }
-    bool fits(const UIDMAC_ENTRY &entry) const { return os_equal_mem(entry.uIDStr, uid, UID_LEN); }
+    bool matches_entry(const UIDMAC_ENTRY &entry) const { return os_equal_mem(entry.uIDStr, uid, UID_LEN); }
 };
 
 // Behind the header, and no longer than the frame.
@@ -112,7 +112,7 @@ void change_payload_len(std::span<u8> pppoe, s32 by)
 }
 
 // Adds our tag behind the others. Returns the packet, or a copy that has room for the tag. Null: no memory.
-NDIS_PACKET *add_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
+NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
     const u32 tag_at = pppoe_at + HEADER_LEN + u32(payload_of(view_of(pkt).from(pppoe_at)).size());
     NDIS_PACKET *work = packet_own_bytes(pkt, OUR_TAG_LEN);
@@ -129,7 +129,7 @@ NDIS_PACKET *add_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTR
     return work;
 }
 
-void remove_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
+void remove_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, const u8 *value)
 {
     const std::span<u8> frame = bytes_of(pkt);
     const u32 behind = u32(value - frame.data()) + UID_LEN;
@@ -144,8 +144,9 @@ u16 session_of(FrameView pppoe) { return pppoe.get_be16(SESSION_AT); }
 UIDMAC_ENTRY *learn_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
 {
     UIDMAC_ENTRY *entry =
-        mat_learn(pMatCfg, pMatCfg->UidMacTable, key.bucket(), DISCOVERY_AGE_LIMIT,
-                  [&](const UIDMAC_ENTRY &known) { return key.fits(known) && same_address(known.macAddr, mac); });
+        mat_learn(pMatCfg, pMatCfg->UidMacTable, key.bucket(), DISCOVERY_AGE_LIMIT, [&](const UIDMAC_ENTRY &known) {
+            return key.matches_entry(known) && same_address(known.macAddr, mac);
+        });
     if (!entry)
         return nullptr;
     os_move_mem(entry->uIDStr, key.uid, UID_LEN);
@@ -156,14 +157,14 @@ UIDMAC_ENTRY *learn_host(MAT_CFG *pMatCfg, const u8 *mac, const Key &key)
 NDIS_PACKET *MATProto_PPPoEDis_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at, const u8 *)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
-    const u8 code = pppoe.byte(1), *source = source_of(pkt), *dest = pkt->data;
+    const u8 code = pppoe.byte(1), *source = source_address_of(pkt), *dest = pkt->data;
     const bool from_server = code == PADO || code == PADS;
     if (!pppoe.has(HEADER_LEN) || pppoe.byte(0) != VERSION_AND_TYPE || (!from_server && code != PADI && code != PADR))
         return nullptr;
 
     if (code == PADS)
         SesMacTableUpdate(pMatCfg, source, session_of(pppoe), dest);
-    if (!mat_usable(pMatCfg->UidMacTable))
+    if (!mat_is_usable(pMatCfg->UidMacTable))
         return nullptr;
     const u16 type = from_server ? AC_COOKIE : HOST_UNIQ;
     const std::span<const u8> tag = find_tag(payload_of(pppoe), type);
@@ -175,7 +176,7 @@ NDIS_PACKET *MATProto_PPPoEDis_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_
     entry->uIDAddbyUs = tag.empty();
     if (!tag.empty())
         return nullptr;
-    NDIS_PACKET *work = add_tag(pkt, pppoe_at, type, *entry);
+    NDIS_PACKET *work = add_host_tag(pkt, pppoe_at, type, *entry);
     return work == pkt ? nullptr : work;
 }
 
@@ -187,47 +188,48 @@ const u8 *MATProto_PPPoEDis_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
     if (!pppoe.has(HEADER_LEN) || pppoe.byte(0) != VERSION_AND_TYPE)
         return nullptr;
     if (code == PADT)
-        return getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_of(pkt), session);
+        return getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), session);
     const bool from_server = code == PADO || code == PADS;
-    if ((!from_server && code != PADR) || !mat_usable(pMatCfg->UidMacTable))
+    if ((!from_server && code != PADR) || !mat_is_usable(pMatCfg->UidMacTable))
         return nullptr;
 
     const std::span<const u8> tag = find_tag(payload_of(pppoe), from_server ? HOST_UNIQ : AC_COOKIE);
     if (tag.empty())
         return nullptr;
     const Key key(tag);
-    const UIDMAC_ENTRY *entry =
-        mat_find(pMatCfg->UidMacTable, key.bucket(), [&](const UIDMAC_ENTRY &known) { return key.fits(known); });
+    const UIDMAC_ENTRY *entry = mat_find(pMatCfg->UidMacTable, key.bucket(),
+                                         [&](const UIDMAC_ENTRY &known) { return key.matches_entry(known); });
     if (!entry)
         return nullptr;
     if (entry->uIDAddbyUs && tag.size() == UID_LEN) // a longer one only begins like ours
-        remove_tag(pkt, pppoe_at, tag.data());
+        remove_host_tag(pkt, pppoe_at, tag.data());
     if (code == PADS)
-        SesMacTableUpdate(pMatCfg, entry->macAddr, session, source_of(pkt));
+        SesMacTableUpdate(pMatCfg, entry->macAddr, session, source_address_of(pkt));
     return entry->macAddr;
 }
 
 // --- the session stage ---------------------------------------------------------------------------------------------
-int nothing_to_do(MAT_CFG *) { return TRUE; }
+int skip_table_setup(MAT_CFG *) { return TRUE; }
 NDIS_PACKET *MATProto_PPPoESes_Tx(MAT_CFG *, NDIS_PACKET *, u32, const u8 *) { return nullptr; }
 
 const u8 *MATProto_PPPoESes_Rx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 pppoe_at)
 {
     const FrameView pppoe = view_of(pkt).from(pppoe_at);
-    return pppoe.has(HEADER_LEN) ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_of(pkt), session_of(pppoe))
-                                 : nullptr;
+    return pppoe.has(HEADER_LEN)
+               ? getInMacByOutMacFromSesMacTb(pMatCfg->SesMacTable, source_address_of(pkt), session_of(pppoe))
+               : nullptr;
 }
 
 } // namespace
 
 extern const MAT_PROTO_HANDLE MATProtoPPPoEDisHandle{MATProto_PPPoEDis_Init, MATProto_PPPoEDis_Tx, MATProto_PPPoEDis_Rx,
                                                      PPPoEMacTable_release};
-extern const MAT_PROTO_HANDLE MATProtoPPPoESesHandle{nothing_to_do, MATProto_PPPoESes_Tx, MATProto_PPPoESes_Rx,
-                                                     nothing_to_do};
+extern const MAT_PROTO_HANDLE MATProtoPPPoESesHandle{skip_table_setup, MATProto_PPPoESes_Tx, MATProto_PPPoESes_Rx,
+                                                     skip_table_setup};
 
 void dumpSesMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_usable(pMatCfg->SesMacTable)) {
+    if (!mat_is_usable(pMatCfg->SesMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "SesMacTable not init yet, so cannot do dump!\n");
         return;
     }
@@ -242,7 +244,7 @@ void dumpSesMacTb(const MAT_CFG *pMatCfg, int bucket)
 
 void dumpUidMacTb(const MAT_CFG *pMatCfg, int bucket)
 {
-    if (!mat_usable(pMatCfg->UidMacTable)) {
+    if (!mat_is_usable(pMatCfg->UidMacTable)) {
         LOG(LOG_CFG, LOG_OFF, "UidMacTable not init yet, so cannot do dump!\n");
         return;
     }

@@ -22,11 +22,11 @@ extern const MAT_PROTO_HANDLE MATProtoIPHandle, MATProtoARPHandle, MATProtoPPPoE
 
 // The repeater client to whose address a frame came. The frame is then for its host, whatever the tables say. Null: it
 // came to the link's own address.
-const REPT_CLI_ENTRY *client_reached_by(VSMP_ADAPTER *, NDIS_PACKET *);
+const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *, NDIS_PACKET *);
 
 inline std::span<u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->len - pkt->data_len}; }
 inline FrameView view_of(const NDIS_PACKET *pkt) { return {bytes_of(pkt)}; }
-inline const u8 *source_of(const NDIS_PACKET *pkt) { return pkt->data + ADDR_LEN; }
+inline const u8 *source_address_of(const NDIS_PACKET *pkt) { return pkt->data + ADDR_LEN; }
 
 inline bool is_zero(std::span<const u8> bytes)
 {

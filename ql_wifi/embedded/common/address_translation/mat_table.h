@@ -15,14 +15,14 @@ Entry *MATDBEntryAlloc(const MAT_CFG *pMatCfg) // zeroed
 inline void MATDBEntryFree(void *entry) { os_free_mem(entry); }
 
 template <class Entry>
-bool mat_usable(const MAT_TABLE<Entry> *table)
+bool mat_is_usable(const MAT_TABLE<Entry> *table)
 {
     return table && table->valid;
 }
 
 // Takes the entry that a link points to out of its chain.
 template <class Entry>
-void mat_forget(MAT_TABLE<Entry> *table, Entry **link)
+void mat_remove(MAT_TABLE<Entry> *table, Entry **link)
 {
     Entry *entry = *link;
     *link = entry->next;
@@ -59,7 +59,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
     while (*link && !is(**link)) {
         const s32 age = s32(now - (*link)->lastTime);
         if (age > s32(age_limit)) {
-            mat_forget(table, link);
+            mat_remove(table, link);
             continue;
         }
         if (age > s32(now - (*oldest)->lastTime))
@@ -73,7 +73,7 @@ Entry *mat_learn(const MAT_CFG *pMatCfg, MAT_TABLE<Entry> *table, u32 bucket, u3
         *link = entry->next;
     } else {
         if (num >= MAT_BUCKET_ENTRY_MAX)
-            mat_forget(table, oldest);
+            mat_remove(table, oldest);
         entry = MATDBEntryAlloc<Entry>(pMatCfg);
         if (!entry)
             return nullptr;
@@ -122,7 +122,7 @@ void mat_release(MAT_TABLE<Entry> **table)
     (*table)->valid = FALSE;
     for (Entry *&first : (*table)->slot)
         while (first)
-            mat_forget(*table, &first);
+            mat_remove(*table, &first);
     os_free_mem(*table);
     *table = nullptr;
 }

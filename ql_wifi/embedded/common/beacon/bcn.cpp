@@ -36,7 +36,7 @@ static bool can_send_beacons(const WDEV *wdev)
     return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_MESH || wdev->wdev_type == WDEV_TYPE_GO;
 }
 
-static void hand_to_host(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32 update_pos, u8)
+static void send_beacon_from_host(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u32 update_pos, u8)
 {
     VS54xx_UpdateBeaconToAsic(pAd, wdev, frame_len, update_pos);
 }
@@ -53,7 +53,7 @@ int bcn_buf_init(VSMP_ADAPTER *pAd, WDEV *wdev)
     buf.bcn_state = BCN_TX_IDLE;
     os_zero_mem(buf.TimBitmaps, sizeof buf.TimBitmaps);
     buf.BcnUpdateMethod = pAd->chipCap.bcn_offload ? BCN_UPDATE_BY_FW : BCN_UPDATE_BY_HOST;
-    buf.archUpdateBeaconToAsic = pAd->chipCap.bcn_offload ? VS54xx_UpdateBcnAndTimToMcu : hand_to_host;
+    buf.archUpdateBeaconToAsic = pAd->chipCap.bcn_offload ? VS54xx_UpdateBcnAndTimToMcu : send_beacon_from_host;
     return STATUS_OK;
 }
 
@@ -103,14 +103,14 @@ struct BeaconFields {
 };
 WIRE_SIZE(BeaconFields, 12);
 
-static bool announces_move_to_vht(const FrameContext &frame)
+static bool announces_vht_channel_switch(const FrameContext &frame)
 {
-    return announces_move(frame) && frame.wdev->PhyMode & WMODE_AC;
+    return announces_channel_switch(frame) && frame.wdev->PhyMode & WMODE_AC;
 }
-static bool speaks_all_of_2g(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
-static bool looks_for_others(const FrameContext &frame)
+static bool uses_all_2g_modes(const FrameContext &frame) { return frame.wdev->PhyMode == WMODE_2G; }
+static bool needs_obss_scan(const FrameContext &frame)
 {
-    return speaks_ht(frame) && !is_5g_channel(frame.channel) && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
+    return uses_ht(frame) && !is_5g_channel(frame.channel) && frame.wdev->HtCapability.Info & HT_CAP_WIDTH_40;
 }
 
 // The channels of the two classes that 40 MHz BSSs of the band belong to.
@@ -130,30 +130,30 @@ static u32 write_wps_if_all_fits(const FrameContext &frame, std::span<u8> room)
     return room.size() > behind ? write_wps(frame, room.first(room.size() - behind)) : 0;
 }
 
-static constexpr ElementRow kHead[] = {
+static constexpr ElementRow kElementsBeforeTim[] = {
     {nullptr, write_ssid}, {nullptr, write_supported_rates}, {nullptr, write_ds_parameter}};
-static constexpr ElementRow kTail[] = {
-    {names_country, write_country},
-    {manages_spectrum, write_power_constraint},
-    {manages_spectrum, write_tpc_report},
-    {speaks_vht_too, write_power_envelope},
-    {announces_move, write_channel_switch},
-    {announces_move_by_class, write_ext_channel_switch},
-    {announces_move_to_vht, write_channel_switch_wrapper},
-    {speaks_all_of_2g, write_channel_reports},
+static constexpr ElementRow kElementsAfterTim[] = {
+    {needs_country_element, write_country},
+    {uses_spectrum_management, write_power_constraint},
+    {uses_spectrum_management, write_tpc_report},
+    {uses_vht_and_spectrum_management, write_power_envelope},
+    {announces_channel_switch, write_channel_switch},
+    {announces_ext_channel_switch, write_ext_channel_switch},
+    {announces_vht_channel_switch, write_channel_switch_wrapper},
+    {uses_all_2g_modes, write_channel_reports},
     {has_ext_rates, write_erp},
     {has_ext_rates, write_ext_rates},
-    {nullptr, write_security},
+    {nullptr, write_security_elements},
     {nullptr, write_wps_if_all_fits},
     {nullptr, write_wep_with_wps},
     {nullptr, write_bss_load},
-    {speaks_ht, write_ht_capability},
-    {speaks_ht, write_ht_operation},
-    {looks_for_others, write_obss_scan},
-    {speaks_ht, build_vht_ies},
+    {uses_ht, write_ht_capability},
+    {uses_ht, write_ht_operation},
+    {needs_obss_scan, write_obss_scan},
+    {uses_ht, build_vht_ies},
     {nullptr, write_ext_capabilities},
     {nullptr, write_wmm},
-    {nullptr, write_vendor},
+    {nullptr, write_vendor_elements},
 };
 
 static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
@@ -164,12 +164,12 @@ static u32 ComposeBcnPktHead(const FrameContext &frame, std::span<u8> room)
     const BeaconFields fields{.interval = frame.pAd->CommonCfg.BeaconPeriod,
                               .capability = bss_of(wdev)->CapabilityInfo};
     const u32 length = MakeOutgoingFrame(room.data(), {{&header, sizeof header}, {&fields, sizeof fields}});
-    return length + write_elements(frame, kHead, room.subspan(length));
+    return length + write_elements(frame, kElementsBeforeTim, room.subspan(length));
 }
 
 static u32 ComposeBcnPktTail(const FrameContext &frame, std::span<u8> room, u32 from)
 {
-    const u32 length = write_elements(frame, kTail, room.subspan(from));
+    const u32 length = write_elements(frame, kElementsAfterTim, room.subspan(from));
     BCN_BUF &buf = frame.wdev->bcn_buf;
     buf.CsaCount = 0;
     FrameView view{room.subspan(from, length)};
@@ -189,7 +189,7 @@ static std::span<u8> frame_room(const VSMP_ADAPTER *pAd, const BCN_BUF &buf)
     return {buf.BeaconPkt->data + descriptor, size - descriptor};
 }
 
-static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
+static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BhOff alone;
     BCN_BUF &buf = wdev->bcn_buf;
@@ -207,13 +207,13 @@ static u32 compose(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // The firmware has not been told yet to keep silent while the channel is checked for radar.
-static bool waits_for_check(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return is_5g_channel(wdev->channel) && pAd->DfsParameter.CheckRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
-static void follow_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_stations_to_bss_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     follow_stations(pAd, wdev);
     may_fail(renew_bss_record(pAd, wdev)); // it is told again
@@ -241,12 +241,12 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 
     // A network that closes keeps its last beacon until it has disconnected its stations: the beacon wakes those that
     // sleep. A new one could name the channel that the band goes to next.
-    if (required && (waits_for_check(pAd, wdev) || !wdev->bss_ready))
+    if (required && (waits_for_cac_command(pAd, wdev) || !wdev->bss_ready))
         return;
 
     u32 length = 0;
     if (required)
-        length = compose(pAd, wdev);
+        length = compose_beacon(pAd, wdev);
     else
         buf.bBcnSntReq = FALSE;       // the template goes without its frame, and ends the beacon
     if (!by_firmware && !is_periodic) // the host sends it when its time has come
@@ -258,12 +258,12 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
     LOG(LOG_TX, LOG_TRACE, "%s(): call archUpdateBeaconToAsic()\n", __func__);
     buf.archUpdateBeaconToAsic(pAd, wdev, length, length, FALSE);
     if (required)
-        follow_width(pAd, wdev);
+        update_stations_to_bss_width(pAd, wdev);
 }
 
 // Without its template a BSS would stay mute, or announce what is no longer true. One that counts down to a move would
 // begin anew.
-void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
+void resend_refused_beacons(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
@@ -280,14 +280,14 @@ void repeat_beacons(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // --- when it is rebuilt ---------------------------------------------------------------------------------------------
-static void rebuild(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void rebuild_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     AsicDisableBeacon(pAd);
     MakeBeacon(pAd, wdev, FALSE);
     AsicEnableBeacon(pAd);
 }
 
-bool has_intolerant_station(const VSMP_ADAPTER *pAd)
+bool has_40mhz_intolerant_station(const VSMP_ADAPTER *pAd)
 {
     const auto suffers = [](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.FortyMhzIntolerant && entry.wdev &&
@@ -298,9 +298,10 @@ bool has_intolerant_station(const VSMP_ADAPTER *pAd)
 }
 
 // Other BSSs may suffer from 40 MHz, or the channel is too busy for it.
-static bool must_be_narrow(const VSMP_ADAPTER *pAd, bool is_busy)
+static bool must_use_20mhz(const VSMP_ADAPTER *pAd, bool is_busy)
 {
-    return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) || has_intolerant_station(pAd);
+    return is_busy || pAd->BSSCoexist2040 & (COEX_40M_INTOLERANT | COEX_20M_REQUEST) ||
+           has_40mhz_intolerant_station(pAd);
 }
 
 void set_ht_width(WDEV *wdev, bool narrow)
@@ -309,7 +310,7 @@ void set_ht_width(WDEV *wdev, bool narrow)
     wlan_operate_set_ext_cha(wdev, narrow ? u8(EXT_CHA_NONE) : wlan_config_get_ext_cha(wdev));
 }
 
-static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
+static void apply_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
 {
     const u8 old_bw = wlan_operate_get_ht_bw(wdev), old_side = wlan_operate_get_ext_cha(wdev);
     set_ht_width(wdev, narrow);
@@ -318,9 +319,9 @@ static void settle_width(VSMP_ADAPTER *pAd, WDEV *wdev, bool narrow)
     UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-void widen_on_2g(VSMP_ADAPTER *pAd)
+void restore_40mhz_on_2g(VSMP_ADAPTER *pAd)
 {
-    if (ate_running(pAd) || must_be_narrow(pAd, false))
+    if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
     take_40_mhz_back(pAd);
     pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
@@ -328,10 +329,10 @@ void widen_on_2g(VSMP_ADAPTER *pAd)
 
 // Narrows the networks, or gives them their width back. On 2.4 GHz the command thread widens: the radio first, then the
 // beacons.
-static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
+static void apply_ht_widths(VSMP_ADAPTER *pAd, bool is_busy)
 {
-    const bool narrow = must_be_narrow(pAd, is_busy);
-    if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_WIDEN, nullptr, 0) != STATUS_OK))
+    const bool narrow = must_use_20mhz(pAd, is_busy);
+    if (!narrow && (pAd->ApScanRunning || VSEnqueueInternalCmd(pAd, CMDTHREAD_RESTORE_40MHZ, nullptr, 0) != STATUS_OK))
         return; // the next DTIM tries again
     LOG(LOG_TX, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!\n",
         (pAd->BSSCoexist2040 & COEX_20M_REQUEST) != 0, (pAd->BSSCoexist2040 & COEX_40M_INTOLERANT) != 0);
@@ -343,9 +344,9 @@ static void settle_widths(VSMP_ADAPTER *pAd, bool is_busy)
         if (!wdev || wdev->wdev_type != WDEV_TYPE_AP)
             continue;
         if (!is_5g_channel(wdev->channel) && narrow)
-            settle_width(pAd, wdev, true);
+            apply_ht_width(pAd, wdev, true);
         else if (is_5g_channel(wdev->channel) && !is_asked_for && !is_busy && HcGetBwByRf(pAd, RF_CAP_5G) != BW_20)
-            settle_width(pAd, wdev, false);
+            apply_ht_width(pAd, wdev, false);
     }
     pAd->CoexFlags |= COEX_WIDTH_SETTLED;
 }
@@ -357,7 +358,7 @@ static void updateBeaconRoutineCase(VSMP_ADAPTER *pAd)
     const bool is_busy = QBSS_LoadIsAlarmIssued(pAd);
     const bool has_news = pAd->CoexFlags & COEX_WIDTH_CHANGED && !pAd->CommonCfg.bForty_Mhz_Intolerant;
     if (ap.DtimCount == 0 && (has_news || is_busy))
-        settle_widths(pAd, is_busy);
+        apply_ht_widths(pAd, is_busy);
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
             MakeBeacon(pAd, wdev, TRUE);
@@ -368,7 +369,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
     switch (reason) {
     case BCN_REASON_STATE_CHANGE:
         if (wdev)
-            rebuild(pAd, wdev);
+            rebuild_beacon(pAd, wdev);
         break;
     case BCN_REASON_IE_CHANGE:
         if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
@@ -377,7 +378,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
     case BCN_REASON_RENEW_ALL:
         for (WDEV *each : pAd->wdev_list)
             if (each)
-                rebuild(pAd, each);
+                rebuild_beacon(pAd, each);
         break;
     case BCN_REASON_PERIODIC:
         updateBeaconRoutineCase(pAd);

@@ -21,7 +21,7 @@ static constexpr u8 TO_N9 = 0, TO_CR4 = 2;
 static constexpr u32 LOG_TO_HOST = 2;
 
 // --- the watch ------------------------------------------------------------------------------------------------------
-static bool may_check(const VSMP_ADAPTER *pAd, u8 band)
+static bool may_check_beacons(const VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 ticks = 25; // of 100 ms
     return pAd->Mlme.PeriodicRound % ticks == 0 && band < HDEV_BAND_NUM && IsErrRecoveryInIdleStat(pAd) &&
@@ -29,7 +29,7 @@ static bool may_check(const VSMP_ADAPTER *pAd, u8 band)
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
 }
 
-static const WDEV *find_sender(VSMP_ADAPTER *pAd, u8 band)
+static const WDEV *find_beaconing_interface(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && HcGetBandByChannel(pAd, wdev->channel) == band &&
@@ -38,7 +38,7 @@ static const WDEV *find_sender(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses)
+static void log_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses)
 {
     constexpr u32 often = 8, ask_firmware_at = 10;
     const u32 seconds = misses / 2 * 5;
@@ -55,8 +55,8 @@ static void report_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 misses
 // --- a BSS that no station can join ---------------------------------------------------------------------------------
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
 // and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
-// caller to tell, so restart_dead repeats it.
-static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
+// caller to tell, so restart_unserved_band repeats it.
+static bool is_served_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
@@ -67,36 +67,36 @@ static bool is_alive(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // True for a network that is up and that the firmware does not serve.
-static bool is_dead(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_unserved_network(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_alive(pAd, wdev);
+    return wdev->wdev_type == WDEV_TYPE_AP && wdev->bss_ready && !is_served_by_firmware(pAd, wdev);
 }
 
-static bool is_on_its_way(const VSMP_ADAPTER *pAd)
+static bool is_band_changing(const VSMP_ADAPTER *pAd)
 {
     return pAd->ApScanRunning || pAd->bBssCoexScanning || pAd->ChannelSetBusy || pAd->ApCfg.IsRestarting ||
            ate_running(pAd) || !IsErrRecoveryInIdleStat(pAd);
 }
 
-static const WDEV *find_dead(VSMP_ADAPTER *pAd, u8 band)
+static const WDEV *find_unserved_network(VSMP_ADAPTER *pAd, u8 band)
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_dead(pAd, wdev))
+        if (wdev && wdev->if_up_down_state && HcGetBandByWdev(wdev) == band && is_unserved_network(pAd, wdev))
             return wdev;
     return nullptr;
 }
 
 // Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
 // restarts in vain the watch only reports.
-static void restart_dead(VSMP_ADAPTER *pAd, u8 band)
+static void restart_unserved_band(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
-    if (is_on_its_way(pAd)) {
+    if (is_band_changing(pAd)) {
         watch.DeadSeconds = 0;
         return;
     }
-    const WDEV *wdev = find_dead(pAd, band);
+    const WDEV *wdev = find_unserved_network(pAd, band);
     if (!wdev) {
         watch.DeadSeconds = watch.Restarts = 0;
         return;
@@ -116,12 +116,12 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 second = 10;
     if (pAd->Mlme.PeriodicRound % second == 0) {
-        restart_dead(pAd, band);
-        repeat_beacons(pAd, band);
+        restart_unserved_band(pAd, band);
+        resend_refused_beacons(pAd, band);
     }
-    if (!may_check(pAd, band))
+    if (!may_check_beacons(pAd, band))
         return;
-    const WDEV *wdev = find_sender(pAd, band);
+    const WDEV *wdev = find_beaconing_interface(pAd, band);
     if (!wdev || IsHcRadioCurStatOffByChannel(pAd, wdev->channel) ||
         flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS | fVSMP_ADAPTER_SCAN_IN_PROGRESS))
         return;
@@ -131,7 +131,7 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
     BCN_WATCH &watch = pAd->BcnWatch[band];
     watch.SentCount += sent;
     if (sent == 0) {
-        report_miss(pAd, band, name, ++watch.MissCount);
+        log_beacon_miss(pAd, band, name, ++watch.MissCount);
         return;
     }
     if (watch.MissCount >= 2)
@@ -151,7 +151,7 @@ static constexpr WATCHED_REGISTER kRegisters[] = {
 };
 static constexpr u32 ARBITER_FIRST = 0x820F3100, ARBITER_LAST = 0x820F3154;
 
-static u32 read_mac(VSMP_ADAPTER *pAd, u32 address)
+static u32 read_mac_register(VSMP_ADAPTER *pAd, u32 address)
 {
     return ql_mac_cr_range_mapping(pAd, &address) ? reg_read(pAd, address) : 0;
 }
@@ -164,9 +164,9 @@ void dump_bcn_debug_info(VSMP_ADAPTER *pAd, u32 band)
     if (pAd->PktTokenCtrl)
         dump_ct_token_list(pAd->PktTokenCtrl, 1);
     for (const WATCHED_REGISTER &row : kRegisters)
-        LOG(LOG_ANY, LOG_OFF, row.text, read_mac(pAd, row.address));
+        LOG(LOG_ANY, LOG_OFF, row.text, read_mac_register(pAd, row.address));
     for (u32 address = ARBITER_FIRST; address <= ARBITER_LAST; address += 4)
-        LOG(LOG_ANY, LOG_OFF, "(0x%08x)=0x%08x\n", address, read_mac(pAd, address));
+        LOG(LOG_ANY, LOG_OFF, "(0x%08x)=0x%08x\n", address, read_mac_register(pAd, address));
     show_trinfo_proc(pAd, nullptr);
     ShowPLEInfo(pAd, nullptr);
     show_tpinfo_proc(pAd, nullptr);

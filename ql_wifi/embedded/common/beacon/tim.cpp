@@ -27,7 +27,7 @@ void set_tim_bit(MBSS_ENTRY *bss, u16 aid, bool on)
     byte = u8(on ? byte | bit : byte & ~bit);
 }
 
-static u8 stations_in(const BCN_BUF &buf, u32 byte)
+static u8 station_bits_in(const BCN_BUF &buf, u32 byte)
 {
     return byte ? buf.TimBitmaps[byte] : u8(buf.TimBitmaps[0] & ~GROUP_TRAFFIC);
 }
@@ -36,9 +36,9 @@ u32 BcnTimUpdate(VSMP_ADAPTER *pAd, const WDEV *wdev, std::span<u8> room)
 {
     const BCN_BUF &buf = wdev->bcn_buf;
     u32 first = 0, last = sizeof buf.TimBitmaps - 1;
-    while (last > 0 && !stations_in(buf, last))
+    while (last > 0 && !station_bits_in(buf, last))
         last--;
-    while (first < last && !stations_in(buf, first))
+    while (first < last && !station_bits_in(buf, first))
         first++;
     first &= ~1u;
 
@@ -89,7 +89,7 @@ static int write_tmac_info_tim(VSMP_ADAPTER *pAd, WDEV *wdev, TMAC_TXD *descript
     return write_tmac_info(pAd, descriptor, &info, rate);
 }
 
-static void compose(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
+static void compose_tim_frame(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *data)
 {
     TimFrame frame{.category = CATEGORY_UNPROTECTED_WNM,
                    .action = ACTION_TIM,
@@ -119,7 +119,7 @@ int APMakeBssTimFrame(VSMP_ADAPTER *pAd, u32 apidx)
     if (!WdevSearchByAddress(pAd, wdev->if_addr)) // it would leave without a descriptor
         return 0;
     buf.TimIELocation = offsetof(TimFrame, id);
-    compose(pAd, wdev, buf.TimPkt->data);
+    compose_tim_frame(pAd, wdev, buf.TimPkt->data);
     VS54xx_UpdateBcnAndTimToMcu(pAd, wdev, sizeof(TimFrame), buf.TimIELocation, TRUE);
     return 0;
 }

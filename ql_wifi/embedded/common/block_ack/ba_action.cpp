@@ -25,32 +25,32 @@
 namespace {
 
 constexpr u32 TID_NUM = 8; // a frame can name 16
-constexpr u32 MOST = BA_ENTRY_NUM - 1;
-constexpr u8 REQUESTS = 7;
-constexpr u32 REQUEST_AGAIN_MS = 2000, DECLINED_MS = 3000;
+constexpr u32 MAX_SESSIONS = BA_ENTRY_NUM - 1;
+constexpr u8 MAX_ADDBA_REQUESTS = 7;
+constexpr u32 ADDBA_RETRY_MS = 2000, DELAY_AFTER_DECLINE_MS = 3000;
 
 enum : u8 { ADDBA_REQUEST = 0, ADDBA_RESPONSE = 1, DELBA = 2 };
 enum : u16 { ACCEPTED = 0, FAILED = 1, DECLINED = 37, INVALID_PARAMETERS = 38 };
 
 // Terms of an agreement: A-MSDUs, immediate policy, TID, window.
-enum : u16 { TERM_AMSDU = 0x1, TERM_IMMEDIATE = 0x2 };
-u16 terms_of(bool amsdu, u8 tid, u8 window) { return u16(amsdu | TERM_IMMEDIATE | tid << 2 | window << 6); }
-u8 tid_of(u16 terms) { return terms >> 2 & 0xF; }
-u8 window_of(u16 terms) { return u8(terms >> 6); } // of its ten bits the chip can use eight
+enum : u16 { BA_PARAM_AMSDU = 0x1, BA_PARAM_IMMEDIATE = 0x2 };
+u16 ba_parameters(bool amsdu, u8 tid, u8 window) { return u16(amsdu | BA_PARAM_IMMEDIATE | tid << 2 | window << 6); }
+u8 tid_of_parameters(u16 ba_params) { return ba_params >> 2 & 0xF; }
+u8 window_of_parameters(u16 ba_params) { return u8(ba_params >> 6); } // of its ten bits the chip can use eight
 
 // What follows the action byte.
 struct AddbaRequest {
     u8 token;
-    le16 terms, timeout, start;
+    le16 ba_params, timeout, start;
 };
 WIRE_SIZE(AddbaRequest, 7);
 struct AddbaResponse {
     u8 token;
-    le16 status, terms, timeout;
+    le16 status, ba_params, timeout;
 };
 WIRE_SIZE(AddbaResponse, 7);
 struct Delba {
-    le16 who; // bit 11: the sender was the originator; then the TID
+    le16 tid_and_initiator; // bit 11: the sender was the originator; then the TID
     le16 reason;
 };
 WIRE_SIZE(Delba, 4);
@@ -65,7 +65,7 @@ WIRE_SIZE(BlockAckRequest, 20);
 
 // Bytes that the frame does not have read as 0.
 template <Wire Body>
-Body body_of(const MLME_QUEUE_ELEM *elem)
+Body read_action_body(const MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 at = 26;
     Body body;
@@ -77,21 +77,21 @@ Body body_of(const MLME_QUEUE_ELEM *elem)
 
 u8 receive_window(const VSMP_ADAPTER *pAd) { return u8(pAd->CommonCfg.BACapability & BA_CAP_RX_WINDOW); }
 u8 transmit_window(const VSMP_ADAPTER *pAd) { return u8((pAd->CommonCfg.BACapability & BA_CAP_TX_WINDOW) >> 8); }
-bool sends_amsdu(const VSMP_ADAPTER *pAd)
+bool may_send_amsdu(const VSMP_ADAPTER *pAd)
 {
     return (pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) && pAd->chipCap.hw_amsdu;
 }
-u16 next_number(VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { return AsicGetTidSn(pAd, wcid, tid) & 0xFFF; }
+u16 next_tid_sequence_number(VSMP_ADAPTER *pAd, u8 wcid, u8 tid) { return AsicGetTidSn(pAd, wcid, tid) & 0xFFF; }
 
-bool port_is_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool is_port_authorized(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
 }
 
-void tell_end(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as_originator, const char *no_memory,
-              const char *caller)
+void send_delba(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 tid, bool as_originator, const char *no_memory,
+                const char *caller)
 {
-    const Delba body{.who = u16(tid << 12 | as_originator << 11), .reason = REASON_TIMEOUT};
+    const Delba body{.tid_and_initiator = u16(tid << 12 | as_originator << 11), .reason = REASON_TIMEOUT};
     if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, DELBA, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, no_memory, caller);
 }
@@ -101,7 +101,7 @@ constexpr const char *NO_MEMORY = "%s():alloc memory failed!";
 BAOriEntry *BATableAllocOriEntry(VSMP_ADAPTER *pAd, u16 *idx)
 {
     BA_TABLE &table = pAd->BATable;
-    for (u16 i = 1; table.numAsOriginator < MOST && i < BA_ENTRY_NUM; i++) {
+    for (u16 i = 1; table.numAsOriginator < MAX_SESSIONS && i < BA_ENTRY_NUM; i++) {
         BAOriEntry &ba = table.BAOriEntry[i];
         if (ba.ORI_BA_Status != ORI_BA_NONE)
             continue;
@@ -117,8 +117,8 @@ BAOriEntry *BATableAllocOriEntry(VSMP_ADAPTER *pAd, u16 *idx)
 BARecEntry *BATableAllocRecEntry(VSMP_ADAPTER *pAd, u16 *idx)
 {
     BA_TABLE &table = pAd->BATable;
-    if (table.numAsRecipient >= MOST) {
-        LOG(LOG_MGMT, LOG_ERROR, "BA Recipeint Session (%ld) > %d", table.numAsRecipient, MOST);
+    if (table.numAsRecipient >= MAX_SESSIONS) {
+        LOG(LOG_MGMT, LOG_ERROR, "BA Recipeint Session (%ld) > %d", table.numAsRecipient, MAX_SESSIONS);
         return nullptr;
     }
     for (u16 i = 1; i < BA_ENTRY_NUM; i++) {
@@ -193,7 +193,7 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
     BhLock guard{pAd->BATableLock}; // an ADDBA response must not start the session between the test and its end
     if (ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
         return;
-    if (ba.Token > REQUESTS) {
+    if (ba.Token > MAX_ADDBA_REQUESTS) {
         BATableFreeOriEntry(pAd, u16(&ba - pAd->BATable.BAOriEntry));
         return;
     }
@@ -203,7 +203,7 @@ static void BAOriSessionSetupTimeout(void *, void *context, void *, void *)
     MlmeWakeUp(pAd);
     LOG(LOG_MGMT, LOG_TRACE, "BA Ori Session Timeout(%d) : Send ADD BA again", ba.Token);
     ba.Token++;
-    VSMPSetTimer(&ba.SetupTimer, REQUEST_AGAIN_MS);
+    VSMPSetTimer(&ba.SetupTimer, ADDBA_RETRY_MS);
 }
 
 void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 timeout, u32 delay_ms, u8 forced)
@@ -218,7 +218,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
 
     BhLock guard{pAd->BATableLock};
     u16 &idx = pEntry->BAOriWcidArray[tid];
-    if (!is_peer(pEntry) || idx) // one that there is waits for its answer or is in force
+    if (!is_active_peer(pEntry) || idx) // one that there is waits for its answer or is in force
         return;
     BAOriEntry *ba = BATableAllocOriEntry(pAd, &idx);
     if (!ba) {
@@ -229,7 +229,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->BAWinSize = transmit_window(pAd);
-    ba->Sequence = next_number(pAd, pEntry->wcid, tid);
+    ba->Sequence = next_tid_sequence_number(pAd, pEntry->wcid, tid);
     ba->TimeOutValue = timeout;
     ba->Token = 1;
     ba->AMSDUCap = FALSE;
@@ -239,7 +239,7 @@ void BAOriSessionSetUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 tid, u16 t
         return;
     }
     const bool has_declined = pEntry->BADeclineBitmap >> tid & 1;
-    VSMPSetTimer(&ba->SetupTimer, has_declined && !forced ? DECLINED_MS : delay_ms);
+    VSMPSetTimer(&ba->SetupTimer, has_declined && !forced ? DELAY_AFTER_DECLINE_MS : delay_ms);
 }
 
 void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -249,9 +249,9 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     ADDBA_REQ_MSG request;
     os_move_mem(&request, elem->Msg, sizeof request);
     const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[request.Wcid];
-    if (request.TID >= TID_NUM || !is_peer(entry) || !os_equal_mem(entry->Addr, request.Addr, ADDR_LEN))
+    if (request.TID >= TID_NUM || !is_active_peer(entry) || !os_equal_mem(entry->Addr, request.Addr, ADDR_LEN))
         return;
-    if (entry->SecConfig.PmfCfg.PmfInUse && !port_is_open(pAd, entry)) {
+    if (entry->SecConfig.PmfCfg.PmfInUse && !is_port_authorized(pAd, entry)) {
         LOG(LOG_PMF, LOG_ERROR, "%s: PMF connection, Ignore AddBaReq Send DUE TO NOT IN PORTSECURED", __func__);
         return;
     }
@@ -260,9 +260,9 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         return;
     }
     const AddbaRequest body{.token = request.Token,
-                            .terms = terms_of(sends_amsdu(pAd), request.TID, request.BaBufSize),
+                            .ba_params = ba_parameters(may_send_amsdu(pAd), request.TID, request.BaBufSize),
                             .timeout = request.TimeOutValue,
-                            .start = u16(next_number(pAd, request.Wcid, request.TID) << 4)};
+                            .start = u16(next_tid_sequence_number(pAd, request.Wcid, request.TID) << 4)};
     if (send_action(pAd, entry, {CATEGORY_BLOCK_ACK, ADDBA_REQUEST, &body, sizeof body, MM_QUEUE_DATA_RING}) ==
         STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "BA - MlmeADDBAAction() allocate memory failed ");
@@ -270,17 +270,17 @@ void MlmeADDBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaResponse &answer)
 {
-    const u8 tid = tid_of(answer.terms);
+    const u8 tid = tid_of_parameters(answer.ba_params);
     {
         BhLock guard{pAd->BATableLock};
         BAOriEntry &ba = pAd->BATable.BAOriEntry[pEntry->BAOriWcidArray[tid] % BA_ENTRY_NUM];
         if (!pEntry->BAOriWcidArray[tid] || ba.TID != tid || ba.ORI_BA_Status != ORI_BA_WAIT_RSP)
             return false;
-        ba.BAWinSize = std::min(ba.BAWinSize, window_of(answer.terms));
+        ba.BAWinSize = std::min(ba.BAWinSize, window_of_parameters(answer.ba_params));
         ba.TimeOutValue = answer.timeout;
-        ba.AMSDUCap = answer.terms & TERM_AMSDU && sends_amsdu(pAd);
+        ba.AMSDUCap = answer.ba_params & BA_PARAM_AMSDU && may_send_amsdu(pAd);
         ba.ORI_BA_Status = ORI_BA_DONE;
-        ba.Sequence = next_number(pAd, pEntry->wcid, tid);
+        ba.Sequence = next_tid_sequence_number(pAd, pEntry->wcid, tid);
         pAd->BATable.numDoneOriginator++;
         pEntry->TXBAbitmap |= u16(1 << tid);
         VSMPCancelTimer(&ba.SetupTimer, nullptr);
@@ -294,11 +294,11 @@ static bool BAOriSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
 
 void PeerAddBARspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !PeerAddBARspActionSanity(pAd, elem->Msg, elem->MsgLen))
         return;
-    const auto answer = body_of<AddbaResponse>(elem);
-    const u8 tid = tid_of(answer.terms);
+    const auto answer = read_action_body<AddbaResponse>(elem);
+    const u8 tid = tid_of_parameters(answer.ba_params);
     if (tid >= TID_NUM)
         return;
     if (answer.status != ACCEPTED)
@@ -313,7 +313,7 @@ void SendRefreshBAR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     constexpr u16 compressed = 0x4, sifs = 16;
     constexpr u32 answer_len = 28;
-    const FrameSender from = sender_toward(pAd, pEntry);
+    const FrameSender from = find_frame_sender(pAd, pEntry);
     if (!from.addr)
         return;
     for (u8 tid = 0; tid < TID_NUM; tid++) {
@@ -324,7 +324,7 @@ void SendRefreshBAR(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
                               .fc1 = 0,
                               .duration = u16(VSMPCalcDuration(pAd, 0, answer_len) + sifs),
                               .control = u16(compressed | tid << 12),
-                              .start = u16(next_number(pAd, pEntry->wcid, tid) << 4)};
+                              .start = u16(next_tid_sequence_number(pAd, pEntry->wcid, tid) << 4)};
         os_move_mem(frame.receiver, pEntry->Addr, ADDR_LEN);
         os_move_mem(frame.sender, from.addr, ADDR_LEN);
         if (send_frame(pAd, MM_QUEUE_DATA_RING, {{&frame, sizeof frame}}) == STATUS_NO_RESOURCE) {
@@ -346,7 +346,7 @@ void ORIBATimerTimeout(VSMP_ADAPTER *pAd)
 }
 
 // --- what they send: their proposals --------------------------------------------------------------------------------
-static bool may_propose(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+static bool may_request_ba_session(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return true;
@@ -354,14 +354,14 @@ static bool may_propose(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         LOG(LOG_MGMT, LOG_ERROR, "peer entry is not in association state");
         return false;
     }
-    if (!entry->SecConfig.PmfCfg.PmfInUse || port_is_open(pAd, entry))
+    if (!entry->SecConfig.PmfCfg.PmfInUse || is_port_authorized(pAd, entry))
         return true;
     LOG(LOG_PMF, LOG_ERROR, "%s: PMF Connection IGNORE THIS PKT DUE TO NOT IN PORTSECURED", "PeerAddBAReqAction");
     return false;
 }
 
 // True: the station protects its management frames, but not this one, which any device may have sent.
-static bool lacks_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
+static bool lacks_frame_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->SecConfig.PmfCfg.PmfInUse &&
            !(elem->Msg[1] & FC1_PROTECTED);
@@ -369,9 +369,10 @@ static bool lacks_protection(const MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM
 
 static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AddbaRequest &wish)
 {
-    const u8 tid = tid_of(wish.terms), most = receive_window(pAd), wanted = window_of(wish.terms);
+    const u8 tid = tid_of_parameters(wish.ba_params), most = receive_window(pAd),
+             wanted = window_of_parameters(wish.ba_params);
     BhLock guard{pAd->BATableLock};
-    if (!is_peer(pEntry))
+    if (!is_active_peer(pEntry))
         return false;
     u16 &idx = pEntry->BARecWcidArray[tid];
     const bool renews = idx;
@@ -380,7 +381,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
         LOG(LOG_MGMT, LOG_ERROR, "Can't Accept ADDBA for %pM TID = %d", pEntry->Addr, tid);
         return false;
     }
-    ba_end(pAd, ba);
+    ba_flush_session(pAd, ba);
     ba->REC_BA_Status = REC_BA_ACCEPTED;
     // A repeated request never makes the window smaller: another device may have forged it, and frames that come late
     // would be dropped as too old.
@@ -388,7 +389,7 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     ba->Wcid = pEntry->wcid;
     ba->TID = tid;
     ba->TimeOutValue = wish.timeout;
-    ba->PrevSN = number((wish.start >> 4) - 1u);
+    ba->PrevSN = wrap_sequence_number((wish.start >> 4) - 1u);
     ba->PrevAmsduState = 0;
     ba->MissCheck = TRUE;
     LOG(LOG_MGMT, LOG_TRACE, "Start Seq = %08x", wish.start >> 4);
@@ -405,34 +406,37 @@ static bool BARecSessionAdd(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Ad
     return true;
 }
 
-static u16 judge(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem, const AddbaRequest &wish)
+static u16 handle_addba_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const MLME_QUEUE_ELEM *elem,
+                                const AddbaRequest &wish)
 {
     u8 sender[ADDR_LEN];
     if (!PeerAddBAReqActionSanity(pAd, elem->Msg, elem->MsgLen, sender))
         return FAILED;
     if (pAd->CommonCfg.BADecline || entry->MaxHTPhyMode.MODE < MODE_HTMIX)
         return DECLINED;
-    return tid_of(wish.terms) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED : INVALID_PARAMETERS;
+    return tid_of_parameters(wish.ba_params) < TID_NUM && BARecSessionAdd(pAd, entry, wish) ? ACCEPTED
+                                                                                            : INVALID_PARAMETERS;
 }
 
 void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
-    if (!entry || !may_propose(pAd, entry))
+    MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
+    if (!entry || !may_request_ba_session(pAd, entry))
         return;
-    if (lacks_protection(entry, elem)) {
+    if (lacks_frame_protection(entry, elem)) {
         LOG(LOG_PMF, LOG_ERROR, "%s: PMF CONNECTION BUT RECV WEP=0 ACTION, ACTIVE THE SA QUERY", __func__);
         PMF_MlmeSAQueryReq(pAd, entry);
         return;
     }
-    const auto wish = body_of<AddbaRequest>(elem);
-    const u16 status = judge(pAd, entry, elem, wish);
-    const u8 most = receive_window(pAd), wanted = window_of(wish.terms);
-    const bool amsdu = status == ACCEPTED && wish.terms & TERM_AMSDU && pAd->chipCap.hw_amsdu;
-    const AddbaResponse answer{.token = wish.token,
-                               .status = status,
-                               .terms = terms_of(amsdu, tid_of(wish.terms), wanted ? std::min(wanted, most) : most),
-                               .timeout = 0};
+    const auto wish = read_action_body<AddbaRequest>(elem);
+    const u16 status = handle_addba_request(pAd, entry, elem, wish);
+    const u8 most = receive_window(pAd), wanted = window_of_parameters(wish.ba_params);
+    const bool amsdu = status == ACCEPTED && wish.ba_params & BA_PARAM_AMSDU && pAd->chipCap.hw_amsdu;
+    const AddbaResponse answer{
+        .token = wish.token,
+        .status = status,
+        .ba_params = ba_parameters(amsdu, tid_of_parameters(wish.ba_params), wanted ? std::min(wanted, most) : most),
+        .timeout = 0};
     if (send_action(pAd, entry, CATEGORY_BLOCK_ACK, ADDBA_RESPONSE, answer) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "ACTION - PeerBAAction() allocate memory failed ");
 }
@@ -440,12 +444,12 @@ void PeerAddBAReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // --- ends -----------------------------------------------------------------------------------------------------------
 void PeerDelBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !PeerDelBAActionSanity(pAd, elem->Wcid, elem->Msg, elem->MsgLen))
         return;
-    const auto end = body_of<Delba>(elem);
-    const u8 tid = u8(end.who >> 12);
-    if (end.who >> 11 & 1) {
+    const auto end = read_action_body<Delba>(elem);
+    const u8 tid = u8(end.tid_and_initiator >> 12);
+    if (end.tid_and_initiator >> 11 & 1) {
         BARecSessionTearDown(pAd, entry->wcid, tid, TRUE);
     } else {
         LOG(LOG_MGMT, LOG_TRACE, "%s():DELBA reason = %d", __func__, u16(end.reason));
@@ -463,7 +467,7 @@ void MlmeDELBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (!entry->wdev)
         LOG(LOG_MGMT, LOG_ERROR, "%s():No binding wdev for wcid(%d)", __func__, request.Wcid);
     else
-        tell_end(pAd, entry, request.TID, request.Initiator, NO_MEMORY, __func__);
+        send_delba(pAd, entry, request.TID, request.Initiator, NO_MEMORY, __func__);
 }
 
 void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 force_send)
@@ -483,9 +487,9 @@ void BAOriSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive, u8 for
         BATableFreeOriEntry(pAd, idx);
     }
     if (peer_knows && !passive)
-        tell_end(pAd, entry, tid, true, NO_MEMORY, __func__);
+        send_delba(pAd, entry, tid, true, NO_MEMORY, __func__);
     else if (!was_there && force_send)
-        tell_end(pAd, entry, tid, true, "%s(bForceSend):alloc memory failed!", __func__);
+        send_delba(pAd, entry, tid, true, "%s(bForceSend):alloc memory failed!", __func__);
 }
 
 void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
@@ -499,13 +503,13 @@ void BARecSessionTearDown(VSMP_ADAPTER *pAd, u8 wcid, u8 tid, u8 passive)
         BARecEntry &ba = pAd->BATable.BARecEntry[idx];
         if (!idx || ba.TID != tid)
             return;
-        ba_end(pAd, &ba);
+        ba_flush_session(pAd, &ba);
         entry->RXBAbitmap &= u16(~(1 << tid));
         may_fail(HW_SET_BA_REC(pAd, wcid, tid, 0, 0, FALSE, BA_SESSION_RECIPIENT)); // as above
         BATableFreeRecEntry(pAd, idx);
     }
     if (!passive)
-        tell_end(pAd, entry, tid, false, NO_MEMORY, __func__);
+        send_delba(pAd, entry, tid, false, NO_MEMORY, __func__);
 }
 
 void BASessionTearDownALL(VSMP_ADAPTER *pAd, u8 wcid)

@@ -17,13 +17,13 @@
 
 namespace {
 
-constexpr u32 PATIENCE = 10, LONGEST_WAIT = 25; // ticks
-constexpr u16 NONE_PASSED = 0xFFFF;
+constexpr u32 GAP_TIMEOUT = 10, FLUSH_ALL_TIMEOUT = 25; // ticks
+constexpr u16 NONE_DELIVERED = 0xFFFF;
 
 bool precedes(u32 a, u32 b) { return (a - b) & 0x800; }
 
 // --- the pool -------------------------------------------------------------------------------------------------------
-REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
+REORDERING_MPDU *alloc_reorder_block(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReorderPoolLock};
     auto &free = pAd->ReorderPool.freelist;
@@ -36,7 +36,7 @@ REORDERING_MPDU *take_block(VSMP_ADAPTER *pAd)
     return block;
 }
 
-void give_back(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
+void free_reorder_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 {
     BhLock guard{pAd->ReorderPoolLock};
     auto &free = pAd->ReorderPool.freelist;
@@ -47,20 +47,20 @@ void give_back(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 
 // --- what waits: the list's lock is held ----------------------------------------------------------------------------
 template <class Take>
-void empty_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
+void release_block_packets(VSMP_ADAPTER *pAd, REORDERING_MPDU *block, Take take)
 {
     for (REORDERING_MPDU *part = block, *next = block->AmsduList.head; part; part = next) {
         if (part != block)
             next = part->next;
         const REORDERING_MPDU held = *part;
-        give_back(pAd, part);
+        free_reorder_block(pAd, part);
         take(held);
     }
 }
 
-void pass_up(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
+void deliver_block(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
 {
-    empty_block(pAd, block, [pAd](const REORDERING_MPDU &held) {
+    release_block_packets(pAd, block, [pAd](const REORDERING_MPDU &held) {
         NDIS_PACKET *pkt = held.pPacket;
         if (held.IsAmsdu)
             deaggregate_AMSDU_announce(pAd, pkt, pkt->data, pkt->len, held.OpMode);
@@ -69,7 +69,7 @@ void pass_up(VSMP_ADAPTER *pAd, REORDERING_MPDU *block)
     });
 }
 
-REORDERING_MPDU *take_first(BARecEntry *ba)
+REORDERING_MPDU *remove_first_block(BARecEntry *ba)
 {
     REORDERING_MPDU *block = ba->list.next;
     ba->list.next = block->next;
@@ -83,10 +83,10 @@ REORDERING_MPDU *take_first(BARecEntry *ba)
 
 u16 ba_indicate_in_order(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 {
-    u16 last = NONE_PASSED;
-    while (ba->list.next && ba->list.next->Sequence == number(seq + 1u)) {
+    u16 last = NONE_DELIVERED;
+    while (ba->list.next && ba->list.next->Sequence == wrap_sequence_number(seq + 1u)) {
         last = seq = u16(ba->list.next->Sequence);
-        pass_up(pAd, take_first(ba));
+        deliver_block(pAd, remove_first_block(ba));
     }
     return last;
 }
@@ -94,7 +94,7 @@ u16 ba_indicate_in_order(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 void ba_indicate_until(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq)
 {
     while (ba->list.next && !precedes(seq, ba->list.next->Sequence))
-        pass_up(pAd, take_first(ba));
+        deliver_block(pAd, remove_first_block(ba));
 }
 
 // 0: there is one with this number.
@@ -118,19 +118,22 @@ int ba_reordering_mpdu_insertsorted(BARecEntry *ba, REORDERING_MPDU *block)
 // --- the window ----------------------------------------------------------------------------------------------------
 // Starts the time of the next gap. It counts from the arrival of the frame right behind that gap, so a frame behind
 // several gaps does not wait for each of them in turn.
-void restart_clock(BARecEntry *ba, u32 now) { ba->LastIndTime = ba->list.next ? ba->list.next->Since : now; }
+void restart_gap_timer(BARecEntry *ba, u32 now)
+{
+    ba->LastIndTime = ba->list.next ? ba->list.next->HeldSinceTick : now;
+}
 
 // All up to this number has gone up or never will; what waited for that goes up.
-void move_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
+void advance_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 {
     ba->LastIndSeq = seq;
     if (!ba->list.qlen)
         return;
     BhLock guard{pAd->ReorderListLock};
     ba_indicate_until(pAd, ba, seq);
-    if (const u16 last = ba_indicate_in_order(pAd, ba, seq); last != NONE_PASSED)
+    if (const u16 last = ba_indicate_in_order(pAd, ba, seq); last != NONE_DELIVERED)
         ba->LastIndSeq = last;
-    restart_clock(ba, now);
+    restart_gap_timer(ba, now);
 }
 
 // An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
@@ -141,30 +144,30 @@ void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now
     LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
     ba->AmsduBlock = nullptr;
     if (ba->LastCheck == PASSED && precedes(ba->LastIndSeq, ba->PrevSN))
-        move_window(pAd, ba, ba->PrevSN, now);
+        advance_window(pAd, ba, ba->PrevSN, now);
 }
 
 void ba_flush_reordering_timeout_mpdus(VSMP_ADAPTER *pAd, BARecEntry *ba, u32 now)
 {
     const u32 waited = now - ba->LastIndTime;
-    if (!ba->list.qlen || waited <= PATIENCE)
+    if (!ba->list.qlen || waited <= GAP_TIMEOUT)
         return;
-    if (waited > LONGEST_WAIT) {
+    if (waited > FLUSH_ALL_TIMEOUT) {
         LOG(LOG_MGMT, LOG_TRACE, "timeout[%d] (%08lx-%08lx = %d > %d): %x, flush all!\n ", ba->list.qlen, now,
-            ba->LastIndTime, waited, LONGEST_WAIT, ba->LastIndSeq);
+            ba->LastIndTime, waited, FLUSH_ALL_TIMEOUT, ba->LastIndSeq);
         do // but for those whose gap is young
-            move_window(pAd, ba, u16(ba->list.next->Sequence), now);
-        while (ba->list.next && now - ba->list.next->Since > PATIENCE);
+            advance_window(pAd, ba, u16(ba->list.next->Sequence), now);
+        while (ba->list.next && now - ba->list.next->HeldSinceTick > GAP_TIMEOUT);
         return;
     }
-    move_window(pAd, ba, number(ba->LastIndSeq + 1u), now);
+    advance_window(pAd, ba, wrap_sequence_number(ba->LastIndSeq + 1u), now);
     LOG(LOG_MGMT, LOG_TRACE, "%x, flush one!", ba->LastIndSeq);
 }
 
 // --- one frame ------------------------------------------------------------------------------------------------------
-void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
+void drop_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket); }
 
-inline void pass_directly(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+inline void deliver_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     if (pRxBlk->Flags & fRX_EAP)
         Indicate_EAPOL_Packet(pAd, pRxBlk, wdev_idx);
@@ -204,7 +207,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
                                 frame.body.data(), u32(frame.body.size()), frame.header, tpid);
 }
 
-void prepare(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+void prepare_held_packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     packet_marks(pRxBlk->pRxPacket).wdev_idx = wdev_idx;
     if (pRxBlk->Flags & fRX_HDR_TRANS)
@@ -213,57 +216,57 @@ void prepare(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         convert_reordering_packet_to_preAMSDU_or_802_3_packet(pAd, pRxBlk, wdev_idx);
 }
 
-struct Arrival {
+struct ReceivedMpdu {
     RX_BLK *pRxBlk;
     u8 wdev_idx;
     u16 seq;
     u8 part;
     u32 now;
-    bool ends() const { return part < PART_MIDDLE; } // no more will come with this number
+    bool is_last_subframe() const { return part < PART_MIDDLE; } // no more will come with this number
 };
 
 // A frame that does not wait takes along what waits before it.
-void overtake(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void deliver_without_holding(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     {
         BhLock guard{pAd->ReorderListLock}; // the first parts of its A-MSDU may be among them
         ba_indicate_until(pAd, ba, frame.seq);
         ba->LastIndSeq = frame.seq;
-        restart_clock(ba, frame.now);
+        restart_gap_timer(ba, frame.now);
     }
-    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (frame.ends())
-        move_window(pAd, ba, frame.seq, frame.now);
+    deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (frame.is_last_subframe())
+        advance_window(pAd, ba, frame.seq, frame.now);
 }
 
-void refuse(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame, u16 why)
+void drop_and_count_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame, u16 why)
 {
     ba->DropCount++;
     ba->LastCheck = why;
     pAd->FrameDuplicateCount += why == DUPLICATE;
-    drop(pAd, frame.pRxBlk);
+    drop_received_frame(pAd, frame.pRxBlk);
 }
 
-void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void hold_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     ba->LastCheck = HELD;
     const bool is_eapol = frame.pRxBlk->Flags & fRX_EAP;
-    REORDERING_MPDU *block = is_eapol ? nullptr : take_block(pAd);
+    REORDERING_MPDU *block = is_eapol ? nullptr : alloc_reorder_block(pAd);
     if (!block) {
         if (!is_eapol)
             LOG(LOG_MGMT, LOG_TRACE, "!!! (used:%d/free:%d) Can't allocate reordering mpdu blk", ba->list.qlen,
                 pAd->ReorderPool.freelist.count);
-        return overtake(pAd, ba, frame);
+        return deliver_without_holding(pAd, ba, frame);
     }
 
     BhLock guard{pAd->ReorderListLock};
     block->Sequence = frame.seq;
-    block->Since = frame.now;
+    block->HeldSinceTick = frame.now;
     block->OpMode = frame.pRxBlk->OpMode;
     block->IsAmsdu = is_whole_amsdu(frame.pRxBlk);
     block->pPacket = frame.pRxBlk->pRxPacket;
     if (ba->AmsduBlock) {
-        prepare(pAd, frame.pRxBlk, frame.wdev_idx);
+        prepare_held_packet(pAd, frame.pRxBlk, frame.wdev_idx);
         auto &parts = ba->AmsduBlock->AmsduList;
         (parts.tail ? parts.tail->next : parts.head) = block;
         parts.tail = block;
@@ -274,60 +277,60 @@ void hold(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
         ba->LastIndTime = frame.now;
     if (!ba_reordering_mpdu_insertsorted(ba, block)) {
         ba->LastCheck = DUPLICATE;
-        give_back(pAd, block);
-        drop(pAd, frame.pRxBlk);
+        free_reorder_block(pAd, block);
+        drop_received_frame(pAd, frame.pRxBlk);
         return;
     }
-    prepare(pAd, frame.pRxBlk, frame.wdev_idx);
+    prepare_held_packet(pAd, frame.pRxBlk, frame.wdev_idx);
     ba->AmsduBlock = block;
     ASSERT_TEXT(ba->list.qlen <= ba->BAWinSize, "(pBAEntry->list.qlen >= 0) && (pBAEntry->list.qlen <= BAWinSize)");
 }
 
 // The parts of an A-MSDU share the fate of its first.
-void follow(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void handle_next_subframe(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     if (ba->AmsduBlock)
-        return hold(pAd, ba, frame);
+        return hold_frame(pAd, ba, frame);
     if (ba->LastCheck == DUPLICATE || ba->LastCheck == TOO_OLD)
-        return refuse(pAd, ba, frame, ba->LastCheck);
-    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (!frame.ends())
+        return drop_and_count_frame(pAd, ba, frame, ba->LastCheck);
+    deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (!frame.is_last_subframe())
         return;
-    move_window(pAd, ba, precedes(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq, frame.now);
+    advance_window(pAd, ba, precedes(ba->LastIndSeq, frame.seq) ? frame.seq : ba->LastIndSeq, frame.now);
 }
 
 // The next frame to come proves whether the peer goes on where it is said to.
-void follow_announcement(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void apply_announced_start(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
-    const u16 start = ba->ToldStart;
-    const bool counts = ba->IsToldStart && ba->ToldAfter == ba->LastIndSeq;
-    ba->IsToldStart = FALSE;
+    const u16 start = ba->AnnouncedStart;
+    const bool counts = ba->HasAnnouncedStart && ba->AnnouncedAfterSeq == ba->LastIndSeq;
+    ba->HasAnnouncedStart = FALSE;
     if (counts && !precedes(frame.seq, start))
-        move_window(pAd, ba, number(start - 1u), frame.now);
+        advance_window(pAd, ba, wrap_sequence_number(start - 1u), frame.now);
 }
 
-void place(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void handle_new_sequence_number(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
-    follow_announcement(pAd, ba, frame);
+    apply_announced_start(pAd, ba, frame);
     const u16 seq = frame.seq;
     if (seq == ba->LastIndSeq)
-        return refuse(pAd, ba, frame, DUPLICATE);
+        return drop_and_count_frame(pAd, ba, frame, DUPLICATE);
     if (precedes(seq, ba->LastIndSeq))
-        return refuse(pAd, ba, frame, TOO_OLD);
+        return drop_and_count_frame(pAd, ba, frame, TOO_OLD);
     if (!precedes(seq, ba->LastIndSeq + ba->BAWinSize + 1u)) {
         LOG(LOG_MGMT, LOG_TRACE, "%lu: Refresh. Seq=0x%x, #RxPkt=%d. LastIndSeq=0x%x.", frame.now, seq, ba->list.qlen,
             ba->LastIndSeq);
-        move_window(pAd, ba, number(u32(seq) - ba->BAWinSize), frame.now);
+        advance_window(pAd, ba, wrap_sequence_number(u32(seq) - ba->BAWinSize), frame.now);
     }
-    if (seq != number(ba->LastIndSeq + 1u))
-        return hold(pAd, ba, frame);
+    if (seq != wrap_sequence_number(ba->LastIndSeq + 1u))
+        return hold_frame(pAd, ba, frame);
     ba->LastCheck = PASSED;
-    pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
-    if (frame.ends())
-        move_window(pAd, ba, seq, frame.now);
+    deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
+    if (frame.is_last_subframe())
+        advance_window(pAd, ba, seq, frame.now);
 }
 
-void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     if (ba->MissCheck)
         CheckAmsduMiss(pAd, frame.seq, frame.part, ba, frame.now);
@@ -335,14 +338,14 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
     const bool follows =
         frame.part && frame.part != PART_FIRST && ba->PrevAmsduState >= PART_MIDDLE && ba->PrevSN == frame.seq;
     if (follows) {
-        follow(pAd, ba, frame);
+        handle_next_subframe(pAd, ba, frame);
     } else {
         ba->AmsduBlock = nullptr;
-        place(pAd, ba, frame);
+        handle_new_sequence_number(pAd, ba, frame);
     }
     ba->PrevAmsduState = frame.part;
     ba->PrevSN = frame.seq;
-    if (!frame.ends())
+    if (!frame.is_last_subframe())
         return;
     ba->AmsduBlock = nullptr;
     // Not before the frame has its place: it may be the one that the others wait for.
@@ -352,26 +355,26 @@ void reorder(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
 // The number that counts as the last one received when an agreement begins: the one before the start that the peer
 // announced, or a later one that the peer has sent since. If the first frame lies outside the window behind that
 // number, the agreement begins with this frame.
-u16 last_before(VSMP_ADAPTER *pAd, const BARecEntry *ba, const Arrival &frame)
+u16 initial_last_sequence_number(VSMP_ADAPTER *pAd, const BARecEntry *ba, const ReceivedMpdu &frame)
 {
     const s32 heard = pAd->MacTab.tr_entry[ba->Wcid].cacheSn[ba->TID];
     if (heard == frame.seq && frame.pRxBlk->pHeader[1] & FC1_RETRY) // its acknowledgement was lost
         return frame.seq;
-    const u16 last = heard >= 0 && precedes(ba->PrevSN, u32(heard)) ? number(u32(heard)) : ba->PrevSN;
+    const u16 last = heard >= 0 && precedes(ba->PrevSN, u32(heard)) ? wrap_sequence_number(u32(heard)) : ba->PrevSN;
     const bool fits = precedes(last, frame.seq) && precedes(frame.seq, last + ba->BAWinSize + 1u);
-    return fits ? last : number(frame.seq - 1u);
+    return fits ? last : wrap_sequence_number(frame.seq - 1u);
 }
 
-void anchor(VSMP_ADAPTER *pAd, BARecEntry *ba, const Arrival &frame)
+void start_reordering(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
 {
     ba_indicate_all(pAd, ba);
     if (ba->REC_BA_Status != REC_BA_ACCEPTED)
-        return pass_directly(pAd, frame.pRxBlk, frame.wdev_idx);
-    ba->LastIndSeq = ba->PrevSN = last_before(pAd, ba, frame);
+        return deliver_frame(pAd, frame.pRxBlk, frame.wdev_idx);
+    ba->LastIndSeq = ba->PrevSN = initial_last_sequence_number(pAd, ba, frame);
     ba->LastIndTime = frame.now;
-    ba->PrevAmsduState = ba->IsToldStart = 0;
+    ba->PrevAmsduState = ba->HasAnnouncedStart = 0;
     ba->REC_BA_Status = REC_BA_ACTIVE;
-    reorder(pAd, ba, frame);
+    reorder_frame(pAd, ba, frame);
 }
 
 } // namespace
@@ -381,7 +384,7 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
     BhLock guard{pAd->ReorderListLock};
     while (ba->list.next) {
         ba->LastIndSeq = u16(ba->list.next->Sequence);
-        pass_up(pAd, take_first(ba));
+        deliver_block(pAd, remove_first_block(ba));
     }
     ASSERT_TEXT(ba->list.qlen == 0, "pBAEntry->list.qlen == 0");
     ba->AmsduBlock = nullptr;
@@ -390,23 +393,23 @@ void ba_indicate_all(VSMP_ADAPTER *pAd, BARecEntry *ba)
 // All others: apart, so that most frames need not pay for it.
 [[gnu::noinline]] static void find_place(VSMP_ADAPTER *pAd, BARecEntry *ba, RX_BLK *pRxBlk, u8 wdev_idx)
 {
-    const Arrival frame{.pRxBlk = pRxBlk,
-                        .wdev_idx = wdev_idx,
-                        .seq = number(pRxBlk->SN),
-                        .part = pRxBlk->PayloadFormat,
-                        .now = VSMP_GetCurrentSystemTime(nullptr)};
+    const ReceivedMpdu frame{.pRxBlk = pRxBlk,
+                             .wdev_idx = wdev_idx,
+                             .seq = wrap_sequence_number(pRxBlk->SN),
+                             .part = pRxBlk->PayloadFormat,
+                             .now = VSMP_GetCurrentSystemTime(nullptr)};
     if (ba->REC_BA_Status == REC_BA_ACTIVE) {
-        reorder(pAd, ba, frame);
+        reorder_frame(pAd, ba, frame);
     } else if (ba->REC_BA_Status < REC_BA_ACTIVE) {
-        anchor(pAd, ba, frame);
+        start_reordering(pAd, ba, frame);
     } else {
         LOG(LOG_MGMT, LOG_ERROR, "%s: unknow receipt state = %d", __func__, ba->REC_BA_Status);
-        drop(pAd, pRxBlk);
+        drop_received_frame(pAd, pRxBlk);
     }
 }
 
 // What follows, under a new agreement or none, goes on behind what came.
-void ba_end(VSMP_ADAPTER *pAd, BARecEntry *ba)
+void ba_flush_session(VSMP_ADAPTER *pAd, BARecEntry *ba)
 {
     ba_indicate_all(pAd, ba);
     if (ba->REC_BA_Status == REC_BA_ACTIVE)
@@ -418,14 +421,14 @@ void BAReorder(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     const MAC_TABLE_ENTRY *peer = pRxBlk->pEntry;
     ASSERT_TEXT(peer, "Wcid < MaxWcidNum");
     if (!peer)
-        return drop(pAd, pRxBlk);
-    if (BARecEntry *ba = agreement_of(pAd, *peer, pRxBlk->TID)) {
-        const u16 seq = number(pRxBlk->SN);
-        if (pRxBlk->PayloadFormat || !comes_in_line(*ba, seq))
+        return drop_received_frame(pAd, pRxBlk);
+    if (BARecEntry *ba = find_rx_ba_session(pAd, *peer, pRxBlk->TID)) {
+        const u16 seq = wrap_sequence_number(pRxBlk->SN);
+        if (pRxBlk->PayloadFormat || !is_next_in_order(*ba, seq))
             return find_place(pAd, ba, pRxBlk, wdev_idx);
-        pass_in_line(ba, seq);
+        accept_next_in_order(ba, seq);
     }
-    pass_directly(pAd, pRxBlk, wdev_idx);
+    deliver_frame(pAd, pRxBlk, wdev_idx);
 }
 
 void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -440,24 +443,24 @@ void Indicate_AMPDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         hex_dump("Payload", pRxBlk->pData, 64);
         too_long = 0;
     }
-    drop(pAd, pRxBlk);
+    drop_received_frame(pAd, pRxBlk);
 }
 
 // No cipher guards what the peer says here, and whatever lies behind the window is dropped as too old. So it moves no
 // further than frames prove: those that wait, or the next to come.
-static void go_on_with(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
+static void apply_bar_start(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 start)
 {
     u16 last = ba->LastIndSeq;
     const REORDERING_MPDU *held = ba->list.next;
     for (; held && precedes(held->Sequence, start); held = held->next)
         last = u16(held->Sequence);
     if (held)
-        last = number(start - 1u);
+        last = wrap_sequence_number(start - 1u);
     if (last != ba->LastIndSeq)
-        move_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
-    ba->IsToldStart = precedes(ba->LastIndSeq, start - 1u);
-    ba->ToldStart = start;
-    ba->ToldAfter = ba->LastIndSeq;
+        advance_window(pAd, ba, last, VSMP_GetCurrentSystemTime(nullptr));
+    ba->HasAnnouncedStart = precedes(ba->LastIndSeq, start - 1u);
+    ba->AnnouncedStart = start;
+    ba->AnnouncedAfterSeq = ba->LastIndSeq;
 }
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
@@ -474,14 +477,14 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     }
     const FrameView request{{frame, len}};
     BARecEntry *ba = wcid < HcGetMaxStaNum(pAd)
-                         ? agreement_of(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
+                         ? find_rx_ba_session(pAd, pAd->MacTab.Content[wcid], u8(request.get_le16(control_at) >> 12))
                          : nullptr;
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
     CheckAmsduMiss(pAd, start, PART_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
     if (precedes(ba->LastIndSeq, start))
-        go_on_with(pAd, ba, start);
+        apply_bar_start(pAd, ba, start);
     return TRUE;
 }
 
@@ -494,7 +497,7 @@ void ba_timeout_monitor(VSMP_ADAPTER *pAd)
     bool any = false;
     for (u32 i = 0; i < BA_ENTRY_NUM; i++) {
         const BARecEntry &ba = pAd->BATable.BARecEntry[i];
-        if (ba.REC_BA_Status != REC_BA_ACTIVE || !ba.list.qlen || now - ba.LastIndTime <= PATIENCE)
+        if (ba.REC_BA_Status != REC_BA_ACTIVE || !ba.list.qlen || now - ba.LastIndTime <= GAP_TIMEOUT)
             continue;
         OS_SET_BIT(i, pAd->BATable.timeoutBitmap);
         any = true;
@@ -530,7 +533,7 @@ int ba_reordering_resource_init(VSMP_ADAPTER *pAd, u32 blocks)
     }
     pool.total = blocks;
     for (u32 i = blocks; i-- > 0;)
-        give_back(pAd, &pool.mem[i]);
+        free_reorder_block(pAd, &pool.mem[i]);
     return TRUE;
 }
 
@@ -539,8 +542,8 @@ void ba_reordering_resource_release(VSMP_ADAPTER *pAd)
     for (BARecEntry &ba : pAd->BATable.BARecEntry) {
         BhLock guard{pAd->ReorderListLock};
         while (ba.list.next)
-            empty_block(pAd, take_first(&ba),
-                        [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
+            release_block_packets(pAd, remove_first_block(&ba),
+                                  [pAd](const REORDERING_MPDU &held) { VSMPFreeNdisPacket(pAd, held.pPacket); });
     }
     os_free_mem(pAd->ReorderPool.mem);
     os_zero_mem(&pAd->ReorderPool, sizeof pAd->ReorderPool);

@@ -15,21 +15,21 @@ void ba_reordering_resource_release(VSMP_ADAPTER *);         // frees what still
 // The chip splits A-MSDUs: their parts come one by one, with one number. A first part may be the only one.
 enum : u16 { PASSED = 0, DUPLICATE = 1, TOO_OLD = 2, HELD = 3 }; // LastCheck
 
-constexpr u16 number(u32 n) { return n & 0xFFF; } // they have 12 bits and wrap
+constexpr u16 wrap_sequence_number(u32 n) { return n & 0xFFF; } // they have 12 bits and wrap
 
-inline BARecEntry *agreement_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid) // null: none
+inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &peer, u8 tid) // null: none
 {
     const u16 idx = tid < std::size(peer.BARecWcidArray) ? peer.BARecWcidArray[tid] % BA_ENTRY_NUM : 0;
     return idx ? &pAd->BATable.BARecEntry[idx] : nullptr;
 }
 
 // True for most frames: a whole one, the next in line, and no other frame waits. LastIndTime then needs no update.
-inline bool comes_in_line(const BARecEntry &ba, u16 seq)
+inline bool is_next_in_order(const BARecEntry &ba, u16 seq)
 {
     return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < PART_MIDDLE && !ba.list.qlen &&
-           seq == number(ba.LastIndSeq + 1u);
+           seq == wrap_sequence_number(ba.LastIndSeq + 1u);
 }
-inline void pass_in_line(BARecEntry *ba, u16 seq)
+inline void accept_next_in_order(BARecEntry *ba, u16 seq)
 {
     ba->LastIndSeq = ba->PrevSN = seq;
     ba->PrevAmsduState = 0;
@@ -45,7 +45,7 @@ void BAReorder(VSMP_ADAPTER *, RX_BLK *, u8 wdev_idx); // one that the chip has 
 
 int CntlEnqueueForRecv(VSMP_ADAPTER *, u8 wcid, u32 len, const u8 *frame); // a BlockAckReq; TRUE: it was heeded
 void ba_indicate_all(VSMP_ADAPTER *, BARecEntry *);                        // all that waits goes up
-void ba_end(VSMP_ADAPTER *, BARecEntry *);                                 // the same, before it ends or begins anew
+void ba_flush_session(VSMP_ADAPTER *, BARecEntry *);                       // the same, before it ends or begins anew
 
 void ba_timeout_monitor(VSMP_ADAPTER *); // every 100 ms: looks for frames that have waited too long
 void ba_timeout_flush(VSMP_ADAPTER *);   // passes these up, in the receive tasklet; clears ba_flush_pending

@@ -5,7 +5,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // The slow ciphers don't keep up.
-static bool cipher_allows(const MAC_TABLE_ENTRY &entry)
+static bool cipher_allows_ba_session(const MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 fast = CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
     const SEC_CONFIG &sec = entry.SecConfig;
@@ -21,7 +21,7 @@ void VSMP_BASetup(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 user_priority)
         return;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[peer->wcid];
     if (entry.EntryType == ENTRY_TYPE_FREE || entry.MaxHTPhyMode.MODE < MODE_HTMIX ||
-        entry.TXBAbitmap >> user_priority & 1 || peer->PortSecured != PORT_SECURED || !cipher_allows(entry))
+        entry.TXBAbitmap >> user_priority & 1 || peer->PortSecured != PORT_SECURED || !cipher_allows_ba_session(entry))
         return;
     BAOriSessionSetUp(pAd, &entry, user_priority, 0, delay, FALSE);
 }

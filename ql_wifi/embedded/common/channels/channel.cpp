@@ -110,7 +110,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     pAd->CoexFallbackTo20 = TRUE;
     VSMP_GetCurrentSystemTime(&pAd->CoexFallbackTime);
     pAd->DetectOverlappingPeriodicRound = rounds;
-    run_fallback_timer(pAd); // at its end the BSSs may widen again
+    start_20mhz_fallback_timer(pAd); // at its end the BSSs may widen again
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || wdev->channel != channel || wdev->wdev_type == WDEV_TYPE_APCLI) // a link's network is next door
             continue;

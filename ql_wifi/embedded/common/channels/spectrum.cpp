@@ -172,17 +172,17 @@ enum : u8 { ACT_MEASURE_REQ = 0, ACT_MEASURE_REP = 1, ACT_TPC_REQ = 2, ACT_TPC_R
 
 // The addresses from which a peer gets its frames: those of the interface that it belongs to, or the card's own if the
 // station table lacks the peer.
-FrameSender sender_toward(VSMP_ADAPTER *pAd, const u8 *peer)
+FrameSender find_frame_sender(VSMP_ADAPTER *pAd, const u8 *peer)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, peer);
-    return entry ? sender_toward(pAd, entry) : FrameSender{pAd->CurrentAddress, pAd->CurrentAddress};
+    return entry ? find_frame_sender(pAd, entry) : FrameSender{pAd->CurrentAddress, pAd->CurrentAddress};
 }
 
 template <Wire Body>
 int send_to(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
             std::span<const u8> more = {})
 {
-    const FrameSender from = sender_toward(pAd, peer);
+    const FrameSender from = find_frame_sender(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
     FrameHeader header;
@@ -210,7 +210,7 @@ int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
 {
     const u8 body[] = {token, IE_TPC_REQUEST, 0};
     if (!from.addr)
-        from = sender_toward(pAd, peer);
+        from = find_frame_sender(pAd, peer);
     if (!from.addr)
         return STATUS_FAIL;
     const int status = send_action(pAd, peer, from, {CATEGORY_SPECTRUM, ACT_TPC_REQ, body, sizeof body});
@@ -275,7 +275,7 @@ FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 // closed, and the frame must not count.
 MAC_TABLE_ENTRY *trusted_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
-    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     const bool is_in =
         entry && entry->Sst == SST_ASSOC && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
     return is_in ? entry : nullptr;

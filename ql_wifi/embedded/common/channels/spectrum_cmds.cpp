@@ -29,8 +29,8 @@ static Asked find_asked(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
     const MBSS_ENTRY *bss = wcid == 0 ? bss_of_request(pAd) : nullptr;
     if (bss)
         return {BROADCAST_ADDR, {bss->wdev.if_addr, bss->wdev.bssid}};
-    if (wcid > 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_peer(&pAd->MacTab.Content[wcid]))
-        return {pAd->MacTab.Content[wcid].Addr, sender_toward(pAd, &pAd->MacTab.Content[wcid])};
+    if (wcid > 0 && wcid < s32(MAX_LEN_OF_MAC_TABLE) && is_active_peer(&pAd->MacTab.Content[wcid]))
+        return {pAd->MacTab.Content[wcid].Addr, find_frame_sender(pAd, &pAd->MacTab.Content[wcid])};
     LOG(LOG_CFG, LOG_ERROR, "%s: unknow sta of Aid(%d)\n", caller, wcid);
     return {};
 }
@@ -129,7 +129,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     u32 &percentage = pAd->CommonCfg.TxPowerPercentage[band];
     const u8 most = GetRegulatoryMaxTxPwr(pAd, channel);
     const s8 now = VSMP_GetTxPwr(pAd, pAd->MacTab.Content[0].HTPhyMode, channel);
-    const s32 excess = now - s8(most - decibels) + power_reduction(percentage);
+    const s32 excess = now - s8(most - decibels) + tx_power_reduction(percentage);
     LOG(LOG_CFG, LOG_OFF, "MaxTxPwr=%d, CurTxPwr=%d, DaltaPwr=%d\n", most, now, excess);
     const auto *step = std::find_if(kSteps, std::end(kSteps), [excess](const auto &s) { return s.below > excess; });
     if (step == std::end(kSteps) || decibels < 0 || decibels > beyond_all) {
@@ -138,7 +138,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
     }
     const u32 wanted = std::min<u32>(step->percentage, pAd->CommonCfg.TxPowerConfigured[band]);
     const u32 before = std::exchange(percentage, wanted);
-    if (!tell_power(pAd, wdev)) {
+    if (!send_tx_power(pAd, wdev)) {
         percentage = before;
         return FALSE;
     }

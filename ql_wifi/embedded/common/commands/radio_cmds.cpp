@@ -112,7 +112,7 @@ static int Set_TxPower_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 before[] = {stored, configured};
     if (percent <= most)
         stored = configured = u32(percent);
-    const bool taken = percent <= most && tell_power(pAd, wdev);
+    const bool taken = percent <= most && send_tx_power(pAd, wdev);
     if (!taken)
         stored = before[0], configured = before[1];
     LOG(LOG_CFG, LOG_TRACE, "Set_TxPower_Proc: BandIdx: %d, (TxPowerPercentage=%ld)\n", band, stored);

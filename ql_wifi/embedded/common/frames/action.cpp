@@ -23,7 +23,7 @@
 
 #include <algorithm>
 
-void note_operating_mode(MAC_TABLE_ENTRY *entry, u8 mode)
+void store_operating_mode(MAC_TABLE_ENTRY *entry, u8 mode)
 {
     entry->OpModeNotifyValid = TRUE;
     entry->OpModeChannelWidth = mode & 3;
@@ -31,7 +31,7 @@ void note_operating_mode(MAC_TABLE_ENTRY *entry, u8 mode)
     entry->OpModeRxNssType = 0;
 }
 
-void run_fallback_timer(VSMP_ADAPTER *pAd)
+void start_20mhz_fallback_timer(VSMP_ADAPTER *pAd)
 {
     const u32 ms = 1000 * pAd->CommonCfg.Dot11BssWidthChanTranDelay + 5000;
     if (pAd->CoexFlags & COEX_FALLBACK_RUNNING) {
@@ -50,17 +50,17 @@ enum : u8 { HT_NOTIFY_WIDTH = 0, HT_SM_POWER_SAVE = 1, HT_PSMP = 2, HT_PCO_1 = 3
 enum : u8 { VHT_COMPRESSED_BF = 0, VHT_OPERATING_MODE = 2 };
 enum : u8 { MMPS_STATIC = 0, MMPS_DYNAMIC = 1, MMPS_OFF = 3 };
 
-FrameView view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem->MsgLen}}; }
+FrameView frame_view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem->MsgLen}}; }
 
 // --- HT -------------------------------------------------------------------------------------------------------------
-void take_width(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wide)
+void handle_channel_width_notice(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wide)
 {
     constexpr u8 anything = 0, only_20 = BW_20 + 1;
     entry->HearsAtMost = wide ? anything : only_20;
     follow_peer(pAd, entry);
 }
 
-void take_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
+void handle_sm_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
 {
     enum : u8 { ENABLED = 0x1, DYNAMIC = 0x2 };
     const u8 mode = !(control & ENABLED) ? MMPS_OFF : control & DYNAMIC ? MMPS_DYNAMIC : MMPS_STATIC;
@@ -75,16 +75,16 @@ void take_power_save(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 control)
 
 void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameView frame = view_of(elem);
-    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    const FrameView frame = frame_view_of(elem);
+    MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !frame.has(ACTION_BODY_AT + 1))
         return;
     const u8 action = frame.byte(ACTION_AT), value = frame.byte(ACTION_BODY_AT);
     switch (action) {
     case HT_NOTIFY_WIDTH:
-        return take_width(pAd, entry, value);
+        return handle_channel_width_notice(pAd, entry, value);
     case HT_SM_POWER_SAVE:
-        return take_power_save(pAd, entry, value);
+        return handle_sm_power_save(pAd, entry, value);
     case HT_PCO_1:
     case HT_PCO_2:
         return;
@@ -96,8 +96,8 @@ void PeerHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // --- VHT ------------------------------------------------------------------------------------------------------------
 void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameView frame = view_of(elem);
-    MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    const FrameView frame = frame_view_of(elem);
+    MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || !frame.has(ACTION_BODY_AT + 1))
         return;
     if (frame.byte(ACTION_AT) == VHT_COMPRESSED_BF) {
@@ -111,7 +111,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     hex_dump("OperatingModeNotify", elem->Msg, elem->MsgLen);
     LOG(LOG_MGMT, LOG_TRACE, "\t RxNssType=%d, RxNss=%d, ChBW=%d", is_for_beamforming, streams, width);
     if (!is_for_beamforming)
-        note_operating_mode(entry, mode);
+        store_operating_mode(entry, mode);
     follow_peer(pAd, entry);
 }
 
@@ -119,7 +119,7 @@ void PeerVHTAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 constexpr u8 COEX_NARROW = COEX_40M_INTOLERANT | COEX_20M_REQUEST;
 
 // The report's channels; it may end before the frame, or the frame before it.
-std::span<const u8> reported_channels(FrameView frame)
+std::span<const u8> find_intolerant_channels(FrameView frame)
 {
     constexpr u32 report_at = 29;
     constexpr u8 intolerant_channels = 73;
@@ -130,7 +130,7 @@ std::span<const u8> reported_channels(FrameView frame)
     return channels.first(std::min<std::size_t>(channels.size(), length - 1u));
 }
 
-bool would_hurt(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const u8> channels)
+bool overlaps_intolerant_channels(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const u8> channels)
 {
     COEX_RANGE range;
     if (channels.empty())
@@ -149,7 +149,7 @@ bool would_hurt(VSMP_ADAPTER *pAd, WDEV *wdev, std::span<const u8> channels)
 }
 
 // What makes us give up 40 MHz, as coexistence bits; 0: nothing.
-u8 reason_to_fall_back(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
+u8 find_20mhz_reason(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
 {
     constexpr u32 information_at = 28;
     const u8 information = frame.byte(information_at);
@@ -158,12 +158,12 @@ u8 reason_to_fall_back(VSMP_ADAPTER *pAd, WDEV *wdev, FrameView frame)
             (information & COEX_20M_REQUEST) != 0, (information & COEX_40M_INTOLERANT) != 0);
         return information;
     }
-    const bool hurts = would_hurt(pAd, wdev, reported_channels(frame));
+    const bool hurts = overlaps_intolerant_channels(pAd, wdev, find_intolerant_channels(frame));
     LOG(LOG_MGMT, LOG_TRACE, "After CoexChRange Check, bNeedFallBack=%d!", hurts);
     return hurts ? information | COEX_NARROW : 0;
 }
 
-void apply_requested_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+void apply_coexistence_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 coex = pAd->BSSCoexist2040;
     LOG(LOG_MGMT, LOG_TRACE, "DTIM Period reached, BSS20WidthReq=%d, Intolerant40=%d!", (coex & COEX_20M_REQUEST) != 0,
@@ -182,7 +182,7 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u8 coexistence = 0, everybody = 0;
     constexpr u32 shortest = 29;
-    const FrameView frame = view_of(elem);
+    const FrameView frame = frame_view_of(elem);
     if (frame.byte(ACTION_AT) != coexistence)
         return;
     if (elem->Wcid >= HcGetMaxStaNum(pAd)) {
@@ -201,21 +201,21 @@ void PeerPublicAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
             cfg.bBssCoexEnable, cfg.bForty_Mhz_Intolerant);
         return;
     }
-    const MAC_TABLE_ENTRY *entry = action_sender(pAd, elem);
+    const MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC)
         return;
     if (is_5g_channel(entry->wdev->channel)) // 40 MHz disturbs neighbours only on 2.4 GHz, and the frame may be forged
         return;
-    const u8 reason = reason_to_fall_back(pAd, entry->wdev, frame);
+    const u8 reason = find_20mhz_reason(pAd, entry->wdev, frame);
     if (!reason)
         return;
 
     pAd->BSSCoexist2040 = reason;
     pAd->CoexFlags |= COEX_WIDTH_CHANGED;
-    run_fallback_timer(pAd);
+    start_20mhz_fallback_timer(pAd);
     for (u8 bss = 0; bss < pAd->ApCfg.BssidNum; bss++)
         SendBSS2040CoexistMgmtAction(pAd, everybody, bss, FALSE);
-    apply_requested_width(pAd, entry->wdev);
+    apply_coexistence_width(pAd, entry->wdev);
 }
 
 // --- the rest -------------------------------------------------------------------------------------------------------
@@ -228,7 +228,7 @@ void PeerReservedAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     static constexpr STATE_MACHINE_FUNC kByAction[] = {PeerAddBAReqAction, PeerAddBARspAction, PeerDelBAAction};
-    const u8 action = view_of(elem).byte(ACTION_AT);
+    const u8 action = frame_view_of(elem).byte(ACTION_AT);
     if (action < std::size(kByAction))
         kByAction[action](pAd, elem);
 }
@@ -236,22 +236,22 @@ void PeerBAAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // Handles a received action frame, unless the highest bit of its category is set: then it is a frame of ours that the
 // peer did not understand and has returned.
 template <STATE_MACHINE_FUNC Handle>
-void received(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_unless_returned(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u8 returned = 0x80;
-    const FrameView frame = view_of(elem);
+    const FrameView frame = frame_view_of(elem);
     if (frame.has(CATEGORY_AT + 1) && !(frame.byte(CATEGORY_AT) & returned))
         Handle(pAd, elem);
 }
 
-constexpr StateRow kActions[] = {
-    {0, ACT_MSG_PEER_SPECTRUM, received<PeerSpectrumAction>},
-    {0, ACT_MSG_PEER_DLS, received<PeerReservedAction>},
-    {0, ACT_MSG_PEER_BA, received<PeerBAAction>},
-    {0, ACT_MSG_PEER_PUBLIC, received<PeerPublicAction>},
-    {0, ACT_MSG_PEER_HT, received<PeerHTAction>},
-    {0, ACT_MSG_PMF_PEER, received<PMF_PeerAction>},
-    {0, ACT_MSG_PEER_VHT, received<PeerVHTAction>},
+constexpr StateMachineRow kActions[] = {
+    {0, ACT_MSG_PEER_SPECTRUM, handle_unless_returned<PeerSpectrumAction>},
+    {0, ACT_MSG_PEER_DLS, handle_unless_returned<PeerReservedAction>},
+    {0, ACT_MSG_PEER_BA, handle_unless_returned<PeerBAAction>},
+    {0, ACT_MSG_PEER_PUBLIC, handle_unless_returned<PeerPublicAction>},
+    {0, ACT_MSG_PEER_HT, handle_unless_returned<PeerHTAction>},
+    {0, ACT_MSG_PMF_PEER, handle_unless_returned<PMF_PeerAction>},
+    {0, ACT_MSG_PEER_VHT, handle_unless_returned<PeerVHTAction>},
     {0, ACT_MSG_MLME_ADDBA, MlmeADDBAAction},
     {0, ACT_MSG_MLME_DELBA, MlmeDELBAAction},
     {0, ACT_MSG_MLME_DELBA_2, MlmeDELBAAction},
@@ -259,8 +259,8 @@ constexpr StateRow kActions[] = {
 
 // From a BSS, to one of its stations or to everybody. The text is for the log when there is no memory.
 template <Wire Body>
-void send_from_bss(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 action, const Body &body,
-                   const char *no_memory)
+void send_bss_action_frame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 action, const Body &body,
+                           const char *no_memory)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE || bss_idx >= MAX_MBSSID_NUM)
         return;
@@ -276,15 +276,15 @@ void send_from_bss(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 category, u8 actio
 
 void ActionStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, 1, ACT_MSG_NUM, kActions);
+    init_state_machine(machine, table, 1, ACT_MSG_NUM, kActions);
 }
 
-MAC_TABLE_ENTRY *action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+MAC_TABLE_ENTRY *find_action_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     if (elem->Wcid >= HcGetMaxStaNum(pAd))
         return nullptr;
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[elem->Wcid];
-    return is_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
+    return is_active_peer(entry) && os_equal_mem(entry->Addr, elem->Msg + ADDR2_AT, ADDR_LEN) ? entry : nullptr;
 }
 
 // --- senders --------------------------------------------------------------------------------------------------------
@@ -293,15 +293,15 @@ void SendNotifyBWActionFrame(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx)
     if (bss_idx >= MAX_MBSSID_NUM)
         return;
     const u8 width = wlan_operate_get_ht_bw(&pAd->ApCfg.MBSSID[bss_idx].wdev);
-    send_from_bss(pAd, wcid, bss_idx, CATEGORY_HT, HT_NOTIFY_WIDTH, width,
-                  "ACT - SendNotifyBWAction() allocate memory failed ");
+    send_bss_action_frame(pAd, wcid, bss_idx, CATEGORY_HT, HT_NOTIFY_WIDTH, width,
+                          "ACT - SendNotifyBWAction() allocate memory failed ");
     LOG(LOG_MGMT, LOG_TRACE, "ACT - SendNotifyBWAction(NotifyBW= %d)!", width);
 }
 
 void SendSMPSAction(VSMP_ADAPTER *pAd, u8 wcid, u8 mode)
 {
     const MAC_TABLE_ENTRY *entry = wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
-    if (!entry || !is_peer(entry)) {
+    if (!entry || !is_active_peer(entry)) {
         LOG(LOG_MGMT, LOG_ERROR, "BA - Invalid WCID(%d)", wcid);
         return;
     }
@@ -332,8 +332,8 @@ void SendBSS2040CoexistMgmtAction(VSMP_ADAPTER *pAd, u8 wcid, u8 bss_idx, u8 inf
                     .report_id = 73,
                     .report_len = 1,
                     .regulatory_class = get_regulatory_class(pAd, wdev.channel, wdev.PhyMode, &wdev)};
-    send_from_bss(pAd, wcid, bss_idx, CATEGORY_PUBLIC, 0, body,
-                  "ACT - SendBSS2040CoexistMgmtAction() allocate memory failed ");
+    send_bss_action_frame(pAd, wcid, bss_idx, CATEGORY_PUBLIC, 0, body,
+                          "ACT - SendBSS2040CoexistMgmtAction() allocate memory failed ");
 }
 
 void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
@@ -364,7 +364,7 @@ void SendBeaconRequest(VSMP_ADAPTER *pAd, u8 wcid)
     if (wcid >= HcGetMaxStaNum(pAd))
         return;
     const MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
-    if (!is_peer(entry) || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
+    if (!is_active_peer(entry) || entry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return;
     if (send_action(pAd, entry, CATEGORY_RADIO, 0, body) == STATUS_NO_RESOURCE)
         LOG(LOG_MGMT, LOG_ERROR, "Radio - SendBeaconRequest() allocate memory failed ");

@@ -25,7 +25,7 @@ static u32 put_element(std::span<u8> room, u8 id, std::span<const u8> body)
     return u32(2 + body.size());
 }
 
-static u32 put_bytes(std::span<u8> room, std::span<const u8> element) // ready with its header
+static u32 copy_element(std::span<u8> room, std::span<const u8> element) // ready with its header
 {
     if (room.size() < element.size())
         return 0;
@@ -57,25 +57,31 @@ u32 write_elements(const FrameContext &frame, std::span<const ElementRow> rows, 
 }
 
 // --- conditions -----------------------------------------------------------------------------------------------------
-bool speaks_ht(const FrameContext &frame)
+bool uses_ht(const FrameContext &frame)
 {
     return frame.wdev->PhyMode & (WMODE_GN | WMODE_AN) && frame.wdev->DesiredHtPhyInfo.HtEnable;
 }
 bool has_ext_rates(const FrameContext &frame) { return frame.wdev->ExtRateLen != 0 && frame.wdev->PhyMode != WMODE_B; }
-bool manages_spectrum(const FrameContext &frame)
+bool uses_spectrum_management(const FrameContext &frame)
 {
     return is_5g_channel(frame.channel) && frame.pAd->CommonCfg.IEEE80211H;
 }
-bool speaks_vht_too(const FrameContext &frame) { return manages_spectrum(frame) && frame.wdev->PhyMode & WMODE_AC; }
-bool announces_move(const FrameContext &frame)
+bool uses_vht_and_spectrum_management(const FrameContext &frame)
 {
-    return manages_spectrum(frame) && frame.pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
+    return uses_spectrum_management(frame) && frame.wdev->PhyMode & WMODE_AC;
 }
-bool announces_move_by_class(const FrameContext &frame)
+bool announces_channel_switch(const FrameContext &frame)
 {
-    return announces_move(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
+    return uses_spectrum_management(frame) && frame.pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
 }
-bool names_country(const FrameContext &frame) { return frame.pAd->CommonCfg.CountryCodeSet || manages_spectrum(frame); }
+bool announces_ext_channel_switch(const FrameContext &frame)
+{
+    return announces_channel_switch(frame) && frame.pAd->CommonCfg.bExtChannelSwitchAnnouncement;
+}
+bool needs_country_element(const FrameContext &frame)
+{
+    return frame.pAd->CommonCfg.CountryCodeSet || uses_spectrum_management(frame);
+}
 
 // --- the BSS --------------------------------------------------------------------------------------------------------
 u32 write_ssid(const FrameContext &frame, std::span<u8> room)
@@ -114,14 +120,14 @@ u32 write_ext_capabilities(const FrameContext &frame, std::span<u8> room)
 {
     constexpr u8 coexistence = 0x01, mode_notification = 0x40; // bits 0 and 62
     u8 body[8]{};
-    if (speaks_ht(frame) && !is_5g_channel(frame.channel) && frame.pAd->CommonCfg.bBssCoexEnable == 1)
+    if (uses_ht(frame) && !is_5g_channel(frame.channel) && frame.pAd->CommonCfg.bBssCoexEnable == 1)
         body[0] = coexistence;
     if (frame.kind != FrameKind::ProbeRsp && frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel))
         body[7] = mode_notification;
     return body[0] || body[7] ? put_element(room, IE_EXT_CAPABILITY, body) : 0;
 }
 
-u32 write_security(const FrameContext &frame, std::span<u8> room)
+u32 write_security_elements(const FrameContext &frame, std::span<u8> room)
 {
     const SEC_CONFIG &sec = frame.wdev->SecConfig;
     u8 both[2 * 257];
@@ -130,7 +136,7 @@ u32 write_security(const FrameContext &frame, std::span<u8> room)
         if (sec.RSNE_Type[i])
             length += put_element(std::span(both).subspan(length), sec.RSNE_EID[i],
                                   std::span<const u8>{sec.RSNE_Content[i], sec.RSNE_Len[i]});
-    return put_bytes(room, {both, length});
+    return copy_element(room, {both, length});
 }
 
 struct WMM_PARAMETERS {
@@ -163,7 +169,7 @@ u32 write_wps(const FrameContext &frame, std::span<u8> room)
     const WSC_ELEMENT &element = frame.kind == FrameKind::ProbeRsp ? wsc.WscIEProbeResp : wsc.WscIEBeacon;
     if (!wsc.WscConfMode)
         return 0;
-    return put_bytes(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
+    return copy_element(room, {element.Value, std::min<u32>(element.ValueLen, sizeof element.Value)});
 }
 
 // Stations that would take WEP for all that the BSS has learn that protected setup goes with it.
@@ -175,13 +181,13 @@ u32 write_wep_with_wps(const FrameContext &frame, std::span<u8> room)
     if (!bss_of(frame.wdev)->WscControl.WscConfMode || !(sec.PairwiseCipher & CIPHER_WEP) ||
         logs_in != (frame.kind == FrameKind::Beacon))
         return 0;
-    return put_bytes(room, element);
+    return copy_element(room, element);
 }
 
-u32 write_vendor(const FrameContext &frame, std::span<u8> room)
+u32 write_vendor_elements(const FrameContext &frame, std::span<u8> room)
 {
     u8 elements[44];
-    return put_bytes(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
+    return copy_element(room, {elements, build_vendor_ie(frame.pAd, frame.wdev, elements)});
 }
 
 u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
@@ -190,7 +196,7 @@ u32 write_bss_load(const FrameContext &frame, std::span<u8> room)
     const u8 rf = is_5g_channel(frame.channel) ? RF_CAP_5G : RF_CAP_2G;
     const QLOAD_CTRL *load = pAd->CommonCfg.dbdc_mode ? HcGetQloadCtrlByRf(pAd, rf) : HcGetQloadCtrl(pAd);
     u8 element[7];
-    return load ? put_bytes(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
+    return load ? copy_element(room, {element, QBSS_LoadElementAppend(pAd, element, load)}) : 0;
 }
 
 // --- its channel ----------------------------------------------------------------------------------------------------
@@ -250,9 +256,9 @@ u32 write_obss_scan(const FrameContext &frame, std::span<u8> room)
 }
 
 // --- and its next one -----------------------------------------------------------------------------------------------
-static constexpr u8 STOP_SENDING = 1; // until the BSS has moved
+static constexpr u8 CSA_MODE_STOP_SENDING = 1; // until the BSS has moved
 
-static u8 beacons_left(const FrameContext &frame)
+static u8 beacons_until_switch(const FrameContext &frame)
 {
     const DOT11_H &move = frame.pAd->Dot11_H;
     return move.CSCount < move.CSPeriod ? u8(move.CSPeriod - move.CSCount - 1) : 0;
@@ -260,19 +266,19 @@ static u8 beacons_left(const FrameContext &frame)
 
 u32 write_channel_switch(const FrameContext &frame, std::span<u8> room)
 {
-    const u8 body[] = {STOP_SENDING, frame.channel, beacons_left(frame)};
+    const u8 body[] = {CSA_MODE_STOP_SENDING, frame.channel, beacons_until_switch(frame)};
     return put_element(room, IE_CHANNEL_SWITCH, body);
 }
 
 u32 write_ext_channel_switch(const FrameContext &frame, std::span<u8> room)
 {
     const u8 operating_class = get_regulatory_class(frame.pAd, frame.channel, frame.wdev->PhyMode, frame.wdev);
-    const u8 body[] = {STOP_SENDING, operating_class, frame.channel, beacons_left(frame)};
+    const u8 body[] = {CSA_MODE_STOP_SENDING, operating_class, frame.channel, beacons_until_switch(frame)};
     return put_element(room, IE_EXT_CHANNEL_SWITCH, body);
 }
 
 // As wide as this network is set, where the new channel has room for it.
-static u8 next_vht_bw(const FrameContext &frame)
+static u8 vht_bw_after_switch(const FrameContext &frame)
 {
     const u8 wanted = wlan_config_get_vht_bw(frame.wdev);
     const CHANNEL_ENTRY *next = find_channel(frame.pAd, frame.channel);
@@ -287,7 +293,7 @@ u32 write_channel_switch_wrapper(const FrameContext &frame, std::span<u8> room)
     u32 length = 0;
     if (wlan_operate_get_ht_bw(frame.wdev) == HT_BW_40M)
         length = put_element(std::span(body), IE_WIDE_BW_CHANNEL_SWITCH,
-                             vht_blocks(frame.channel, next_vht_bw(frame), frame.pAd->CommonCfg.vht_cent_ch2));
+                             vht_blocks(frame.channel, vht_bw_after_switch(frame), frame.pAd->CommonCfg.vht_cent_ch2));
     length += write_power_envelope(frame, std::span(body).subspan(length));
     return put_element(room, IE_CHANNEL_SWITCH_WRAPPER, std::span<const u8>{body, length});
 }

@@ -57,13 +57,13 @@ struct ElementRow {
 u32 write_elements(const FrameContext &, std::span<const ElementRow>, std::span<u8> room);
 
 // --- conditions -----------------------------------------------------------------------------------------------------
-bool speaks_ht(const FrameContext &);
+bool uses_ht(const FrameContext &);
 bool has_ext_rates(const FrameContext &);
-bool manages_spectrum(const FrameContext &);        // 802.11h on 5 GHz
-bool speaks_vht_too(const FrameContext &);          // 802.11h on 5 GHz, and the BSS has VHT
-bool announces_move(const FrameContext &);          // wdev->channel is then the new channel already
-bool announces_move_by_class(const FrameContext &); // the same, and its operating class is announced, too
-bool names_country(const FrameContext &);
+bool uses_spectrum_management(const FrameContext &);         // 802.11h on 5 GHz
+bool uses_vht_and_spectrum_management(const FrameContext &); // 802.11h on 5 GHz, and the BSS has VHT
+bool announces_channel_switch(const FrameContext &);         // wdev->channel is then the new channel already
+bool announces_ext_channel_switch(const FrameContext &);     // the same, and its operating class is announced, too
+bool needs_country_element(const FrameContext &);
 
 // --- writers, by element id. HT and VHT have their own beside their settings ----------------------------------------
 u32 write_ssid(const FrameContext &, std::span<u8> room);                   // 0
@@ -81,8 +81,8 @@ u32 write_obss_scan(const FrameContext &, std::span<u8> room);              // 7
 u32 write_ext_capabilities(const FrameContext &, std::span<u8> room);       // 127
 u32 write_power_envelope(const FrameContext &, std::span<u8> room);         // 195
 u32 write_channel_switch_wrapper(const FrameContext &, std::span<u8> room); // 196
-u32 write_security(const FrameContext &, std::span<u8> room);               // WPA and RSN, as far as the BSS has them
+u32 write_security_elements(const FrameContext &, std::span<u8> room);      // WPA and RSN, as far as the BSS has them
 u32 write_wmm(const FrameContext &, std::span<u8> room);                    // 221, as are those that follow
 u32 write_wps(const FrameContext &, std::span<u8> room);
 u32 write_wep_with_wps(const FrameContext &, std::span<u8> room);
-u32 write_vendor(const FrameContext &, std::span<u8> room);
+u32 write_vendor_elements(const FrameContext &, std::span<u8> room);

@@ -39,7 +39,7 @@ void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *header, FrameKind kind, u8
 }
 
 // --- senders ---------------------------------------------------------------------------------------------------------
-FrameSender sender_toward(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+FrameSender find_frame_sender(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->wdev)
         return {};
@@ -52,7 +52,7 @@ FrameSender sender_toward(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return {pAd->pRepeaterCliPool[entry->ReptCliIdx].FakeMac, entry->bssid};
 }
 
-FramePiece group_proof(const WDEV &bss)
+FramePiece group_mic_element(const WDEV &bss)
 {
     static constexpr u8 proof[18] = {IE_MMIE, sizeof proof - 2};
     return {proof, bss.SecConfig.PmfCfg.MFPC ? u32(sizeof proof) : 0};
@@ -72,7 +72,7 @@ int send_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pi
     return status;
 }
 
-int send_farewell(VSMP_ADAPTER *pAd, const Farewell &farewell)
+int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &farewell)
 {
     if (!farewell.from.addr)
         return STATUS_FAIL;
@@ -94,12 +94,12 @@ int send_action(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionF
                        {&action.category, 1},
                        {&action.action, 1},
                        {action.body, action.length},
-                       bss ? group_proof(*bss) : FramePiece{}});
+                       bss ? group_mic_element(*bss) : FramePiece{}});
 }
 
 int send_action(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *to, const ActionFrame &action)
 {
-    return send_action(pAd, to->Addr, sender_toward(pAd, to), action);
+    return send_action(pAd, to->Addr, find_frame_sender(pAd, to), action);
 }
 
 // --- null frames -----------------------------------------------------------------------------------------------------
@@ -111,7 +111,7 @@ WIRE_SIZE(QosNullFrame, 26);
 
 static constexpr u8 QOS_EOSP = 0x10;
 
-static int send_null(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
+static int send_null_frame(VSMP_ADAPTER *pAd, u8 queue, QosNullFrame *frame, u8 fc1, u8 qos, u8 qos_control)
 {
     frame->header.fc0 = qos ? FC_QOS_NULL : FC_NULL_DATA;
     frame->header.fc1 = fc1;
@@ -130,19 +130,19 @@ void VsmpEnqueueNullFrame(VSMP_ADAPTER *pAd, const u8 *addr, u8 rate, u8 aid, u8
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, addr, wdev.if_addr, wdev.bssid);
     LOG(LOG_MGMT, LOG_INFO, "send NULL Frame @%d Mbps to AID#%d...\n", RateIdToMbps[rate < 12 ? rate : 0], aid & 0x3F);
-    send_null(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0)));
+    send_null_frame(pAd, QID_VO, &frame, FC1_FROM_DS, qos, u8(user_priority | (eosp ? QOS_EOSP : 0)));
 }
 
 int ApCliVSMPSendNullFrame(VSMP_ADAPTER *pAd, u8, u8 qos, const MAC_TABLE_ENTRY *entry, u8 power_mgmt)
 {
-    const FrameSender from = sender_toward(pAd, entry);
+    const FrameSender from = find_frame_sender(pAd, entry);
     const bool closed = !entry->pApCli || entry->pApCli->wdev.PortSecured == PORT_NOT_SECURED ||
                         pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_NOT_SECURED;
     if (!from.addr || closed)
         return FALSE;
     QosNullFrame frame;
     MgtMacHeaderInit(pAd, &frame.header, {}, 0, entry->Addr, from.addr, from.bssid);
-    send_null(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0);
+    send_null_frame(pAd, QID_BE, &frame, u8(FC1_TO_DS | (power_mgmt ? FC1_POWER_MGMT : 0)), qos, 0);
     return TRUE;
 }
 

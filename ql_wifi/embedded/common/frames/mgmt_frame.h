@@ -26,23 +26,23 @@ void MgtMacHeaderInitExt(VSMP_ADAPTER *, FrameHeader *, FrameKind, u8 to_ds, con
 struct FrameSender {
     const u8 *addr, *bssid; // null: there is no such sender any more
 };
-FrameSender sender_toward(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
+FrameSender find_frame_sender(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 // The end of a management frame to all stations of a BSS. If the BSS protects such frames, it is an empty proof that is
 // filled in as the frame leaves: stations drop a frame without it. Otherwise it is nothing.
-FramePiece group_proof(const WDEV &bss);
+FramePiece group_mic_element(const WDEV &bss);
 
 // --- sending. The queue is MiniportMMRequest's. 0, STATUS_NO_RESOURCE without a buffer, or another status ------------
 int send_frame(VSMP_ADAPTER *, u8 queue, std::initializer_list<FramePiece>);
 
-struct Farewell {
+struct DeauthOrDisassoc {
     FrameKind kind; // Deauth or Disassoc
     const u8 *to;
     FrameSender from;
     u16 reason;
     u8 queue;
 };
-int send_farewell(VSMP_ADAPTER *, const Farewell &);
+int send_deauth_or_disassoc_frame(VSMP_ADAPTER *, const DeauthOrDisassoc &);
 
 struct ActionFrame {
     u8 category, action;

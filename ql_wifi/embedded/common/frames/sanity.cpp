@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, FAREWELL_LEN = 26;
+constexpr u32 ADDBA_LEN = 33, DELBA_LEN = 30, AUTH_LEN = 30, CHALLENGE_AT = 32, MIN_DEAUTH_LEN = 26;
 constexpr u32 CHALLENGE_END = 160, PROBE_REQ_LEN = 26;
 
 FrameView view_of(const void *msg, u32 len)
@@ -22,7 +22,7 @@ FrameView view_of(const void *msg, u32 len)
     return {{static_cast<const u8 *>(msg), len < MLME_MSG_MAX_LEN ? len : MLME_MSG_MAX_LEN}};
 }
 
-bool is_group(const u8 *addr) { return addr[0] & 1; }
+bool is_group_address(const u8 *addr) { return addr[0] & 1; }
 
 } // namespace
 
@@ -35,7 +35,7 @@ int MlmeAddBAReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len)
         LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - message lenght not correct.\n");
     else if (request->Wcid >= HcGetMaxStaNum(pAd))
         LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - The peer Mac is not associated yet.\n");
-    else if (is_group(request->Addr))
+    else if (is_group_address(request->Addr))
         LOG(LOG_SEC, LOG_TRACE, "MlmeAddBAReqSanity fail - broadcast address not support BA\n");
     else
         return TRUE;
@@ -81,7 +81,7 @@ int MlmeAuthReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, AUTH_REQ *reques
     if (len < sizeof *request)
         return FALSE;
     os_move_mem(request, msg, sizeof *request);
-    if ((request->Alg == ALG_OPEN || request->Alg == ALG_SHARED) && !is_group(request->Addr))
+    if ((request->Alg == ALG_OPEN || request->Alg == ALG_SHARED) && !is_group_address(request->Addr))
         return TRUE;
     LOG(LOG_SEC, LOG_TRACE, "MlmeAuthReqSanity fail - wrong algorithm\n");
     return FALSE;
@@ -162,10 +162,10 @@ int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
     return TRUE;
 }
 
-int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *farewell)
+int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *farewell)
 {
     const FrameView frame = view_of(msg, len);
-    if (!frame.has(FAREWELL_LEN))
+    if (!frame.has(MIN_DEAUTH_LEN))
         return FALSE;
     os_move_mem(farewell->Addr1, &frame.left[4], ADDR_LEN);
     os_move_mem(farewell->Addr2, &frame.left[10], ADDR_LEN);
@@ -174,7 +174,7 @@ int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *fa
     return TRUE;
 }
 
-int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_FAREWELL *farewell)
+int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_DEAUTH *farewell)
 {
     return PeerDeauthSanity(pAd, msg, len, farewell);
 }
@@ -202,7 +202,8 @@ struct WscAttributes {
 };
 
 // What a station wants of protected setup goes to the daemon that stands behind a proxy.
-void tell_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request, const WscAttributes &wsc)
+void forward_probe_request_to_registrars(VSMP_ADAPTER *pAd, const u8 *addr1, const PEER_PROBE_REQ &request,
+                                         const WscAttributes &wsc)
 {
     struct {
         char Ssid[SSID_LEN_MAX];
@@ -261,7 +262,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_PROBE_R
                 wsc.len + u32(attributes.size()));
     }
     if (wsc.len && !wsc.too_long)
-        tell_registrars(pAd, &frame.left[4], *request, wsc);
+        forward_probe_request_to_registrars(pAd, &frame.left[4], *request, wsc);
     return TRUE;
 }
 

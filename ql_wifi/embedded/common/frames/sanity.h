@@ -34,12 +34,12 @@ struct PEER_AUTH {
 };
 int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *);
 
-struct PEER_FAREWELL {
+struct PEER_DEAUTH {
     u8 Addr1[ADDR_LEN], Addr2[ADDR_LEN], Addr3[ADDR_LEN];
     u16 Reason;
 };
-int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *);
-int PeerDisassocSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_FAREWELL *);
+int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *);
+int PeerDisassocSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *);
 
 struct PEER_PROBE_REQ {
     u8 Addr2[ADDR_LEN];
@@ -53,7 +53,7 @@ int PeerProbeReqSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_PROBE_REQ 
 int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, u32 len, u8 rx_channel, BCN_IE_LIST *,
                                 u16 *elements_len, u8 (&elements)[MAX_VIE_LEN]);
 
-void take_wmm_parameters(EDCA_SET *, std::span<const u8> element_body); // 24 bytes
+void parse_wmm_parameters(EDCA_SET *, std::span<const u8> element_body); // 24 bytes
 
 int ChannelSanity(VSMP_ADAPTER *, u8 channel);
 

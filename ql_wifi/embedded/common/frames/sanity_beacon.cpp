@@ -19,11 +19,11 @@ constexpr u32 FIXED_AT = 24, ELEMENTS_AT = 36, WSC_IE_SUM_MAX = 512;
 enum : u8 { SEEN_SSID = 0x1, SEEN_RATES = 0x2, SEEN_CHANNEL = 0x4, SEEN_ALL = 0x7 };
 constexpr u8 OUI_CISCO[3] = {0x00, 0x40, 0x96};
 
-enum class Next : u8 { Element, End, Refuse }; // End: what was seen so far is judged as it stands
+enum class ParseStatus : u8 { Element, End, Refuse }; // End: what was seen so far is judged as it stands
 
 using Body = std::span<const u8>;
 
-struct Beacon {
+struct BeaconParser {
     VSMP_ADAPTER *pAd;
     BCN_IE_LIST *list;
     u8 *elements;
@@ -38,7 +38,7 @@ struct Beacon {
 // Returns the element that a body belongs to, with its ID and length.
 Body element_of(Body body) { return {body.data() - 2, body.size() + 2}; }
 
-void keep(Beacon &beacon, Body whole)
+void store_element(BeaconParser &beacon, Body whole)
 {
     if (*beacon.elements_len + whole.size() > MAX_VIE_LEN)
         return;
@@ -46,188 +46,188 @@ void keep(Beacon &beacon, Body whole)
     *beacon.elements_len = u16(*beacon.elements_len + whole.size());
 }
 
-Next take_ssid(Beacon &b, Body body)
+ParseStatus parse_beacon_ssid(BeaconParser &b, Body body)
 {
     if (b.seen & SEEN_SSID)
-        return Next::Element;
+        return ParseStatus::Element;
     if (body.size() > SSID_LEN_MAX) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SSID (len=%d)\n", SANITY, u32(body.size()));
-        return Next::End;
+        return ParseStatus::End;
     }
     os_move_mem(b.list->Ssid, body.data(), u32(body.size()));
     b.list->SsidLen = u8(body.size());
     b.seen |= SEEN_SSID;
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_rates(Beacon &b, Body body)
+ParseStatus parse_beacon_rates(BeaconParser &b, Body body)
 {
     if (body.size() > MAX_LEN_OF_SUPPORTED_RATES) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_SUPP_RATES (len=%d)\n", SANITY, u32(body.size()));
-        return Next::End;
+        return ParseStatus::End;
     }
     os_move_mem(b.list->SupRate, body.data(), u32(body.size()));
     b.list->SupRateLen = u8(body.size());
     b.seen |= SEEN_RATES;
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_fh(Beacon &, Body)
+ParseStatus parse_fh_parameter(BeaconParser &, Body)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s(IE_FH_PARM) \n", SANITY);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ds(Beacon &b, Body body)
+ParseStatus parse_ds_parameter(BeaconParser &b, Body body)
 {
     if (body.size() != 1) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_DS_PARM (len=%d)\n", SANITY, u32(body.size()));
-        return Next::End;
+        return ParseStatus::End;
     }
     b.list->Channel = body[0];
     b.seen |= SEEN_CHANNEL;
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_cf(Beacon &b, Body body)
+ParseStatus parse_cf_parameter(BeaconParser &b, Body body)
 {
     if (body.size() != 6) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_CF_PARM\n", SANITY);
-        return Next::Refuse;
+        return ParseStatus::Refuse;
     }
     const FrameView view{body};
     b.list->CfParm = {TRUE, body[0], body[1], view.get_le16(2), view.get_le16(4)};
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ibss(Beacon &b, Body body)
+ParseStatus parse_ibss_parameter(BeaconParser &b, Body body)
 {
     if (body.size() != 2) {
         LOG(LOG_SEC, LOG_TRACE, "%s() - wrong IE_IBSS_PARM\n", SANITY);
-        return Next::Refuse;
+        return ParseStatus::Refuse;
     }
     b.list->AtimWin = FrameView{body}.get_le16(0);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_load(Beacon &b, Body body)
+ParseStatus parse_bss_load(BeaconParser &b, Body body)
 {
     if (body.size() != 5)
-        return Next::Element;
+        return ParseStatus::Element;
     const FrameView view{body};
     b.list->QbssLoad = {TRUE, view.get_le16(0), body[2], view.get_le16(3)};
-    keep(b, element_of(body));
-    return Next::Element;
+    store_element(b, element_of(body));
+    return ParseStatus::Element;
 }
 
-Next keep_for_survey(Beacon &b, Body body) // which tells who reports beacons
+ParseStatus store_radio_capability(BeaconParser &b, Body body) // which tells who reports beacons
 {
-    keep(b, element_of(body));
-    return Next::Element;
+    store_element(b, element_of(body));
+    return ParseStatus::Element;
 }
 
-Next take_switch(Beacon &b, Body body)
+ParseStatus parse_channel_switch(BeaconParser &b, Body body)
 {
     if (body.size() == 3 && moves_soon(body[0], body[2]))
         b.list->NewChannel = body[1];
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_erp(Beacon &b, Body body)
+ParseStatus parse_erp(BeaconParser &b, Body body)
 {
     if (body.size() == 1)
         b.list->Erp = body[0];
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ht_cap(Beacon &b, Body body)
+ParseStatus parse_ht_capability(BeaconParser &b, Body body)
 {
     if (body.size() < sizeof b.list->HtCapability) {
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_HT_CAP. pEid->Len = %d\n", SANITY, u32(body.size()));
-        return Next::Element;
+        return ParseStatus::Element;
     }
     os_move_mem(b.list->HtCapability, body.data(), sizeof b.list->HtCapability);
     b.list->HtCapabilityLen = sizeof b.list->HtCapability;
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_rsn(Beacon &b, Body body)
+ParseStatus store_rsn_element(BeaconParser &b, Body body)
 {
     if (body.size() >= 6 && begins(body.subspan(2), OUI_RSN))
-        keep(b, element_of(body));
-    return Next::Element;
+        store_element(b, element_of(body));
+    return ParseStatus::Element;
 }
 
-Next take_ext_rates(Beacon &b, Body body)
+ParseStatus parse_beacon_ext_rates(BeaconParser &b, Body body)
 {
     if (body.size() > MAX_LEN_OF_SUPPORTED_RATES)
-        return Next::Element;
+        return ParseStatus::Element;
     os_move_mem(b.list->ExtRate, body.data(), u32(body.size()));
     b.list->ExtRateLen = u8(body.size());
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ht_op(Beacon &b, Body body)
+ParseStatus parse_ht_operation(BeaconParser &b, Body body)
 {
     if (body.size() < sizeof b.list->AddHtInfo) {
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_ADD_HT. \n", SANITY);
-        return Next::Element;
+        return ParseStatus::Element;
     }
     os_move_mem(b.list->AddHtInfo, body.data(), sizeof b.list->AddHtInfo);
     b.list->AddHtInfoLen = sizeof b.list->AddHtInfo;
     b.ht_channel = body[0];
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_offset(Beacon &b, Body body)
+ParseStatus parse_secondary_channel(BeaconParser &b, Body body)
 {
     if (body.size() == 1)
         b.list->NewExtChannelOffset = body[0];
     else
         LOG(LOG_SEC, LOG_WARN, "%s() - wrong IE_SECONDARY_CH_OFFSET. \n", SANITY);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ext_cap(Beacon &b, Body body)
+ParseStatus parse_ext_capabilities(BeaconParser &b, Body body)
 {
     const u32 len = body.size() < sizeof b.list->ExtCapInfo ? u32(body.size()) : sizeof b.list->ExtCapInfo;
     os_move_mem(b.list->ExtCapInfo, body.data(), len);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_ckip(Beacon &b, Body body)
+ParseStatus parse_ckip(BeaconParser &b, Body body)
 {
     if (body.size() >= 28)
         b.list->CkipFlag = body[8];
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_power_limit(Beacon &b, Body body)
+ParseStatus parse_cell_power_limit(BeaconParser &b, Body body)
 {
     if (body.size() == 6 && begins(body, OUI_CISCO))
         b.list->AironetCellPowerLimit = body[4];
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_vht_cap(Beacon &b, Body body)
+ParseStatus parse_vht_capability(BeaconParser &b, Body body)
 {
     if (body.size() == sizeof b.list->vht_cap_ie) {
         os_move_mem(b.list->vht_cap_ie, body.data(), sizeof b.list->vht_cap_ie);
         b.list->vht_cap_len = sizeof b.list->vht_cap_ie;
     }
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_vht_op(Beacon &b, Body body)
+ParseStatus parse_vht_operation(BeaconParser &b, Body body)
 {
     if (body.size() == sizeof b.list->vht_op_ie) {
         os_move_mem(b.list->vht_op_ie, body.data(), sizeof b.list->vht_op_ie);
         b.list->vht_op_len = sizeof b.list->vht_op_ie;
     }
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next take_wrapper(Beacon &b, Body body)
+ParseStatus parse_channel_switch_wrapper(BeaconParser &b, Body body)
 {
     constexpr u8 wide_switch = 194;
     FrameView view{body};
@@ -236,25 +236,25 @@ Next take_wrapper(Beacon &b, Body body)
         os_move_mem(b.list->wb_info, inner.body.data(), sizeof b.list->wb_info);
         b.list->wb_info_len = sizeof b.list->wb_info;
     }
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
 // Only the access point that a link is joined to sends beacons which say how it receives.
-Next take_op_mode(Beacon &b, Body body)
+ParseStatus parse_operating_mode(BeaconParser &b, Body body)
 {
     if (body.size() != 1 || body[0] & 0x80)
-        return Next::Element;
+        return ParseStatus::Element;
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(b.pAd, b.list->Addr2);
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_APCLI_ROOT)
-        return Next::Element;
-    note_operating_mode(pEntry, body[0]);
+        return ParseStatus::Element;
+    store_operating_mode(pEntry, body[0]);
     LOG(LOG_SEC, LOG_INFO, "%s() - IE_OPERATING_MODE_NOTIFY(=%d)\n", SANITY, body[0]);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
 } // namespace
 
-void take_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
+void parse_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
 {
     edca->bValid = TRUE;
     edca->ParamSetCount = body[6] & 0xF;
@@ -273,7 +273,7 @@ void take_wmm_parameters(EDCA_SET *edca, std::span<const u8> body)
 namespace {
 
 // Without parameters the usual ones hold.
-void take_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
+void parse_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
 {
     constexpr u8 aifsn[4] = {3, 7, 2, 2}, less_min[4] = {0, 0, 1, 2}, less_max[4] = {0, 0, 0, 1};
     constexpr u16 txop[4] = {0, 0, 96, 48};
@@ -290,16 +290,16 @@ void take_wmm_information(const VSMP_ADAPTER *pAd, EDCA_SET *edca, Body body)
     }
 }
 
-Next take_vendor(Beacon &b, Body body)
+ParseStatus parse_vendor_element(BeaconParser &b, Body body)
 {
     const Body whole = element_of(body);
     check_vendor_ie(b.pAd, whole, &b.list->vendor_ie);
     if (begins(body, OUI_WPA)) {
-        keep(b, whole);
+        store_element(b, whole);
     } else if (begins(body, OUI_WMM_PARM) && body.size() == 24) {
-        take_wmm_parameters(&b.list->EdcaParm, body);
+        parse_wmm_parameters(&b.list->EdcaParm, body);
     } else if (begins(body, OUI_WMM_INFO) && body.size() == 7) {
-        take_wmm_information(b.pAd, &b.list->EdcaParm, body);
+        parse_wmm_information(b.pAd, &b.list->EdcaParm, body);
     } else if (begins(body, OUI_WPS)) {
         const Body attributes = body.subspan(4);
         if (attributes.empty()) {
@@ -313,47 +313,47 @@ Next take_vendor(Beacon &b, Body body)
             b.wsc_len += u32(attributes.size());
         }
     }
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
 constexpr struct {
     u8 id;
-    Next (*take)(Beacon &, Body);
-} kReaders[] = {
-    {IE_SSID, take_ssid},
-    {IE_RATES, take_rates},
-    {IE_FH_PARM, take_fh},
-    {IE_DS_PARM, take_ds},
-    {IE_CF_PARM, take_cf},
-    {IE_IBSS_PARM, take_ibss},
-    {IE_BSS_LOAD, take_load},
-    {IE_CHANNEL_SWITCH, take_switch},
-    {IE_ERP, take_erp},
-    {IE_HT_CAP, take_ht_cap},
-    {IE_RSN, take_rsn},
-    {IE_EXT_RATES, take_ext_rates},
-    {IE_HT_OPERATION, take_ht_op},
-    {IE_SECONDARY_CHANNEL, take_offset},
-    {IE_RADIO_CAPABILITY, keep_for_survey},
-    {IE_EXT_CAPABILITY, take_ext_cap},
-    {IE_CKIP, take_ckip},
-    {IE_CELL_POWER_LIMIT, take_power_limit},
-    {IE_VHT_CAP, take_vht_cap},
-    {IE_VHT_OPERATION, take_vht_op},
-    {IE_CHANNEL_SWITCH_WRAPPER, take_wrapper},
-    {IE_OPERATING_MODE, take_op_mode},
-    {IE_VENDOR, take_vendor},
+    ParseStatus (*take)(BeaconParser &, Body);
+} kElementParsers[] = {
+    {IE_SSID, parse_beacon_ssid},
+    {IE_RATES, parse_beacon_rates},
+    {IE_FH_PARM, parse_fh_parameter},
+    {IE_DS_PARM, parse_ds_parameter},
+    {IE_CF_PARM, parse_cf_parameter},
+    {IE_IBSS_PARM, parse_ibss_parameter},
+    {IE_BSS_LOAD, parse_bss_load},
+    {IE_CHANNEL_SWITCH, parse_channel_switch},
+    {IE_ERP, parse_erp},
+    {IE_HT_CAP, parse_ht_capability},
+    {IE_RSN, store_rsn_element},
+    {IE_EXT_RATES, parse_beacon_ext_rates},
+    {IE_HT_OPERATION, parse_ht_operation},
+    {IE_SECONDARY_CHANNEL, parse_secondary_channel},
+    {IE_RADIO_CAPABILITY, store_radio_capability},
+    {IE_EXT_CAPABILITY, parse_ext_capabilities},
+    {IE_CKIP, parse_ckip},
+    {IE_CELL_POWER_LIMIT, parse_cell_power_limit},
+    {IE_VHT_CAP, parse_vht_capability},
+    {IE_VHT_OPERATION, parse_vht_operation},
+    {IE_CHANNEL_SWITCH_WRAPPER, parse_channel_switch_wrapper},
+    {IE_OPERATING_MODE, parse_operating_mode},
+    {IE_VENDOR, parse_vendor_element},
 };
 
-Next take_element(Beacon &b, const FrameElement &element)
+ParseStatus parse_beacon_element(BeaconParser &b, const FrameElement &element)
 {
-    for (const auto &reader : kReaders)
+    for (const auto &reader : kElementParsers)
         if (reader.id == element.id)
             return reader.take(b, element.body);
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
-Next walk(Beacon &b, FrameView rest)
+ParseStatus parse_beacon_elements(BeaconParser &b, FrameView rest)
 {
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
         const u32 sum = *b.elements_len + u32(element.whole.size());
@@ -362,14 +362,14 @@ Next walk(Beacon &b, FrameView rest)
                 MAX_VIE_LEN);
             break;
         }
-        if (const Next next = take_element(b, element); next != Next::Element)
+        if (const ParseStatus next = parse_beacon_element(b, element); next != ParseStatus::Element)
             return next;
     }
-    return Next::Element;
+    return ParseStatus::Element;
 }
 
 // As many whole attributes as one element holds.
-u32 wsc_len_that_fits(const Beacon &b)
+u32 wps_attributes_len_that_fits(const BeaconParser &b)
 {
     constexpr u32 most = 255 - sizeof OUI_WPS;
     if (b.wsc_len <= most)
@@ -381,9 +381,9 @@ u32 wsc_len_that_fits(const Beacon &b)
     return len;
 }
 
-void keep_wsc(Beacon &b)
+void store_wps_element(BeaconParser &b)
 {
-    const u32 len = b.wsc_ok ? wsc_len_that_fits(b) : 0;
+    const u32 len = b.wsc_ok ? wps_attributes_len_that_fits(b) : 0;
     if (!len || *b.elements_len + len + 6 > MAX_VIE_LEN)
         return;
     u8 *to = b.elements + *b.elements_len;
@@ -411,7 +411,7 @@ int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, 
     list->CapabilityInfo = frame.get_le16(34);
     list->BssType = list->CapabilityInfo & 1;
 
-    Beacon b;
+    BeaconParser b;
     b.pAd = pAd;
     b.list = list;
     b.elements = elements;
@@ -419,15 +419,15 @@ int PeerBeaconAndProbeRspSanity(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, 
     b.seen = b.ht_channel = 0;
     b.wsc_ok = true;
     b.wsc_len = 0;
-    const Next end = walk(b, frame.from(ELEMENTS_AT));
-    if (end == Next::Refuse)
+    const ParseStatus end = parse_beacon_elements(b, frame.from(ELEMENTS_AT));
+    if (end == ParseStatus::Refuse)
         return FALSE;
-    if (end == Next::Element) {
+    if (end == ParseStatus::Element) {
         if (is_5g_channel(rx_channel) && !(b.seen & SEEN_CHANNEL)) {
             list->Channel = b.ht_channel ? b.ht_channel : rx_channel;
             b.seen |= SEEN_CHANNEL;
         }
-        keep_wsc(b);
+        store_wps_element(b);
     }
     if (b.seen == SEEN_ALL && b.wsc_ok)
         return TRUE;

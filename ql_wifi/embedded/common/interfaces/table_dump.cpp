@@ -270,7 +270,7 @@ static int show_sysinfo_proc(VSMP_ADAPTER *pAd, char *)
 int show_tpinfo_proc(VSMP_ADAPTER *pAd, char *)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!tx_tokens_ready(ctrl) || !ctrl->RxTokenQue.list)
+    if (!has_tx_tokens(ctrl) || !ctrl->RxTokenQue.list)
         return TRUE;
     const CT_TOKEN_LIST &tx = *ctrl->TxTokenQue.list;
     PRINT("TxFreeToken Configuration\n");

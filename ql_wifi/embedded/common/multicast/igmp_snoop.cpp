@@ -20,7 +20,7 @@ enum : u8 { ENTRY_STATIC = 0, ENTRY_DYNAMIC = 1 };
 
 struct GroupAddr {
     u8 byte[ADDR_LEN];
-    bool is_for_all;
+    bool is_link_local;
 };
 
 // Hosts and routers of a link speak to all in 224.0.0.x, and not everybody reports these groups. In the table such a
@@ -42,7 +42,7 @@ bool is_multicast(const u8 *addr) { return addr[0] & 1 && addr[0] != 0xFF; }
 
 // --- what stations say ----------------------------------------------------------------------------------------------
 
-struct Report {
+struct MembershipReport {
     VSMP_ADAPTER *pAd;
     WDEV *wdev;
     const u8 *member;
@@ -53,7 +53,7 @@ struct Report {
     {
         const u8 *g = group.byte, bss = wdev->bss_info_argument.BssIndex;
         LOG(LOG_RX, LOG_TRACE, group_text, g);
-        if (group.is_for_all)
+        if (group.is_link_local)
             return;
         if (joins)
             may_fail(AsicMcastEntryInsert(pAd, g, bss, ENTRY_DYNAMIC, member, wdev->if_dev, wcid)); // it says so again
@@ -63,7 +63,7 @@ struct Report {
 };
 
 // IGMPv3 and MLDv2 list groups in records that differ in the size of an address alone.
-void read_records(const Report &report, FrameView message, u32 addr_len, const char *text)
+void read_group_records(const MembershipReport &report, FrameView message, u32 addr_len, const char *text)
 {
     enum : u8 { MODE_IS_INCLUDE = 1, MODE_IS_EXCLUDE, TO_INCLUDE, TO_EXCLUDE, ALLOW_NEW, BLOCK_OLD };
     constexpr u32 first_at = 8, group_at = 4;
@@ -99,11 +99,11 @@ void IGMPSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span
     const FrameView ip{packet.subspan(2)}, message = ip.from(4 * (ip.byte(0) & 0xF));
     const u8 type = message.byte(0);
     LOG(LOG_RX, LOG_TRACE, "IGMP type=%0x\n", type);
-    const Report report{pAd, wdev, member, wcid, "IGMP Group=%pM\n"};
+    const MembershipReport report{pAd, wdev, member, wcid, "IGMP Group=%pM\n"};
     if (!message.has(8))
         return;
     if (type == REPORT_V3)
-        read_records(report, message, 4, "IGMPv3 Type=%d, ADL=%d, numOfSource=%d\n");
+        read_group_records(report, message, 4, "IGMPv3 Type=%d, ADL=%d, numOfSource=%d\n");
     else if (type == REPORT_V1 || type == REPORT_V2 || type == LEAVE)
         report.joins(ipv4_group(&message.left[4]), type != LEAVE);
     else
@@ -146,9 +146,9 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
     if (!isMldPkt(dest, packet, &type, &message.left))
         return;
     LOG(LOG_RX, LOG_TRACE, "MLD type=%0x\n", type);
-    const Report report{pAd, wdev, member, wcid, "MLD Group=%pM\n"};
+    const MembershipReport report{pAd, wdev, member, wcid, "MLD Group=%pM\n"};
     if (type == MLD_REPORT_V2)
-        read_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
+        read_group_records(report, message, 16, "MLDv2 Type=%d, ADL=%d, numOfSource=%d\n");
     else if (message.has(shortest))
         report.joins(ipv6_group(&message.left[group_end_at]), type == MLD_REPORT);
 }
@@ -158,7 +158,7 @@ void MLDSnooping(VSMP_ADAPTER *pAd, const u8 *dest, const u8 *member, std::span<
 namespace {
 
 // Null also for a closed one: the numbers that it shows are another's.
-WDEV *asked_interface(VSMP_ADAPTER *pAd)
+WDEV *find_requested_interface(VSMP_ADAPTER *pAd)
 {
     const OS_HANDLE &os = *pAd->OS_Handle;
     WDEV *wdev = get_wdev_by_ioctl_idx_and_iftype(pAd, os.ioctl_if, os.ioctl_if_type);
@@ -194,7 +194,7 @@ bool parse_mac_token(const char *text, u8 *addr)
 }
 
 // "GROUP-MEMBER-MEMBER...": each is cut out before it is read, because reading one may cut it up further.
-struct Listed {
+struct GroupMemberList {
     char *rest;
 
     char *next()
@@ -230,12 +230,12 @@ struct Listed {
     }
 };
 
-void tell(const char *text, const char *caller, const u8 *a)
+void log_address(const char *text, const char *caller, const u8 *a)
 {
     LOG(LOG_CFG, LOG_TRACE, text, caller, a[0], a[1], a[2], a[3], a[4], a[5]);
 }
-constexpr const char *DONE = "%s (%2X:%2X:%2X:%2X:%2X:%2X)\n";
-constexpr const char *REFUSED = "%s (%2X:%2X:%2X:%2X:%2X:%2X) is not a acceptable address.\n";
+constexpr const char *TEXT_DONE = "%s (%2X:%2X:%2X:%2X:%2X:%2X)\n";
+constexpr const char *TEXT_REFUSED = "%s (%2X:%2X:%2X:%2X:%2X:%2X) is not a acceptable address.\n";
 
 u8 wcid_of(VSMP_ADAPTER *pAd, const u8 *addr)
 {
@@ -247,7 +247,7 @@ u8 wcid_of(VSMP_ADAPTER *pAd, const u8 *addr)
 
 int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    WDEV *wdev = asked_interface(pAd);
+    WDEV *wdev = find_requested_interface(pAd);
     if (!wdev || !value)
         return FALSE;
     const s32 asked = os_str_tol(value, nullptr, 10);
@@ -263,39 +263,39 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
 
 int Set_IgmpSn_AddEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const WDEV *wdev = asked_interface(pAd);
-    Listed list{value};
+    const WDEV *wdev = find_requested_interface(pAd);
+    GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))
         return FALSE;
     if (!is_multicast(group.byte)) {
-        tell(REFUSED, __func__, group.byte);
+        log_address(TEXT_REFUSED, __func__, group.byte);
         return FALSE;
     }
     const u8 bss = wdev->bss_info_argument.BssIndex;
     if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    tell(DONE, __func__, group.byte);
+    log_address(TEXT_DONE, __func__, group.byte);
 
     u8 member[ADDR_LEN];
     bool malformed = false;
     while (list.member(member, &malformed)) {
         if (is_multicast(member)) {
-            tell(REFUSED, __func__, member);
+            log_address(TEXT_REFUSED, __func__, member);
             return FALSE;
         }
         if (AsicMcastEntryInsert(pAd, group.byte, bss, ENTRY_STATIC, member, wdev->if_dev, wcid_of(pAd, member)) !=
             STATUS_OK)
             return FALSE;
-        tell(DONE, __func__, member);
+        log_address(TEXT_DONE, __func__, member);
     }
     return !malformed;
 }
 
 int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const WDEV *wdev = asked_interface(pAd);
-    Listed list{value};
+    const WDEV *wdev = find_requested_interface(pAd);
+    GroupMemberList list{value};
     GroupAddr group;
     if (!wdev || !list.group(&group))
         return FALSE;
@@ -312,7 +312,7 @@ int Set_IgmpSn_DelEntry_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     if (last == group.byte && AsicMcastEntryDelete(pAd, group.byte, bss, nullptr, wdev->if_dev, 0) != STATUS_OK)
         return FALSE;
-    tell(DONE, __func__, last);
+    log_address(TEXT_DONE, __func__, last);
     return TRUE;
 }
 

@@ -19,7 +19,7 @@ int VSMPResetBfBackOffTable(VSMP_ADAPTER *pAd)
 }
 
 // Powers of 6 bits, in two's complement.
-static s8 power_of(u8 byte)
+static s8 sign_extend_power(u8 byte)
 {
     const s8 value = s8(byte);
     return value >= 32 ? value - 64 : value;
@@ -30,10 +30,10 @@ void InitSkuRateDiffTable(VSMP_ADAPTER *pAd)
     constexpr u16 FIRST_WORD = 222, REFERENCE_WORD = 226;
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, REFERENCE_WORD, &word);
-    const s8 reference = power_of(word >> 8);
+    const s8 reference = sign_extend_power(word >> 8);
     for (u32 i = 0; i < std::size(pAd->SkuRateDiffTable); i += 2) {
         vs54xx_eeprom_read16(pAd, FIRST_WORD + i, &word);
-        pAd->SkuRateDiffTable[i] = power_of(u8(word)) - reference;
-        pAd->SkuRateDiffTable[i + 1] = power_of(word >> 8) - reference;
+        pAd->SkuRateDiffTable[i] = sign_extend_power(u8(word)) - reference;
+        pAd->SkuRateDiffTable[i + 1] = sign_extend_power(word >> 8) - reference;
     }
 }

@@ -27,7 +27,7 @@ static constexpr PROTECT_KEYWORD kModes[] = {
     {"force_rts", PROTECT_FORCE_RTS},
 };
 
-static u32 mode_of(const char *text) // 0: none
+static u32 protection_mode_of(const char *text) // 0: none
 {
     for (const PROTECT_KEYWORD &keyword : kModes)
         if (std::strcmp(keyword.text, text) == 0)
@@ -61,7 +61,7 @@ static int set_manual_protect(VSMP_ADAPTER *pAd, char *text)
     const u32 num = modes ? split_tokens(modes, "+", words) : 0;
     u32 asked = 0;
     for (u32 i = 0; i < num; i++) {
-        const u32 mode = i < std::size(words) ? mode_of(words[i]) : 0;
+        const u32 mode = i < std::size(words) ? protection_mode_of(words[i]) : 0;
         if (!mode) {
             LOG(LOG_CFG, LOG_ERROR, " -no mode [ERROR 3]\n");
             return print_usage();

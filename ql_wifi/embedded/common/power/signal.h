@@ -3,11 +3,11 @@
 
 #include "ql_wifi/records/adapter.h"
 
-constexpr s8 RSSI_NOTHING = -99; // dBm: the chain heard nothing, or isn't there
+constexpr s8 RSSI_NO_SIGNAL = -99; // dBm: the chain heard nothing, or isn't there
 
 inline s8 ConvertToRssi(const VSMP_ADAPTER *pAd, const s8 *raw, u8 chain, u8 channel)
 {
     if (chain >= (pAd->Antenna & 0xF) || raw[chain] == 0)
-        return RSSI_NOTHING;
+        return RSSI_NO_SIGNAL;
     return s8(raw[chain] + pAd->RssiOffset[is_5g_channel(channel)][chain] - pAd->LnaGain);
 }

@@ -35,7 +35,7 @@ u8 GetRegulatoryMaxTxPwr(const VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- what is sent with ----------------------------------------------------------------------------------------------
-u8 power_reduction(u32 percentage)
+u8 tx_power_reduction(u32 percentage)
 {
     constexpr struct {
         u8 above, reduction;
@@ -47,7 +47,7 @@ u8 power_reduction(u32 percentage)
 }
 
 // Where a rate's four bits lie in the words of RatePower: CCK, OFDM and HT one behind the other. -1: nowhere.
-static s32 place_of(TX_RATE_WORD rate)
+static s32 rate_power_index(TX_RATE_WORD rate)
 {
     constexpr struct {
         u8 first, num;
@@ -62,7 +62,7 @@ static u8 rate_power(const u32 *words, s32 place)
 }
 
 // Of the rate that the base power is meant for.
-static u8 reference_power(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
+static u8 reference_rate_power(const u32 *words, TX_RATE_WORD rate, u8 tx_paths)
 {
     const auto bits_8_to_11 = [words](u32 word) { return u8(words[word] >> 8 & 0xF); };
     if (rate.MODE < MODE_HTMIX)
@@ -78,15 +78,15 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
     const bool is_5g = is_5g_channel(channel);
     const bool wide = HcGetBwByRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G) == BW_40;
     const u32 *words = pAd->RatePower[wide][is_5g];
-    const s32 base = full - power_reduction(pAd->CommonCfg.TxPowerPercentage[HcGetBandByChannel(pAd, channel)]);
-    const s32 place = place_of(rate);
+    const s32 base = full - tx_power_reduction(pAd->CommonCfg.TxPowerPercentage[HcGetBandByChannel(pAd, channel)]);
+    const s32 place = rate_power_index(rate);
     if (place < 0)
         return s8(base);
-    return s8(base - reference_power(words, rate, pAd->Antenna >> 4 & 0xF) + rate_power(words, place));
+    return s8(base - reference_rate_power(words, rate, pAd->Antenna >> 4 & 0xF) + rate_power(words, place));
 }
 
 // The radio learns its power with its channel: it is sent once more to where it is.
-bool tell_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool send_tx_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const bool in_use = HcIsRadioAcq(wdev) || HcServesOthers(pAd, wdev);

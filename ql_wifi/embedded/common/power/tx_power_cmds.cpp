@@ -9,7 +9,7 @@
 #include <cstring>
 
 // --- switches -------------------------------------------------------------------------------------------------------
-static bool read_switch(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
+static bool read_on_off(const char *value, const char *caller, u8 *on) // one character; a letter counts as 0
 {
     if (!*value) {
         LOG(LOG_ANY, LOG_ERROR, "%s: No parameters!! \n", caller);
@@ -26,7 +26,7 @@ static bool read_switch(const char *value, const char *caller, u8 *on) // one ch
     return *on <= 1;
 }
 
-static bool find_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
+static bool find_requested_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 {
     const WDEV *wdev = wdev_of_request(pAd);
     if (!wdev)
@@ -38,10 +38,10 @@ static bool find_band(VSMP_ADAPTER *pAd, const char *caller, u8 *band)
 
 // Stored also when the firmware does not take it: the next start tells it again.
 template <auto Field, int (*Tell)(VSMP_ADAPTER *, u8 on, u8 band)>
-static int switch_band(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+static int switch_feature_on_band(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 band, on;
-    if (!find_band(pAd, caller, &band) || !read_switch(value, caller, &on))
+    if (!find_requested_band(pAd, caller, &band) || !read_on_off(value, caller, &on))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     (Field(pAd))[band] = on;
@@ -49,10 +49,10 @@ static int switch_band(VSMP_ADAPTER *pAd, const char *value, const char *caller,
 }
 
 template <int (*Tell)(VSMP_ADAPTER *, u8 on)>
-static int switch_card(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
+static int switch_feature_on_card(VSMP_ADAPTER *pAd, const char *value, const char *caller, const char *line)
 {
     u8 on;
-    if (!read_switch(value, caller, &on))
+    if (!read_on_off(value, caller, &on))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, line, caller, on);
     return Tell(pAd, on);
@@ -62,35 +62,37 @@ static u8 *sku_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerSKUEn;
 static u8 *percent_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.TxPowerPercentEn; }
 static u8 *back_off_switches(VSMP_ADAPTER *pAd) { return pAd->BfBackOffOn; }
 static u8 *edcca_switches(VSMP_ADAPTER *pAd) { return pAd->CommonCfg.EDCCACtrl; }
-static int tell_edcca(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
+static int send_edcca_switch(VSMP_ADAPTER *pAd, u8 on, u8 band) { return EDCCACtrlCmd(pAd, band, on); }
 
 static int SetSKUCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_band<sku_switches, TxPowerSKUCtrl>(pAd, value, __func__, "%s: TxPowerSKUEn = %d \n");
+    return switch_feature_on_band<sku_switches, TxPowerSKUCtrl>(pAd, value, __func__, "%s: TxPowerSKUEn = %d \n");
 }
 static int SetPercentageCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_band<percent_switches, TxPowerPercentCtrl>(pAd, value, __func__, "%s: TxPowerPercentEn = %d \n");
+    return switch_feature_on_band<percent_switches, TxPowerPercentCtrl>(pAd, value, __func__,
+                                                                        "%s: TxPowerPercentEn = %d \n");
 }
 static int SetBfBackoffCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_band<back_off_switches, TxPowerBfBackoffCtrl>(pAd, value, __func__, "%s: TxBFBackoffEn = %d \n");
+    return switch_feature_on_band<back_off_switches, TxPowerBfBackoffCtrl>(pAd, value, __func__,
+                                                                           "%s: TxBFBackoffEn = %d \n");
 }
 static int SetEDCCACtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_band<edcca_switches, tell_edcca>(pAd, value, __func__, "%s: EDCCACtrl = %d \n");
+    return switch_feature_on_band<edcca_switches, send_edcca_switch>(pAd, value, __func__, "%s: EDCCACtrl = %d \n");
 }
 static int SetPowerUpperBoundCtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_card<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
+    return switch_feature_on_card<TxPowerBoundCtrl>(pAd, value, __func__, "%s: PwrUppBound = %d \n");
 }
 static int SetTxPowerInfo(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_card<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
+    return switch_feature_on_card<TxPowerShowInfo>(pAd, value, __func__, "%s: TxPowerInfoEn = %d \n");
 }
 static int SetTOAECtrl(VSMP_ADAPTER *pAd, char *value)
 {
-    return switch_card<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
+    return switch_feature_on_card<TOAECtrlCmd>(pAd, value, __func__, "%s: TOAECtrl = %d \n");
 }
 
 static int ShowEDCCAStatus(VSMP_ADAPTER *pAd, char *)
@@ -135,7 +137,7 @@ static int SetMUTxPower(VSMP_ADAPTER *pAd, char *value)
 {
     u8 band;
     s32 field[2];
-    if (!find_band(pAd, __func__, &band) || !read_fields(value, __func__, field))
+    if (!find_requested_band(pAd, __func__, &band) || !read_fields(value, __func__, field))
         return FALSE;
     LOG(LOG_CFG, LOG_OFF, "%s: Force: %d, MUPower: %d \n", __func__, u8(field[0]), u8(field[1]));
     return MUPowerCtrlCmd(pAd, u8(field[0]), u8(field[1]), band);

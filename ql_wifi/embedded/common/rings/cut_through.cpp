@@ -17,9 +17,9 @@
 
 // --- tokens --------------------------------------------------------------------------------------------------
 
-static CT_TOKEN_LIST *list_of(const CT_TOKEN_QUEUE &queue) { return queue.inited ? queue.list : nullptr; }
+static CT_TOKEN_LIST *token_list_of(const CT_TOKEN_QUEUE &queue) { return queue.inited ? queue.list : nullptr; }
 
-void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
+void free_token_packet(VSMP_ADAPTER *pAd, CT_TOKEN &token)
 {
     if (!token.pkt)
         return;
@@ -29,9 +29,10 @@ void free_packet_of(VSMP_ADAPTER *pAd, CT_TOKEN &token)
     token.pkt = nullptr;
 }
 
-static inline NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type, const char *caller)
+static inline NDIS_PACKET *release_token_by_id(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u32 id, u8 *type,
+                                               const char *caller)
 {
-    CT_TOKEN_LIST *list = list_of(queue);
+    CT_TOKEN_LIST *list = token_list_of(queue);
     if (!list)
         return nullptr;
     ASSERT_TEXT(id < CT_TOKEN_NUM, "token < PKT_TX_TOKEN_ID_CNT");
@@ -49,77 +50,77 @@ static inline NDIS_PACKET *take_back(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &queue, u
     *type = token->type;
     token->rx_buffer = nullptr;
     token->InOrder = token->rxDone = token->DropMark = 0;
-    return token_return(pAd, *list, u16(id));
+    return release_token(pAd, *list, u16(id));
 }
 
 u16 cut_through_tx_enq(CT_CTRL_BLOCK *pCtCtrl, NDIS_PACKET *pPkt, u8 type, u32 pkt_pa, u32 pkt_len)
 {
-    CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
+    CT_TOKEN_LIST *list = token_list_of(pCtCtrl->TxTokenQue);
     ASSERT(pPkt);
     ASSERT(list);
     if (!pPkt || !list)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    return tx_token_take(pCtCtrl->pAd, *list, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
+    return take_tx_token(pCtCtrl->pAd, *list, pPkt, type, pkt_pa, pkt_len, VSMP_GetCurrentSystemTick(nullptr));
 }
 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
     BhOff guard;
-    NDIS_PACKET *pkt = take_back(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
+    NDIS_PACKET *pkt = release_token_by_id(pCtCtrl->pAd, pCtCtrl->TxTokenQue, token, type, __func__);
     if (pkt)
-        pCtCtrl->TxTokenQue.list->TxFramesFor[packet_marks(pkt).wcid]--;
+        pCtCtrl->TxTokenQue.list->TxFramesByWcid[packet_marks(pkt).wcid]--;
     return pkt;
 }
 
-WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *pCtCtrl)
+WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *pCtCtrl)
 {
     WcidCounts receivers{};
-    if (!tx_tokens_ready(pCtCtrl))
+    if (!has_tx_tokens(pCtCtrl))
         return receivers;
     BhOff guard;
-    os_move_mem(receivers.data(), pCtCtrl->TxTokenQue.list->TxFramesFor, sizeof receivers);
+    os_move_mem(receivers.data(), pCtCtrl->TxTokenQue.list->TxFramesByWcid, sizeof receivers);
     return receivers;
 }
 
-void cut_through_tx_disown(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
+void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *pCtCtrl, u8 wcid)
 {
-    if (!tx_tokens_ready(pCtCtrl))
+    if (!has_tx_tokens(pCtCtrl))
         return;
     BhOff guard;
     CT_TOKEN_LIST &list = *pCtCtrl->TxTokenQue.list;
-    if (!list.TxFramesFor[wcid])
+    if (!list.TxFramesByWcid[wcid])
         return;
     for (const CT_TOKEN &token : list.PktToken)
         if (token.pkt && packet_marks(token.pkt).wcid == wcid)
             packet_marks(token.pkt).wcid = 0;
-    list.TxFramesFor[0] += std::exchange(list.TxFramesFor[wcid], u16(0));
+    list.TxFramesByWcid[0] += std::exchange(list.TxFramesByWcid[wcid], u16(0));
 }
 
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *pCtCtrl, void *buffer, u8 type)
 {
-    CT_TOKEN_LIST *list = list_of(pCtCtrl->RxTokenQue);
+    CT_TOKEN_LIST *list = token_list_of(pCtCtrl->RxTokenQue);
     ASSERT(buffer);
     ASSERT(list);
     if (!buffer || !list)
         return CT_TOKEN_NONE;
 
     BhOff guard;
-    const u16 id = take_id(*list);
+    const u16 id = take_token_id(*list);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list->PktToken[id];
-    free_packet_of(pCtCtrl->pAd, token);
+    free_token_packet(pCtCtrl->pAd, token);
     token.rx_buffer = buffer;
     token.type = type;
     return id;
 }
 
 // An RX token, or null.
-static CT_TOKEN *rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
+static CT_TOKEN *find_rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
 {
-    CT_TOKEN_LIST *list = list_of(pCtCtrl->RxTokenQue);
+    CT_TOKEN_LIST *list = token_list_of(pCtCtrl->RxTokenQue);
     if (!list)
         return nullptr;
     if (id < CT_TOKEN_NUM)
@@ -131,14 +132,14 @@ static CT_TOKEN *rx_token(CT_CTRL_BLOCK *pCtCtrl, u32 id, const char *caller)
 void cut_through_rx_pkt_assign(CT_CTRL_BLOCK *pCtCtrl, u32 token, NDIS_PACKET *pPkt)
 {
     BhOff guard;
-    if (CT_TOKEN *found = rx_token(pCtCtrl, token, __func__))
+    if (CT_TOKEN *found = find_rx_token(pCtCtrl, token, __func__))
         found->pkt = pPkt;
 }
 
 int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 {
     BhOff guard;
-    CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    CT_TOKEN *found = find_rx_token(pCtCtrl, token, __func__);
     if (!found)
         return FALSE;
     found->rxDone = 1;
@@ -148,19 +149,19 @@ int cut_through_rx_mark_rxdone(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 
 u32 cut_through_rx_in_order(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 {
-    const CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    const CT_TOKEN *found = find_rx_token(pCtCtrl, token, __func__);
     return found ? found->InOrder : 0;
 }
 
 u32 cut_through_rx_drop(CT_CTRL_BLOCK *pCtCtrl, u32 token)
 {
-    const CT_TOKEN *found = rx_token(pCtCtrl, token, __func__);
+    const CT_TOKEN *found = find_rx_token(pCtCtrl, token, __func__);
     return found ? found->DropMark : 0;
 }
 
 NDIS_PACKET *cut_through_rx_deq(CT_CTRL_BLOCK *pCtCtrl, u32 token, u8 *type)
 {
-    return take_back(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
+    return release_token_by_id(pCtCtrl->pAd, pCtCtrl->RxTokenQue, token, type, __func__);
 }
 
 // --- flow control --------------------------------------------------------------------------------------------
@@ -173,7 +174,7 @@ int cut_through_tx_state(const CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
     return ring < TX_RING_NUM && blocked(ring);
 }
 
-static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
+static int stop_device_queue(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
 {
     pCtCtrl->tx_flow_state[ring] |= bits;
     for (const TX_BLOCK_DEV &stopped : ListEach<&TX_BLOCK_DEV::list>(&pCtCtrl->tx_block_list[ring]))
@@ -195,7 +196,7 @@ static int stop_device(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u8 ring)
     return 0;
 }
 
-static void wake_devices(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
+static void wake_device_queues(CT_CTRL_BLOCK *pCtCtrl, u8 bits, u8 ring)
 {
     pCtCtrl->tx_flow_state[ring] &= u8(~bits);
     if (pCtCtrl->tx_flow_state[ring])
@@ -215,8 +216,8 @@ int cut_through_tx_flow_block(CT_CTRL_BLOCK *pCtCtrl, NetDevice *dev, u8 bits, u
         if (ring != r && ring != CT_BOTH_RINGS)
             continue;
         if (!block)
-            wake_devices(pCtCtrl, bits, r);
-        else if (stop_device(pCtCtrl, dev, bits, r))
+            wake_device_queues(pCtCtrl, bits, r);
+        else if (stop_device_queue(pCtCtrl, dev, bits, r))
             result = -1;
     }
     return result;
@@ -235,7 +236,7 @@ void cut_through_forget_device(CT_CTRL_BLOCK *pCtCtrl, const NetDevice *dev)
 
 void cut_through_tx_resume(CT_CTRL_BLOCK *pCtCtrl)
 {
-    const CT_TOKEN_LIST *list = list_of(pCtCtrl->TxTokenQue);
+    const CT_TOKEN_LIST *list = token_list_of(pCtCtrl->TxTokenQue);
     if (cut_through_tx_state(pCtCtrl, CT_BLOCK_NO_TOKEN, CT_BOTH_RINGS) && list &&
         list->FreeTokenNum > pCtCtrl->TxTokenHighMark)
         cut_through_tx_flow_block(pCtCtrl, nullptr, CT_BLOCK_NO_TOKEN, FALSE, CT_BOTH_RINGS);
@@ -278,12 +279,12 @@ static void cut_through_token_list_destroy(VSMP_ADAPTER *pAd, CT_TOKEN_QUEUE &qu
         queue.inited = 0;
     }
     for (CT_TOKEN &token : queue.list->PktToken)
-        free_packet_of(pAd, token);
+        free_token_packet(pAd, token);
     os_free_mem(queue.list);
     queue.list = nullptr;
 }
 
-static void make_queues(VSMP_ADAPTER *pAd)
+static void init_fast_path_queues(VSMP_ADAPTER *pAd)
 {
     packet_list_init(&pAd->FastPathTxMgmtQue);
     packet_list_init(&pAd->FastPathTxQue);
@@ -291,7 +292,7 @@ static void make_queues(VSMP_ADAPTER *pAd)
     pAd->FPTxElementFullNum = 0;
 }
 
-static void empty_queues(VSMP_ADAPTER *pAd)
+static void free_fast_path_packets(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
     for (PacketList *queue : {&pAd->FastPathTxQue, &pAd->FastPathTxMgmtQue})
@@ -300,7 +301,7 @@ static void empty_queues(VSMP_ADAPTER *pAd)
     pAd->FPTxElementFreeNum = 0; // nothing can wait until the next bring-up
 }
 
-static void set_defaults(CT_CTRL_BLOCK &ctrl)
+static void set_default_water_marks(CT_CTRL_BLOCK &ctrl)
 {
     ctrl.CtMode = CT_MODE_TX;
     ctrl.TxRingLowMark = 5;
@@ -321,9 +322,9 @@ int cut_through_init(CT_CTRL_BLOCK **ppCtCtrl, VSMP_ADAPTER *pAd)
         return FALSE;
     }
     ctrl->pAd = pAd;
-    set_defaults(*ctrl);
+    set_default_water_marks(*ctrl);
 
-    make_queues(pAd);
+    init_fast_path_queues(pAd);
     if (!cut_through_token_list_init(pAd, ctrl->TxTokenQue) || !cut_through_token_list_init(pAd, ctrl->RxTokenQue)) {
         cut_through_deinit(&ctrl);
         return FALSE;
@@ -345,7 +346,7 @@ void cut_through_deinit(CT_CTRL_BLOCK **ppCtCtrl)
 
     cut_through_token_list_destroy(pAd, ctrl->TxTokenQue);
     cut_through_token_list_destroy(pAd, ctrl->RxTokenQue);
-    empty_queues(pAd);
+    free_fast_path_packets(pAd);
     cut_through_tx_flow_block(ctrl, nullptr, 0xFF, FALSE, CT_BOTH_RINGS);
     *ppCtCtrl = nullptr;
     os_free_mem(ctrl);
@@ -357,7 +358,7 @@ u32 cut_through_get_mode(const u32 *CtMode) { return *CtMode; }
 
 // --- commands ------------------------------------------------------------------------------------------------
 
-static void print_free_ids(const CT_TOKEN_LIST &list)
+static void print_free_token_ids(const CT_TOKEN_LIST &list)
 {
     u32 printed = 0;
     for (u32 i = 0; i <= CT_TOKEN_NUM; i++) {
@@ -377,7 +378,7 @@ static void print_tokens(const CT_TOKEN_LIST &list)
     LOG(LOG_CFG, LOG_OFF, "CutThrough Tx Token Queue Status:");
     LOG(LOG_CFG, LOG_OFF, "\tFree ID Head/Tail = %d/%d", list.id_head, list.id_tail);
     LOG(LOG_CFG, LOG_OFF, "\tFree ID Pool List:");
-    print_free_ids(list);
+    print_free_token_ids(list);
     LOG(LOG_CFG, LOG_OFF, "\tPkt Token Pool List:");
     for (u32 i = 0; i < CT_TOKEN_NUM; i++) {
         const CT_TOKEN &token = list.PktToken[i];
@@ -387,9 +388,9 @@ static void print_tokens(const CT_TOKEN_LIST &list)
     }
 }
 
-static void dump_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, const char *not_yet)
+static void dump_token_queue(VSMP_ADAPTER *pAd, const CT_TOKEN_QUEUE &queue, const char *not_yet)
 {
-    if (!list_of(queue)) {
+    if (!token_list_of(queue)) {
         LOG(LOG_CFG, LOG_OFF, not_yet);
         return;
     }
@@ -412,9 +413,9 @@ void dump_ct_token_list(CT_CTRL_BLOCK *pCtCtrl, u32 type)
     if (!(type & 0x3))
         LOG(LOG_CFG, LOG_ERROR, "%s(): Unkown type(%d)", __func__, type);
     if (type & 0x1)
-        dump_queue(pCtCtrl->pAd, pCtCtrl->TxTokenQue, "CutThrough TX Token Queue not init yet!");
+        dump_token_queue(pCtCtrl->pAd, pCtCtrl->TxTokenQue, "CutThrough TX Token Queue not init yet!");
     if (type & 0x2)
-        dump_queue(pCtCtrl->pAd, pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
+        dump_token_queue(pCtCtrl->pAd, pCtCtrl->RxTokenQue, "CutThrough RX Token Queue not init yet!");
 }
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *pAd, char *value)

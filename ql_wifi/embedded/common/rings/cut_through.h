@@ -22,9 +22,9 @@ u16 cut_through_tx_enq(CT_CTRL_BLOCK *, NDIS_PACKET *, u8 type, u32 pkt_pa, u32 
 NDIS_PACKET *cut_through_tx_deq(CT_CTRL_BLOCK *, u32 token, u8 *type);
 
 using WcidCounts = std::array<u16, 256>;
-WcidCounts cut_through_tx_receivers(const CT_CTRL_BLOCK *); // frames that the chip has for each
+WcidCounts count_tx_frames_by_wcid(const CT_CTRL_BLOCK *); // frames that the chip has for each
 // Its frames in the chip no longer count for this WCID, which gets a new owner.
-void cut_through_tx_disown(const CT_CTRL_BLOCK *, u8 wcid);
+void detach_tx_tokens_from_wcid(const CT_CTRL_BLOCK *, u8 wcid);
 
 // Received frames: a token is taken for a ring buffer, which stays the ring's, and owns the packet assigned later.
 u16 cut_through_rx_enq(CT_CTRL_BLOCK *, void *buffer, u8 type);
@@ -45,7 +45,7 @@ void dump_ct_token_list(CT_CTRL_BLOCK *, u32 type); // 1: TX, 2: RX
 
 int Set_CtLowWaterMark_Proc(VSMP_ADAPTER *, char *value);
 
-inline bool tx_tokens_ready(const CT_CTRL_BLOCK *pCtCtrl)
+inline bool has_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
 {
     return pCtCtrl && pCtCtrl->TxTokenQue.inited && pCtCtrl->TxTokenQue.list;
 }
@@ -60,58 +60,58 @@ inline u32 tx_tokens_left(const CT_CTRL_BLOCK *pCtCtrl)
 // --- one frame's token: in line, since each frame passes here. Bottom halves are off, and the list is there ---
 
 // Free identifiers are a ring with one position more than there are tokens.
-inline u16 next_position(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
+inline u16 next_token_id_index(u16 at) { return at == CT_TOKEN_NUM ? 0 : at + 1; }
 
-inline u16 take_id(CT_TOKEN_LIST &list)
+inline u16 take_token_id(CT_TOKEN_LIST &list)
 {
     const u16 id = list.FreeIdPool[list.id_head];
     if (id >= CT_TOKEN_NUM)
         return CT_TOKEN_NONE;
     list.FreeIdPool[list.id_head] = CT_TOKEN_NONE;
-    list.id_head = next_position(list.id_head);
+    list.id_head = next_token_id_index(list.id_head);
     list.FreeTokenNum--;
     list.TotalTxUsedTokenNum++;
     return id;
 }
 
-inline void return_id(CT_TOKEN_LIST &list, u16 id)
+inline void return_token_id(CT_TOKEN_LIST &list, u16 id)
 {
     list.FreeIdPool[list.id_tail] = id;
-    list.id_tail = next_position(list.id_tail);
+    list.id_tail = next_token_id_index(list.id_tail);
     list.FreeTokenNum++;
     list.TotalTxBackTokenNum++;
 }
 
-void free_packet_of(VSMP_ADAPTER *, CT_TOKEN &);
+void free_token_packet(VSMP_ADAPTER *, CT_TOKEN &);
 
 // Takes a token for a packet whose payload is mapped. CT_TOKEN_NONE: none is free.
-inline u16 tx_token_take(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
+inline u16 take_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, NDIS_PACKET *pkt, u8 type, u32 pa, u32 len, u32 now)
 {
-    const u16 id = take_id(list);
+    const u16 id = take_token_id(list);
     if (id == CT_TOKEN_NONE)
         return id;
     CT_TOKEN &token = list.PktToken[id];
     if (token.pkt) // of a frame whose return was lost
-        free_packet_of(pAd, token);
+        free_token_packet(pAd, token);
     token.pkt = pkt;
     token.type = type;
     token.pkt_pa = pa;
     token.pkt_len = len;
     token.mark_time = now;
-    list.TxFramesFor[packet_marks(pkt).wcid]++;
+    list.TxFramesByWcid[packet_marks(pkt).wcid]++;
     return id;
 }
 
 // Frees a token that holds a packet. Returns the packet, no longer mapped. For a TX token the caller lowers
-// TxFramesFor.
-inline NDIS_PACKET *token_return(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
+// TxFramesByWcid.
+inline NDIS_PACKET *release_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 id)
 {
     CT_TOKEN &token = list.PktToken[id];
     NDIS_PACKET *pkt = token.pkt;
     const u32 pa = token.pkt_pa, len = token.pkt_len;
     token.pkt = nullptr;
     token.type = 0;
-    return_id(list, id);
+    return_token_id(list, id);
     linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, len, OS_DMA_TO_DEVICE);
     return pkt;
 }

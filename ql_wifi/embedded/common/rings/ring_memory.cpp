@@ -20,7 +20,7 @@ static kern::PciDev *pci_dev(const VSMP_ADAPTER *pAd) { return pAd->OS_Handle->p
 
 // --- memory --------------------------------------------------------------------------------------------------
 
-static bool alloc_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block, u32 index, u32 size, bool first_buffers = false)
+static bool alloc_dma_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block, u32 index, u32 size, bool first_buffers = false)
 {
     void *va = nullptr;
     (first_buffers ? VSMP_AllocateFirstTxBuffer : VsmpAllocDescBuf)(pci_dev(pAd), index, size, FALSE, &va,
@@ -32,7 +32,7 @@ static bool alloc_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block, u32 index, u32 size
     return va;
 }
 
-static void free_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block)
+static void free_dma_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block)
 {
     if (block->AllocVa)
         VsmpFreeDescBuf(pci_dev(pAd), block->AllocSize, block->AllocVa, block->AllocPa);
@@ -42,10 +42,10 @@ static void free_block(VSMP_ADAPTER *pAd, DMA_BLOCK *block)
 static bool alloc_tx_rings(VSMP_ADAPTER *pAd)
 {
     for (u32 r = 0; r < TX_RING_NUM; r++) {
-        if (!alloc_block(pAd, &pAd->TxDescRing[r], r, TX_RING_SIZE * DESC_SIZE))
+        if (!alloc_dma_block(pAd, &pAd->TxDescRing[r], r, TX_RING_SIZE * DESC_SIZE))
             return false;
         LOG(LOG_HIF, LOG_TRACE, "TxRing[%d]: total %d bytes allocated", r, pAd->TxDescRing[r].AllocSize);
-        if (!alloc_block(pAd, &pAd->TxBufSpace[r], r, TX_RING_SIZE * TX_FIRST_BUF_SIZE, true))
+        if (!alloc_dma_block(pAd, &pAd->TxBufSpace[r], r, TX_RING_SIZE * TX_FIRST_BUF_SIZE, true))
             return false;
     }
     return true;
@@ -53,10 +53,10 @@ static bool alloc_tx_rings(VSMP_ADAPTER *pAd)
 
 static bool alloc_command_rings(VSMP_ADAPTER *pAd)
 {
-    if (!alloc_block(pAd, &pAd->CtrlDescRing, 0, CTRL_RING_SIZE * DESC_SIZE))
+    if (!alloc_dma_block(pAd, &pAd->CtrlDescRing, 0, CTRL_RING_SIZE * DESC_SIZE))
         return false;
     LOG(LOG_HIF, LOG_TRACE, "CTRL Ring: total %d bytes allocated", pAd->CtrlDescRing.AllocSize);
-    if (!alloc_block(pAd, &pAd->FwDwloDescRing, 0, pAd->FwDwloRing.RingSize * DESC_SIZE))
+    if (!alloc_dma_block(pAd, &pAd->FwDwloDescRing, 0, pAd->FwDwloRing.RingSize * DESC_SIZE))
         return false;
     LOG(LOG_HIF, LOG_TRACE, "FwDwlo Ring: total %d bytes allocated", pAd->FwDwloDescRing.AllocSize);
     return true;
@@ -65,7 +65,7 @@ static bool alloc_command_rings(VSMP_ADAPTER *pAd)
 static bool alloc_rx_rings(VSMP_ADAPTER *pAd)
 {
     for (u32 r = 0; r < RX_RING_NUM; r++) {
-        if (!alloc_block(pAd, &pAd->RxDescRing[r], r, RX_RING_SIZE * DESC_SIZE))
+        if (!alloc_dma_block(pAd, &pAd->RxDescRing[r], r, RX_RING_SIZE * DESC_SIZE))
             return false;
         LOG(LOG_HIF, LOG_TRACE, "Rx[%d] Ring: total %d bytes allocated", r, pAd->RxDescRing[r].AllocSize);
     }
@@ -73,12 +73,15 @@ static bool alloc_rx_rings(VSMP_ADAPTER *pAd)
 }
 
 // Makes the token lists, unless they exist. False: no memory.
-static bool make_tokens(VSMP_ADAPTER *pAd) { return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd); }
+static bool init_token_lists(VSMP_ADAPTER *pAd)
+{
+    return pAd->PktTokenCtrl || cut_through_init(&pAd->PktTokenCtrl, pAd);
+}
 
 int VSMPAllocTxRxRingMemory(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_TRACE, "-->VSMPAllocTxRxRingMemory");
-    const bool made = alloc_tx_rings(pAd) && alloc_command_rings(pAd) && make_tokens(pAd) && alloc_rx_rings(pAd);
+    const bool made = alloc_tx_rings(pAd) && alloc_command_rings(pAd) && init_token_lists(pAd) && alloc_rx_rings(pAd);
     const int status = made ? STATUS_OK : STATUS_NO_RESOURCE;
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPAllocTxRxRingMemory, Status=%x", status);
     return status;
@@ -89,7 +92,7 @@ void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *pAd)
     LOG(LOG_HIF, LOG_TRACE, "--> VSMPFreeTxRxRingMemory");
     for (DMA_BLOCK *block : {&pAd->RxDescRing[0], &pAd->RxDescRing[1], &pAd->CtrlDescRing, &pAd->FwDwloDescRing,
                              &pAd->TxBufSpace[1], &pAd->TxDescRing[1], &pAd->TxBufSpace[0], &pAd->TxDescRing[0]})
-        free_block(pAd, block);
+        free_dma_block(pAd, block);
     if (pAd->PktTokenCtrl)
         cut_through_deinit(&pAd->PktTokenCtrl);
     LOG(LOG_HIF, LOG_TRACE, "<-- VSMPFreeTxRxRingMemory");
@@ -97,7 +100,7 @@ void VSMPFreeTxRxRingMemory(VSMP_ADAPTER *pAd)
 
 // --- filling -------------------------------------------------------------------------------------------------
 
-static PCI_DMA_DESC *init_cell(RING_CELL *cell, const DMA_BLOCK &descriptors, u32 slot)
+static PCI_DMA_DESC *init_ring_cell(RING_CELL *cell, const DMA_BLOCK &descriptors, u32 slot)
 {
     os_zero_mem(cell, sizeof *cell);
     cell->AllocSize = DESC_SIZE;
@@ -114,7 +117,7 @@ static void init_tx_ring(VSMP_ADAPTER *pAd, u32 r)
     os_zero_mem(buffers.AllocVa, buffers.AllocSize);
     for (u32 slot = 0; slot < TX_RING_SIZE; slot++) {
         RING_CELL *cell = &pAd->TxRing[r].Cell[slot];
-        PCI_DMA_DESC *desc = init_cell(cell, descriptors, slot);
+        PCI_DMA_DESC *desc = init_ring_cell(cell, descriptors, slot);
         const u32 at = slot * TX_FIRST_BUF_SIZE;
         cell->DmaBuf = {TX_FIRST_BUF_SIZE, buffers.AllocVa + at, buffers.AllocPa + at};
         desc->SDPtr0 = cell->DmaBuf.AllocPa;
@@ -128,21 +131,21 @@ static void init_command_ring(CTRL_RING *ring, const DMA_BLOCK &descriptors, con
 {
     os_zero_mem(descriptors.AllocVa, descriptors.AllocSize);
     for (u32 slot = 0; slot < CTRL_RING_SIZE; slot++)
-        init_cell(&ring->Cell[slot], descriptors, slot)->word1 = DESC_DMADONE;
+        init_ring_cell(&ring->Cell[slot], descriptors, slot)->word1 = DESC_DMADONE;
     ring->TxCpuIdx = ring->TxSwFreeIdx = 0;
     ring->RingSize = CTRL_RING_SIZE;
     LOG(LOG_HIF, LOG_TRACE, "%s: total %d entry initialized", name, CTRL_RING_SIZE);
 }
 
 // With cut-through RX a buffer of ring 0 begins with room for its frame's RX_BLK.
-static u32 rx_blk_room(const RX_RING &ring) { return ring.CutThroughRx ? sizeof(RX_BLK) : 0; }
+static u32 rx_blk_headroom(const RX_RING &ring) { return ring.CutThroughRx ? sizeof(RX_BLK) : 0; }
 
 static bool fill_rx_slot(VSMP_ADAPTER *pAd, u32 r, u32 slot, u32 buffer_size)
 {
     RX_RING &ring = pAd->RxRing[r];
     RING_CELL *cell = &ring.Cell[slot];
     DMA_BLOCK &buffer = cell->DmaBuf;
-    PCI_DMA_DESC *desc = init_cell(cell, pAd->RxDescRing[r], slot);
+    PCI_DMA_DESC *desc = init_ring_cell(cell, pAd->RxDescRing[r], slot);
 
     void *va = nullptr;
     buffer.AllocSize = buffer_size;
@@ -156,8 +159,8 @@ static bool fill_rx_slot(VSMP_ADAPTER *pAd, u32 r, u32 slot, u32 buffer_size)
         return false;
     }
 
-    buffer.AllocVa = static_cast<u8 *>(va) + rx_blk_room(ring);
-    buffer.AllocPa += rx_blk_room(ring);
+    buffer.AllocVa = static_cast<u8 *>(va) + rx_blk_headroom(ring);
+    buffer.AllocPa += rx_blk_headroom(ring);
     if (ring.CutThroughRx) {
         cell->TokenId = cut_through_rx_enq(pAd->PktTokenCtrl, cell->pNdisPacket, CT_TYPE_RX);
         desc->SDPtr1 = cell->TokenId;
@@ -196,7 +199,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
     init_command_ring(&pAd->FwDwloRing, pAd->FwDwloDescRing, "FwDwloRing");
     LOG(LOG_HIF, LOG_TRACE, "BcnRing: Not Required!");
 
-    if (!make_tokens(pAd))
+    if (!init_token_lists(pAd))
         return STATUS_NO_RESOURCE;
     bool whole = true;
     for (u32 r = 0; r < RX_RING_NUM; r++)
@@ -214,7 +217,7 @@ int VSMPInitTxRxRingMemory(VSMP_ADAPTER *pAd)
 
 // --- the chip's side of it -----------------------------------------------------------------------------------
 
-static void program(VSMP_ADAPTER *pAd, RING_REGS *ring, u32 reg, u32 descriptors, u32 cpu_idx, u32 count)
+static void program_ring_registers(VSMP_ADAPTER *pAd, RING_REGS *ring, u32 reg, u32 descriptors, u32 cpu_idx, u32 count)
 {
     *ring = {.RegBase = reg, .RegCount = reg + 0x4, .RegCpuIdx = reg + 0x8, .RegDmaIdx = reg + 0xC};
     reg_write(pAd, ring->RegBase, descriptors);
@@ -222,10 +225,10 @@ static void program(VSMP_ADAPTER *pAd, RING_REGS *ring, u32 reg, u32 descriptors
     reg_write(pAd, ring->RegCount, count);
 }
 
-static void program(VSMP_ADAPTER *pAd, CTRL_RING *ring, u32 reg, u32 descriptors, const char *text)
+static void program_ring_registers(VSMP_ADAPTER *pAd, CTRL_RING *ring, u32 reg, u32 descriptors, const char *text)
 {
     ring->TxCpuIdx = ring->TxSwFreeIdx = 0;
-    program(pAd, ring, reg, descriptors, 0, CTRL_RING_SIZE);
+    program_ring_registers(pAd, ring, reg, descriptors, 0, CTRL_RING_SIZE);
     LOG(LOG_HIF, LOG_TRACE, text, descriptors, CTRL_RING_SIZE);
 }
 
@@ -242,17 +245,19 @@ void ql_asic_init_txrx_ring(VSMP_ADAPTER *pAd)
         ring.TxCpuIdx = ring.TxSwFreeIdx = ring.OwnPackets = 0;
         ring.ReclaimCnt = 0;
         ring.ReclaimThreshold = 1;
-        program(pAd, &ring, tx_regs[r], pAd->TxDescRing[r].AllocPa, ring.TxCpuIdx, TX_RING_SIZE);
+        program_ring_registers(pAd, &ring, tx_regs[r], pAd->TxDescRing[r].AllocPa, ring.TxCpuIdx, TX_RING_SIZE);
         LOG(LOG_HIF, LOG_TRACE, "-->TX_RING_%d[0x%x]: Base=0x%x, Cnt=%d!", r, ring.RegBase, pAd->TxDescRing[r].AllocPa,
             TX_RING_SIZE);
     }
-    program(pAd, &pAd->CtrlRing, 0x4320, pAd->CtrlDescRing.AllocPa, "-->TX_RING_CTRL: Base=0x%x, Cnt=%d!");
-    program(pAd, &pAd->FwDwloRing, 0x4330, pAd->FwDwloDescRing.AllocPa, "-->TX_RING_FwDwlo: Base=0x%x, Cnt=%d!");
+    program_ring_registers(pAd, &pAd->CtrlRing, 0x4320, pAd->CtrlDescRing.AllocPa,
+                           "-->TX_RING_CTRL: Base=0x%x, Cnt=%d!");
+    program_ring_registers(pAd, &pAd->FwDwloRing, 0x4330, pAd->FwDwloDescRing.AllocPa,
+                           "-->TX_RING_FwDwlo: Base=0x%x, Cnt=%d!");
     for (u32 r = 0; r < RX_RING_NUM; r++) {
         RX_RING &ring = pAd->RxRing[r];
         ring.RxCpuIdx = RX_RING_SIZE - 1;
         ring.RxSwReadIdx = 0;
-        program(pAd, &ring, rx_regs[r], pAd->RxDescRing[r].AllocPa, ring.RxCpuIdx, RX_RING_SIZE);
+        program_ring_registers(pAd, &ring, rx_regs[r], pAd->RxDescRing[r].AllocPa, ring.RxCpuIdx, RX_RING_SIZE);
         LOG(LOG_HIF, LOG_TRACE, "-->RX_RING%d[0x%x]: Base=0x%x, Cnt=%d", r, ring.RegBase, pAd->RxDescRing[r].AllocPa,
             RX_RING_SIZE);
     }
@@ -283,7 +288,7 @@ static void reset_rx_ring(VSMP_ADAPTER *pAd, u32 r)
         if (!cell.pNdisPacket)
             continue;
         if (cell.DmaBuf.AllocPa)
-            linux_pci_unmap_single(pci_dev(pAd), cell.DmaBuf.AllocPa - rx_blk_room(ring), cell.DmaBuf.AllocSize,
+            linux_pci_unmap_single(pci_dev(pAd), cell.DmaBuf.AllocPa - rx_blk_headroom(ring), cell.DmaBuf.AllocSize,
                                    OS_DMA_FROM_DEVICE);
         if (r == 0)
             rx_fragment_free(static_cast<u8 *>(cell.pNdisPacket));
@@ -315,7 +320,7 @@ void VSMPResetTxRxRingMemory(VSMP_ADAPTER *pAd)
 // --- after a reset of the DMA engine -------------------------------------------------------------------------
 
 // Drops the frames that the engine never fetched: the chip doesn't know them, and can't return their tokens.
-static void drop_unsent(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
+static void drop_unsent_frames(VSMP_ADAPTER *pAd, TX_RING *ring, u32 dma_idx)
 {
     for (u32 slot = dma_idx; slot != ring->TxCpuIdx; slot = (slot + 1) % TX_RING_SIZE) {
         RING_CELL &cell = ring->Cell[slot];
@@ -333,14 +338,14 @@ static void clean_tx_ring(VSMP_ADAPTER *pAd, u8 r)
     const u32 dma_idx = read_dma_idx(pAd, ring, TX_RING_SIZE);
     if (dma_idx == DMA_IDX_NONE)
         return;
-    drop_unsent(pAd, &ring, dma_idx);
+    drop_unsent_frames(pAd, &ring, dma_idx);
     for (RING_CELL &cell : ring.Cell)
         free_tx_slot(pAd, &cell, "VSMPRingCleanUp");
     ring.OwnPackets = 0;
     ring.TxDmaIdx = ring.TxSwFreeIdx = ring.TxCpuIdx = dma_idx;
     reg_write(pAd, ring.RegCpuIdx, dma_idx);
 
-    tx_ring_unblock(pAd, r);
+    wake_devices_when_ring_has_room(pAd, r);
     if (pAd->PktTokenCtrl)
         cut_through_tx_resume(pAd->PktTokenCtrl);
 }
@@ -363,7 +368,7 @@ static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
     const u32 dma_idx = read_dma_idx(pAd, ring, ring.RingSize);
     if (dma_idx == DMA_IDX_NONE)
         return;
-    rx_ring_take_notices(pAd, r);
+    drain_rx_ring(pAd, r);
     if (!ring.Cell[ring.RxSwReadIdx].DmaBuf.AllocPa)
         return; // the reader still has to map this buffer again, and goes on from here
     for (RING_CELL &cell : ring.Cell)
@@ -373,14 +378,14 @@ static void clean_rx_ring(VSMP_ADAPTER *pAd, u8 r)
     reg_write(pAd, ring.RegCpuIdx, ring.RxCpuIdx);
 }
 
-static u32 frames_held(const CT_CTRL_BLOCK *pCtCtrl)
+static u32 used_tx_tokens(const CT_CTRL_BLOCK *pCtCtrl)
 {
-    return tx_tokens_ready(pCtCtrl) ? CT_TOKEN_NUM - pCtCtrl->TxTokenQue.list->FreeTokenNum : 0;
+    return has_tx_tokens(pCtCtrl) ? CT_TOKEN_NUM - pCtCtrl->TxTokenQue.list->FreeTokenNum : 0;
 }
 
 void VSMPRingCleanUp(VSMP_ADAPTER *pAd, u8 ring)
 {
-    LOG(LOG_HIF, LOG_OFF, "VSMPRingCleanUp(RingIdx=%d, Pending-NDIS=%ld)", ring, frames_held(pAd->PktTokenCtrl));
+    LOG(LOG_HIF, LOG_OFF, "VSMPRingCleanUp(RingIdx=%d, Pending-NDIS=%ld)", ring, used_tx_tokens(pAd->PktTokenCtrl));
     BhOff guard;
     if (ring < TX_RING_NUM) {
         clean_tx_ring(pAd, ring);

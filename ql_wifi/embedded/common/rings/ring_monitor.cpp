@@ -38,7 +38,7 @@ void QlUpdateBeaconToAsic(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len)
     packet_marks(copy).wdev_idx = u8(wdev->wdev_idx);
 
     BhOff guard;
-    if (!tx_ring_free(pAd, HcGetTxRingIdx(pAd, wdev))) {
+    if (!tx_ring_free_slots(pAd, HcGetTxRingIdx(pAd, wdev))) {
         LOG(LOG_TX, LOG_ERROR, "%s(): FreeNum is not enough", __func__);
         VSMPFreeNdisPacket(pAd, copy);
         return;
@@ -60,7 +60,7 @@ static constexpr u32 REG_DMA_DEBUG = 0x4244;
 static constexpr u32 DMA_DEBUG_STALLED = 1 << 8;
 static constexpr u8 STALL_POLLS = 10;
 
-static int monitor(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
+static int poll_dma_stall(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
 {
     if (*seen >= STALL_POLLS) {
         *seen = 0;
@@ -77,8 +77,8 @@ static int monitor(VSMP_ADAPTER *pAd, u8 *seen, u32 busy, u32 view)
     return FALSE;
 }
 
-int MonitorTxRing(VSMP_ADAPTER *pAd) { return monitor(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
-int MonitorRxRing(VSMP_ADAPTER *pAd) { return monitor(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
+int MonitorTxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->TxDMACheckTimes, 1 << 1, 0x98000000); }
+int MonitorRxRing(VSMP_ADAPTER *pAd) { return poll_dma_stall(pAd, &pAd->RxDMACheckTimes, 1 << 3, 0x28000000); }
 
 // --- printers ------------------------------------------------------------------------------------------------
 

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr u32 FRAME_LEN_MAX = 16383;
-constexpr u32 KICK_EVERY = 32; // slots: in a long burst the chip gets them back in portions
+constexpr u32 CPU_IDX_UPDATE_INTERVAL = 32; // slots: in a long burst the chip gets them back in portions
 
 struct Buffer {  // mapped for the card
     void *owner; // ring 0: a bare fragment; ring 1: a packet
@@ -24,11 +24,11 @@ struct Buffer {  // mapped for the card
     u32 pa;
 };
 
-struct Frame {
+struct RingFrame {
     u32 segments; // 0: the chip has not finished it
     u32 len;
     u32 word1; // of the first slot: descriptors are slow to read
-    bool sound;
+    bool is_valid_frame;
     u32 first_len() const { return desc_len0(word1); }
 };
 
@@ -41,20 +41,20 @@ void fill_hw_info(RX_BLK *pRxBlk, const PCI_DMA_DESC &desc)
     info[3] = desc.RxInfo;
 }
 
-enum class Carries { Frames, FramesWithTokens, Events };
+enum class RingContent { Frames, FramesWithTokens, Events };
 
 // Reads a ring. The compiler knows what the ring carries, because every frame passes here. Bottom halves are off.
-template <Carries What>
-struct Reader {
-    static constexpr bool frames = What != Carries::Events; // in bare fragments; events come in packets
-    static constexpr u32 room = What == Carries::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
+template <RingContent What>
+struct RxRingReader {
+    static constexpr bool frames = What != RingContent::Events; // in bare fragments; events come in packets
+    static constexpr u32 room = What == RingContent::FramesWithTokens ? sizeof(RX_BLK) : 0; // in front of each DMA area
     static constexpr u32 data_size = frames ? RX_RING0_BUFFER_SIZE : RX_RING1_BUFFER_SIZE;
     static constexpr u32 buffer_size = room + data_size;
 
     VSMP_ADAPTER *pAd;
     RX_RING &ring;
 
-    explicit Reader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
+    explicit RxRingReader(VSMP_ADAPTER *pAd) : pAd(pAd), ring(pAd->RxRing[frames ? 0 : 1]) {}
 
     static u32 next(u32 idx) { return (idx + 1) % RX_RING_SIZE; }
     RING_CELL &head() { return ring.Cell[ring.RxSwReadIdx]; }
@@ -62,7 +62,7 @@ struct Reader {
 
     // --- what is there -----------------------------------------------------------------------------------
 
-    u32 done_slots()
+    u32 read_done_slots()
     {
         const u32 idx = reg_read(pAd, ring.RegDmaIdx);
         const bool gone = idx >= ring.RingSize;
@@ -73,23 +73,23 @@ struct Reader {
     }
 
     // Most frames have one slot.
-    bool is_whole(u32 word) const
+    bool is_single_slot(u32 word) const
     {
         return word & DESC_DMADONE && (word & DESC_LASTSEC0 || !pAd->chipCap.rx_ddone_check);
     }
-    static bool fits(u32 word) { return desc_len0(word) <= data_size; }
-    Frame of_one_slot(u32 word) const
+    static bool fits_buffer(u32 word) { return desc_len0(word) <= data_size; }
+    RingFrame describe_single_slot(u32 word) const
     {
-        return {.segments = 1, .len = desc_len0(word), .word1 = word, .sound = fits(word)};
+        return {.segments = 1, .len = desc_len0(word), .word1 = word, .is_valid_frame = fits_buffer(word)};
     }
-    Frame measure(u32 done)
+    RingFrame measure_frame(u32 done)
     {
         const u32 word = word1(head());
-        return is_whole(word) ? of_one_slot(word) : of_slots(done);
+        return is_single_slot(word) ? describe_single_slot(word) : measure_scattered_frame(done);
     }
-    Frame of_slots(u32 done) const
+    RingFrame measure_scattered_frame(u32 done) const
     {
-        Frame frame{.sound = true};
+        RingFrame frame{.is_valid_frame = true};
         for (u32 idx = ring.RxSwReadIdx; frame.segments < done; idx = next(idx)) {
             const u32 word = word1(ring.Cell[idx]);
             if (!(word & DESC_DMADONE)) {
@@ -100,16 +100,16 @@ struct Reader {
                 frame.word1 = word;
             frame.len += desc_len0(word);
             if (desc_len0(word) > data_size || frame.len > FRAME_LEN_MAX)
-                frame.sound = false;
+                frame.is_valid_frame = false;
             if (word & DESC_LASTSEC0)
                 return frame;
         }
-        frame.sound = false;
+        frame.is_valid_frame = false;
         const bool without_end = frame.segments + 1 == RX_RING_SIZE; // of a full ring
-        return without_end ? frame : Frame{};
+        return without_end ? frame : RingFrame{};
     }
 
-    bool short_of_tokens() const
+    bool update_rx_token_shortage() const
     {
         if (!room)
             return false;
@@ -124,7 +124,7 @@ struct Reader {
 
     // --- buffers -----------------------------------------------------------------------------------------
 
-    Buffer alloc() // no owner: memory is short
+    Buffer alloc_buffer() // no owner: memory is short
     {
         kern::PciDev *dev = pAd->OS_Handle->pci_dev;
         void *owner, *va;
@@ -150,12 +150,12 @@ struct Reader {
     Buffer exchange(RING_CELL &cell, const Buffer &fresh)
     {
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
-        unmap(cell);
-        install(cell, fresh);
+        unmap_slot_buffer(cell);
+        install_buffer(cell, fresh);
         return old;
     }
 
-    void install(RING_CELL &cell, const Buffer &buffer)
+    void install_buffer(RING_CELL &cell, const Buffer &buffer)
     {
         cell.pNdisPacket = buffer.owner;
         cell.DmaBuf.AllocVa = buffer.va;
@@ -163,12 +163,12 @@ struct Reader {
         cell.AllocVa->SDPtr0 = buffer.pa;
     }
 
-    void unmap(RING_CELL &cell)
+    void unmap_slot_buffer(RING_CELL &cell)
     {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocPa - room, buffer_size, OS_DMA_FROM_DEVICE);
     }
 
-    bool map(RING_CELL &cell)
+    bool map_slot_buffer(RING_CELL &cell)
     {
         const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, cell.DmaBuf.AllocVa - room, buffer_size, 0,
                                             OS_DMA_FROM_DEVICE);
@@ -182,7 +182,7 @@ struct Reader {
 
     // Handles an event in its ring buffer. The firmware sends each event only once, say of radar, so none may be
     // dropped when memory is short. The handler may read this ring again: meanwhile the slot has no packet.
-    void read_in_place(RING_CELL &cell, u32 len)
+    void handle_event_in_place(RING_CELL &cell, u32 len)
     {
         auto *pkt = static_cast<NDIS_PACKET *>(std::exchange(cell.pNdisPacket, nullptr));
         VsmpOsPktInit(pkt, nullptr, cell.DmaBuf.AllocVa, len);
@@ -192,34 +192,34 @@ struct Reader {
         AsicFillRxBlkAndPktProcess(pAd, &block, pkt);
         cell.pNdisPacket = pkt;
     }
-    bool is_being_read() { return !frames && !head().pNdisPacket; }
+    bool is_event_being_handled() { return !frames && !head().pNdisPacket; }
 
     // Frees a slot without taking its frame. Tokens that it returns are taken, and an event is handled. False: its
     // buffer can't be mapped again yet. The address is 0 then, and the next call only tries to map it.
-    bool recycle(RING_CELL &cell, u32 len, Buffer fresh)
+    bool recycle_slot(RING_CELL &cell, u32 len, Buffer fresh)
     {
         if (cell.DmaBuf.AllocPa) {
-            unmap(cell);
+            unmap_slot_buffer(cell);
             cell.DmaBuf.AllocPa = 0;
             if (frames)
                 rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
             else
-                read_in_place(cell, len);
+                handle_event_in_place(cell, len);
         }
         if (!fresh.owner)
-            return map(cell);
+            return map_slot_buffer(cell);
         free(cell.pNdisPacket);
-        install(cell, fresh);
+        install_buffer(cell, fresh);
         return true;
     }
 
     // The first slot's buffer as a packet, with room for the other segments. Null: the buffer is gone.
-    NDIS_PACKET *begin(const Buffer &buffer, const Frame &frame)
+    NDIS_PACKET *begin_packet(const Buffer &buffer, const RingFrame &frame)
     {
         return frames ? begin_frame(static_cast<u8 *>(buffer.owner), frame) : begin_event(buffer, frame);
     }
 
-    NDIS_PACKET *begin_frame(u8 *fragment, const Frame &frame)
+    NDIS_PACKET *begin_frame(u8 *fragment, const RingFrame &frame)
     {
         u32 size = buffer_size;
         if (frame.segments > 1) {
@@ -240,7 +240,7 @@ struct Reader {
         return pkt;
     }
 
-    NDIS_PACKET *begin_event(const Buffer &buffer, const Frame &frame)
+    NDIS_PACKET *begin_event(const Buffer &buffer, const RingFrame &frame)
     {
         NDIS_PACKET *first = static_cast<NDIS_PACKET *>(buffer.owner);
         VsmpOsPktInit(first, nullptr, buffer.va, frame.first_len());
@@ -254,26 +254,26 @@ struct Reader {
     }
 
     // Appends the slot's bytes to the packet. False: memory is short, and the slot keeps its buffer.
-    bool append(NDIS_PACKET *pkt, RING_CELL &cell)
+    bool append_slot(NDIS_PACKET *pkt, RING_CELL &cell)
     {
-        const Buffer fresh = alloc();
+        const Buffer fresh = alloc_buffer();
         if (!fresh.owner)
             return false;
         const u32 len = desc_len0(word1(cell));
-        unmap(cell);
+        unmap_slot_buffer(cell);
         os_move_mem(packet_append(pkt, len), cell.DmaBuf.AllocVa, len);
         free(cell.pNdisPacket);
-        install(cell, fresh);
+        install_buffer(cell, fresh);
         return true;
     }
 
     // Null, and the packet is gone: one of the slots found no other buffer.
-    NDIS_PACKET *append_others(NDIS_PACKET *pkt, u32 segments)
+    NDIS_PACKET *append_remaining_slots(NDIS_PACKET *pkt, u32 segments)
     {
         u32 idx = ring.RxSwReadIdx;
         for (u32 segment = 1; pkt && segment < segments; segment++) {
             idx = next(idx);
-            if (append(pkt, ring.Cell[idx]))
+            if (append_slot(pkt, ring.Cell[idx]))
                 continue;
             VSMPFreeNdisPacket(pAd, pkt);
             pkt = nullptr;
@@ -283,22 +283,23 @@ struct Reader {
         return pkt;
     }
 
-    [[gnu::always_inline]] NDIS_PACKET *take(RING_CELL &cell, const Frame &frame, const Buffer &fresh, RX_BLK **pRxBlk)
+    [[gnu::always_inline]] NDIS_PACKET *take_rx_packet(RING_CELL &cell, const RingFrame &frame, const Buffer &fresh,
+                                                       RX_BLK **pRxBlk)
     {
         const PCI_DMA_DESC desc = *cell.AllocVa;
-        NDIS_PACKET *pkt = begin(exchange(cell, fresh), frame);
+        NDIS_PACKET *pkt = begin_packet(exchange(cell, fresh), frame);
         if (frame.segments > 1)
-            pkt = append_others(pkt, frame.segments);
+            pkt = append_remaining_slots(pkt, frame.segments);
         if (!pkt)
             return nullptr;
         if (room)
-            *pRxBlk = move_to_token(cell, pkt);
+            *pRxBlk = move_packet_to_token(cell, pkt);
         fill_hw_info(*pRxBlk, desc);
         return pkt;
     }
 
     // Gives the packet to the frame's token. The frame's block lies in front of the data, so that both stay together.
-    RX_BLK *move_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
+    RX_BLK *move_packet_to_token(RING_CELL &cell, NDIS_PACKET *pkt)
     {
         RX_BLK *pRxBlk = reinterpret_cast<RX_BLK *>(pkt->data - sizeof(RX_BLK));
         os_zero_mem(pRxBlk, sizeof(*pRxBlk));
@@ -309,31 +310,31 @@ struct Reader {
         return pRxBlk;
     }
 
-    void free_slot(u32 idx, u32 last_sec)
+    void reset_rx_descriptor(u32 idx, u32 last_sec)
     {
         __atomic_store_n(&ring.Cell[idx].AllocVa->word1, last_sec | u32(data_size) << 16, __ATOMIC_RELAXED);
     }
 
-    void hand_back(u32 slots, u32 *pending)
+    void return_slots_to_chip(u32 slots, u32 *pending)
     {
         const u32 first = ring.RxSwReadIdx;
         u32 last = first;
         for (u32 left = slots; left > 1; left--, last = next(last))
-            free_slot(last, 0);
-        free_slot(last, DESC_LASTSEC0); // as the chip left it
+            reset_rx_descriptor(last, 0);
+        reset_rx_descriptor(last, DESC_LASTSEC0); // as the chip left it
 
         const u32 following = next(last);
         ring.RxCpuIdx = last;
         ring.RxSwReadIdx = following;
         *pending -= slots;
-        if (*pending == 0 || following / KICK_EVERY != first / KICK_EVERY) {
+        if (*pending == 0 || following / CPU_IDX_UPDATE_INTERVAL != first / CPU_IDX_UPDATE_INTERVAL) {
             write_barrier();
             reg_write(pAd, ring.RegCpuIdx, last);
         }
     }
 };
 
-void count_drop(VSMP_ADAPTER *pAd)
+void count_drop_after_dma_reset(VSMP_ADAPTER *pAd)
 {
     if (++pAd->RxDropCount < PDMA_RESET_DROPS)
         return;
@@ -341,21 +342,21 @@ void count_drop(VSMP_ADAPTER *pAd)
     pAd->RxDropCount = 0;
 }
 
-template <Carries What>
-void take_notices(VSMP_ADAPTER *pAd)
+template <RingContent What>
+void drain_ring(VSMP_ADAPTER *pAd)
 {
-    Reader<What> reader(pAd);
-    for (u32 pending = reader.done_slots(); pending;) {
-        const Frame frame = reader.measure(pending);
+    RxRingReader<What> reader(pAd);
+    for (u32 pending = reader.read_done_slots(); pending;) {
+        const RingFrame frame = reader.measure_frame(pending);
         if (!frame.segments)
             return;
-        if (frame.sound && !reader.recycle(reader.head(), frame.first_len(), {}))
+        if (frame.is_valid_frame && !reader.recycle_slot(reader.head(), frame.first_len(), {}))
             return;
-        reader.hand_back(frame.segments, &pending);
+        reader.return_slots_to_chip(frame.segments, &pending);
     }
 }
 
-NDIS_PACKET *nothing_yet(u8 *bReschedule, u32 *pRxPending)
+NDIS_PACKET *reschedule_without_packet(u8 *bReschedule, u32 *pRxPending)
 {
     *bReschedule = 1;
     *pRxPending = 0;
@@ -363,41 +364,41 @@ NDIS_PACKET *nothing_yet(u8 *bReschedule, u32 *pRxPending)
 }
 
 // Gives slots back to the chip that hold no sound frame, or for which there is no other buffer.
-template <Carries What>
-[[gnu::noinline]] NDIS_PACKET *give_back_unread(VSMP_ADAPTER *pAd, const Frame frame, const Buffer fresh,
-                                                u8 *bReschedule, u32 *pRxPending)
+template <RingContent What>
+[[gnu::noinline]] NDIS_PACKET *return_unread_slots(VSMP_ADAPTER *pAd, const RingFrame frame, const Buffer fresh,
+                                                   u8 *bReschedule, u32 *pRxPending)
 {
-    Reader<What> reader(pAd);
+    RxRingReader<What> reader(pAd);
     *bReschedule = 1;
-    if (!frame.sound) {
+    if (!frame.is_valid_frame) {
         LOG(LOG_RX, LOG_WARN, "%s: %d bytes in %d buffers are no frame", "GetPacketFromRxRing", frame.len,
             frame.segments);
-    } else if (reader.recycle(reader.head(), frame.first_len(), fresh)) {
-        count_drop(pAd);
+    } else if (reader.recycle_slot(reader.head(), frame.first_len(), fresh)) {
+        count_drop_after_dma_reset(pAd);
     } else {
-        return nothing_yet(bReschedule, pRxPending);
+        return reschedule_without_packet(bReschedule, pRxPending);
     }
-    reader.hand_back(frame.segments, pRxPending);
+    reader.return_slots_to_chip(frame.segments, pRxPending);
     return nullptr;
 }
 
-template <Carries What>
-[[gnu::always_inline]] inline NDIS_PACKET *take_frame(VSMP_ADAPTER *pAd, const Frame frame, RX_BLK **pRxBlk,
+template <RingContent What>
+[[gnu::always_inline]] inline NDIS_PACKET *take_frame(VSMP_ADAPTER *pAd, const RingFrame frame, RX_BLK **pRxBlk,
                                                       u8 *bReschedule, u32 *pRxPending)
 {
-    Reader<What> reader(pAd);
-    if (!frame.segments || reader.short_of_tokens() || reader.is_being_read())
-        return nothing_yet(bReschedule, pRxPending);
-    if (!frame.sound)
-        return give_back_unread<What>(pAd, frame, {}, bReschedule, pRxPending);
+    RxRingReader<What> reader(pAd);
+    if (!frame.segments || reader.update_rx_token_shortage() || reader.is_event_being_handled())
+        return reschedule_without_packet(bReschedule, pRxPending);
+    if (!frame.is_valid_frame)
+        return return_unread_slots<What>(pAd, frame, {}, bReschedule, pRxPending);
     RING_CELL &cell = reader.head();
-    const Buffer fresh = reader.alloc();
+    const Buffer fresh = reader.alloc_buffer();
     const bool unread = pAd->bPdmaReset && reader.frames; // an event is read all the same: it comes only once
     if (!fresh.owner || unread || !cell.DmaBuf.AllocPa)
-        return give_back_unread<What>(pAd, frame, fresh, bReschedule, pRxPending);
+        return return_unread_slots<What>(pAd, frame, fresh, bReschedule, pRxPending);
 
-    NDIS_PACKET *pkt = reader.take(cell, frame, fresh, pRxBlk);
-    reader.hand_back(frame.segments, pRxPending);
+    NDIS_PACKET *pkt = reader.take_rx_packet(cell, frame, fresh, pRxBlk);
+    reader.return_slots_to_chip(frame.segments, pRxPending);
     *bReschedule = !pkt;
     if (!pkt)
         return nullptr;
@@ -408,55 +409,58 @@ template <Carries What>
     if (!reader.frames || flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED))
         return pkt;
     LOG(LOG_RX, LOG_INFO, "%s(): system is not ready, rx pkt drop it!!len=%d", "GetPacketFromRxRing", frame.len);
-    free_received(pAd, *pRxBlk, pkt);
+    free_received_frame(pAd, *pRxBlk, pkt);
     *bReschedule = 1;
     return nullptr;
 }
 
-template <Carries What>
-[[gnu::noinline]] NDIS_PACKET *take_long_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+template <RingContent What>
+[[gnu::noinline]] NDIS_PACKET *take_scattered_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule,
+                                                    u32 *pRxPending)
 {
-    const Frame frame = Reader<What>(pAd).of_slots(*pRxPending);
+    const RingFrame frame = RxRingReader<What>(pAd).measure_scattered_frame(*pRxPending);
     return take_frame<What>(pAd, frame, pRxBlk, bReschedule, pRxPending);
 }
 
 // The compiler makes two of take_frame(): that for frames of one slot pays for nothing that only others need.
-template <Carries What>
-NDIS_PACKET *take_next(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
+template <RingContent What>
+NDIS_PACKET *take_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    Reader<What> reader(pAd);
+    RxRingReader<What> reader(pAd);
     *bReschedule = 0;
     if (*pRxPending == 0)
-        *pRxPending = reader.done_slots();
+        *pRxPending = reader.read_done_slots();
     if (*pRxPending == 0)
         return nullptr;
     const u32 word = reader.word1(reader.head());
-    if (!reader.is_whole(word))
-        return take_long_frame<What>(pAd, pRxBlk, bReschedule, pRxPending);
-    return take_frame<What>(pAd, reader.of_one_slot(word), pRxBlk, bReschedule, pRxPending);
+    if (!reader.is_single_slot(word))
+        return take_scattered_frame<What>(pAd, pRxBlk, bReschedule, pRxPending);
+    return take_frame<What>(pAd, reader.describe_single_slot(word), pRxBlk, bReschedule, pRxPending);
 }
 
 } // namespace
 
 NDIS_PACKET *rx_ring_next_frame(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    return pAd->RxRing[0].CutThroughRx ? take_next<Carries::FramesWithTokens>(pAd, pRxBlk, bReschedule, pRxPending)
-                                       : take_next<Carries::Frames>(pAd, pRxBlk, bReschedule, pRxPending);
+    return pAd->RxRing[0].CutThroughRx
+               ? take_next_frame<RingContent::FramesWithTokens>(pAd, pRxBlk, bReschedule, pRxPending)
+               : take_next_frame<RingContent::Frames>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 NDIS_PACKET *rx_ring_next_event(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *bReschedule, u32 *pRxPending)
 {
-    return take_next<Carries::Events>(pAd, pRxBlk, bReschedule, pRxPending);
+    return take_next_frame<RingContent::Events>(pAd, pRxBlk, bReschedule, pRxPending);
 }
 
 // Takes one frame of ring 0, whatever it is.
-[[gnu::noinline]] static NDIS_PACKET *take_any(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
+[[gnu::noinline]] static NDIS_PACKET *take_any_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending)
 {
     u8 reschedule;
     os_zero_mem(pRxBlk, sizeof *pRxBlk);
-    return take_next<Carries::Frames>(pAd, &pRxBlk, &reschedule, pRxPending);
+    return take_next_frame<RingContent::Frames>(pAd, &pRxBlk, &reschedule, pRxPending);
 }
 
-static inline NDIS_PACKET *describe(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, const PCI_DMA_DESC &desc)
+static inline NDIS_PACKET *fill_rx_blk_from_descriptor(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt,
+                                                       const PCI_DMA_DESC &desc)
 {
     os_zero_mem(pRxBlk, sizeof *pRxBlk);
     fill_hw_info(pRxBlk, desc);
@@ -464,48 +468,48 @@ static inline NDIS_PACKET *describe(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACK
     return pkt;
 }
 
-NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32 *left)
+NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPending, u32 *left)
 {
     BhOff guard;
-    Reader<Carries::Frames> reader(pAd);
+    RxRingReader<RingContent::Frames> reader(pAd);
     do {
-        if (!*pRxPending && !(*pRxPending = reader.done_slots()))
+        if (!*pRxPending && !(*pRxPending = reader.read_done_slots()))
             return nullptr;
         RING_CELL &cell = reader.head();
         const u32 word = reader.word1(cell);
-        if (!reader.is_whole(word) || !reader.fits(word) || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
-            return take_any(pAd, pRxBlk, pRxPending);
+        if (!reader.is_single_slot(word) || !reader.fits_buffer(word) || pAd->bPdmaReset || !cell.DmaBuf.AllocPa)
+            return take_any_frame(pAd, pRxBlk, pRxPending);
 
-        const Frame frame = reader.of_one_slot(word);
-        reader.unmap(cell);
+        const RingFrame frame = reader.describe_single_slot(word);
+        reader.unmap_slot_buffer(cell);
         if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
             rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
             LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;
-            if (!reader.map(cell)) {
+            if (!reader.map_slot_buffer(cell)) {
                 *pRxPending = 0;
                 return nullptr;
             }
-            reader.hand_back(1, pRxPending);
+            reader.return_slots_to_chip(1, pRxPending);
             continue;
         }
-        const Buffer fresh = reader.alloc();
+        const Buffer fresh = reader.alloc_buffer();
         if (!fresh.owner) {
             cell.DmaBuf.AllocPa = 0;
             u8 reschedule;
-            return give_back_unread<Carries::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
+            return return_unread_slots<RingContent::Frames>(pAd, frame, fresh, &reschedule, pRxPending);
         }
         const PCI_DMA_DESC desc = *cell.AllocVa;
         const Buffer old{.owner = cell.pNdisPacket, .va = cell.DmaBuf.AllocVa};
-        reader.install(cell, fresh);
-        NDIS_PACKET *pkt = reader.begin(old, frame);
-        reader.hand_back(1, pRxPending);
+        reader.install_buffer(cell, fresh);
+        NDIS_PACKET *pkt = reader.begin_packet(old, frame);
+        reader.return_slots_to_chip(1, pRxPending);
         if (!pkt)
             return nullptr;
         if (*pRxPending)
             __builtin_prefetch(reader.head().DmaBuf.AllocVa);
         if (!rx_usual_frame(pAd, pkt))
-            return describe(pAd, pRxBlk, pkt, desc);
+            return fill_rx_blk_from_descriptor(pAd, pRxBlk, pkt, desc);
     } while (--*left && usual_frames_flow(pAd));
     return nullptr;
 }
@@ -521,7 +525,7 @@ u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, 
     return expanded;
 }
 
-void free_received(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+void free_received_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     u8 type;
     if (pAd->RxRing[0].CutThroughRx)
@@ -550,13 +554,13 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *pAd)
 
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *) { LOG(LOG_HIF, LOG_TRACE, "==> VSMPHandleRxCoherentInterrupt "); }
 
-void rx_ring_take_notices(VSMP_ADAPTER *pAd, u8 RxRingNo)
+void drain_rx_ring(VSMP_ADAPTER *pAd, u8 RxRingNo)
 {
     BhOff guard;
     if (RxRingNo == 1)
-        take_notices<Carries::Events>(pAd);
+        drain_ring<RingContent::Events>(pAd);
     else if (pAd->RxRing[0].CutThroughRx)
-        take_notices<Carries::FramesWithTokens>(pAd);
+        drain_ring<RingContent::FramesWithTokens>(pAd);
     else
-        take_notices<Carries::Frames>(pAd);
+        drain_ring<RingContent::Frames>(pAd);
 }

@@ -28,12 +28,13 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
 // - "left" is 0: the run has had its share, and there may be more.
 // - usual_frames_flow() no longer holds: GetPacketFromRxRing() takes the others.
 // - pRxPending is not 0: a buffer was dropped. Go on.
-// - pRxPending is 0: the ring is empty, or lacks memory for new buffers. rx_ring_holds_frames() tells which.
-NDIS_PACKET *rx_ring_run(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
-void free_received(VSMP_ADAPTER *, const RX_BLK *, NDIS_PACKET *); // frees the packet, and its token if it has one
+// - pRxPending is 0: the ring is empty, or lacks memory for new buffers. rx_ring_has_frames() tells which.
+NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);
+void free_received_frame(VSMP_ADAPTER *, const RX_BLK *,
+                         NDIS_PACKET *); // frees the packet, and its token if it has one
 
 // After a run that returned null. True: frames are left, because there was no memory for new buffers.
-inline bool rx_ring_holds_frames(const VSMP_ADAPTER *pAd)
+inline bool rx_ring_has_frames(const VSMP_ADAPTER *pAd)
 {
     return pAd->RxRing[0].RxSwReadIdx != pAd->RxRing[0].RxDmaIdx;
 }
@@ -42,7 +43,7 @@ int RxRing1DoneInterruptHandle(VSMP_ADAPTER *); // TRUE: run again
 void VSMPHandleRxCoherentInterrupt(VSMP_ADAPTER *);
 
 // Empties a ring before it starts anew. Frames are dropped, but returned tokens are taken, and events handled.
-void rx_ring_take_notices(VSMP_ADAPTER *, u8 RxRingNo);
+void drain_rx_ring(VSMP_ADAPTER *, u8 RxRingNo);
 
 // A longer buffer with the first part of a frame in it. The old one is gone in every case.
 u8 *ExpandPacketBuffer(VSMP_ADAPTER *, u8 *buffer, u32 first_len, u32 headroom, u32 total_len);

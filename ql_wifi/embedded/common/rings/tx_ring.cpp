@@ -36,7 +36,7 @@ static inline u16 write_first_buf(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u8 *f
 }
 
 // Packet and mapping become the slot's. False, and nothing has changed: the payload can't be mapped.
-static bool give_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
+static bool attach_packet_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
 {
     const u32 pa = VsmpDrvPciMapSingle(pAd, pTxBlk, 0, MAP_TX_BLK, OS_DMA_TO_DEVICE);
     if (!pa && pTxBlk->SrcBufLen)
@@ -50,24 +50,24 @@ static bool give_to_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, RING_CELL *cell)
     return true;
 }
 
-struct Slot {
+struct TxSlot {
     TX_RING *ring;
     RING_CELL *cell; // null: none
 };
 
 // Takes the next slot for what the block holds. None, and nothing has changed, when the block's build area is too small
 // for the end of segment 0, the ring is full or the payload can't be mapped.
-static inline Slot take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
+static inline TxSlot fill_next_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segment0)
 {
     if (pTxBlk->QueIdx >= TX_RING_NUM || end_of_segment0 > TX_FIRST_BUF_SIZE)
         return {};
     TX_RING *ring = &pAd->TxRing[pTxBlk->QueIdx];
-    if (!tx_ring_free(*ring))
+    if (!tx_ring_free_slots(*ring))
         return {};
 
     RING_CELL *cell = ring->Cell + ring->TxCpuIdx;
     if (!pTxBlk->has_token)
-        return {ring, give_to_slot(pAd, pTxBlk, cell) ? cell : nullptr};
+        return {ring, attach_packet_to_slot(pAd, pTxBlk, cell) ? cell : nullptr};
     cell->TokenId = pTxBlk->ct_token; // packet and mapping stay the token's
     cell->pNdisPacket = cell->pNextNdisPacket = nullptr;
     cell->PacketPa = pTxBlk->SrcBufPa;
@@ -75,17 +75,17 @@ static inline Slot take_slot(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 end_of_segme
     return {ring, cell};
 }
 
-static inline u16 hand_over(VSMP_ADAPTER *pAd, const Slot &slot, u32 len0, u32 len1, bool is_last, u16 *free_num)
+static inline u16 submit_slot(VSMP_ADAPTER *pAd, const TxSlot &slot, u32 len0, u32 len1, bool is_last, u16 *free_num)
 {
     (*free_num)--;
     slot.ring->OwnPackets += slot.cell->TokenId == CT_TOKEN_NONE;
-    return tx_slot_hand_over(pAd, *slot.ring, *slot.cell, len0, len1, is_last);
+    return submit_tx_slot(pAd, *slot.ring, *slot.cell, len0, len1, is_last);
 }
 
 u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast, u16 *free_num)
 {
     const u32 end = first_buf_end(pAd, pTxBlk);
-    const Slot slot = take_slot(pAd, pTxBlk, end);
+    const TxSlot slot = fill_next_slot(pAd, pTxBlk, end);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
@@ -93,7 +93,7 @@ u16 VsmpPCI_WriteSingleTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 bIsLast,
     // With a token the TXP names the whole payload; the ring carries only its first bytes.
     const u32 len1 = pTxBlk->has_token ? std::min<u32>(pTxBlk->SrcBufLen, pAd->chipCap.tx_first_buf_max)
                                        : pTxBlk->SrcBufLen & DESC_SDLEN1;
-    return hand_over(pAd, slot, len0, len1, bIsLast, free_num);
+    return submit_slot(pAd, slot, len0, len1, bIsLast, free_num);
 }
 
 u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num, u16 *free_num)
@@ -101,13 +101,13 @@ u16 VsmpPCI_WriteMultiTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frame_num
     constexpr u32 build_offset = 4;
     ASSERT(pTxBlk->TxFrameType == TX_AMSDU_FRAME || pTxBlk->TxFrameType == TX_VESNOR_FRAME);
     const u32 len0 = frame_num ? pTxBlk->MpduHeaderLen : first_buf_end(pAd, pTxBlk);
-    const Slot slot = take_slot(pAd, pTxBlk, build_offset + len0);
+    const TxSlot slot = fill_next_slot(pAd, pTxBlk, build_offset + len0);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
     os_move_mem(slot.cell->DmaBuf.AllocVa, pTxBlk->first_buf + build_offset, len0);
-    return hand_over(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, frame_num + 1 == pTxBlk->TotalFrameNum,
-                     free_num);
+    return submit_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, frame_num + 1 == pTxBlk->TotalFrameNum,
+                       free_num);
 }
 
 void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_len, u16 first_slot)
@@ -121,7 +121,7 @@ void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u16 total_l
 u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, u16 *free_num)
 {
     const u32 end = first_buf_end(pAd, pTxBlk);
-    const Slot slot = take_slot(pAd, pTxBlk, end);
+    const TxSlot slot = fill_next_slot(pAd, pTxBlk, end);
     if (!slot.cell)
         return TX_SLOT_NONE;
 
@@ -131,7 +131,7 @@ u16 VsmpPCI_WriteFragTxResource(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u8 frag_num, 
     }
     pTxBlk->TotalFrameBytes += u16(pTxBlk->SrcBufLen);
     const u32 len0 = write_first_buf(pAd, pTxBlk, slot.cell->DmaBuf.AllocVa, end);
-    return hand_over(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
+    return submit_slot(pAd, slot, len0, pTxBlk->SrcBufLen & DESC_SDLEN1, true, free_num);
 }
 
 // --- reclaim -------------------------------------------------------------------------------------------------
@@ -174,7 +174,7 @@ void free_command_slot(VSMP_ADAPTER *pAd, RING_CELL *cell, const char *caller)
 }
 
 // A station that lost its place in the software queue's order while it still had packets gets one back.
-static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
+static void requeue_station(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
 {
     if (que_idx > QID_VO || wcid < 0)
         return;
@@ -186,24 +186,25 @@ static void queue_station_again(VSMP_ADAPTER *pAd, u8 que_idx, s8 wcid)
     TX_SWQ &order = pAd->tx_swq[que_idx];
     if (station.PsMode || !station.TokenCount[que_idx] || order.swq[order.EnqIdx] || !station.enq_cap)
         return;
-    take_place(pAd, order, u8(wcid));
+    append_station_to_tx_order(pAd, order, u8(wcid));
     station.TokenCount[que_idx]--;
 }
 
-static void sent_from_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
+static void complete_sent_slot(VSMP_ADAPTER *pAd, u8 que_idx, RING_CELL *cell)
 {
     auto *pkt = static_cast<NDIS_PACKET *>(cell->pNdisPacket);
     if (pkt) {
         UAPSD_SP_PacketCheck(pAd, pkt, cell->DmaBuf.AllocVa + pAd->chipCap.tx_hw_hdr_len);
-        queue_station_again(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
+        requeue_station(pAd, que_idx, VSMP_GET_PACKET_WCID(pkt));
     }
     free_tx_slot(pAd, cell, "VSMPFreeTXDUponTxDmaDone");
 }
 
-void tx_ring_unblock(VSMP_ADAPTER *pAd, u8 ring)
+void wake_devices_when_ring_has_room(VSMP_ADAPTER *pAd, u8 ring)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL && tx_ring_free(pAd, ring) > ctrl->TxRingUnblockMark)
+    if (ctrl && ctrl->tx_flow_state[ring] & CT_BLOCK_RING_FULL &&
+        tx_ring_free_slots(pAd, ring) > ctrl->TxRingUnblockMark)
         cut_through_tx_flow_block(ctrl, nullptr, CT_BLOCK_RING_FULL, FALSE, ring);
 }
 
@@ -236,14 +237,14 @@ int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *pAd, u8 que_idx, u8 ring_idx)
             return FALSE;
         RING_CELL *cell = &ring.Cell[ring.TxSwFreeIdx];
         if (cell->TokenId == CT_TOKEN_NONE) {
-            sent_from_slot(pAd, que_idx, cell);
+            complete_sent_slot(pAd, que_idx, cell);
             ring.OwnPackets--;
         }
         if (que_idx <= QID_VO)
             pAd->TxDoneCount[que_idx]++;
         ring.TxSwFreeIdx = next_tx_slot(ring.TxSwFreeIdx);
     }
-    tx_ring_unblock(pAd, ring_idx);
+    wake_devices_when_ring_has_room(pAd, ring_idx);
     return FALSE;
 }
 
@@ -262,13 +263,13 @@ int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *pAd, u32 ring_set)
             again |= VSMPFreeTXDUponTxDmaDone(pAd, QID_BMC, 0);
     }
 
-    dequeue_all(pAd);
-    if (pAd->fp_tasklet_ready && fast_path_length(pAd))
+    dequeue_all_tx_queues(pAd);
+    if (pAd->fp_tasklet_ready && fast_path_queue_length(pAd))
         tasklet_schedule(pAd->fp_tasklet);
     return again;
 }
 
-static int reclaim_commands(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *caller)
+static int reclaim_command_ring(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *caller)
 {
     BhOff guard;
     const u32 dma_idx = read_dma_idx(pAd, ring, CTRL_RING_SIZE);
@@ -282,11 +283,11 @@ static int reclaim_commands(VSMP_ADAPTER *pAd, CTRL_RING &ring, const char *call
     return 0;
 }
 
-int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *pAd) { return reclaim_commands(pAd, pAd->CtrlRing, __func__); }
+int VSMPHandleTxRing8DmaDoneInterrupt(VSMP_ADAPTER *pAd) { return reclaim_command_ring(pAd, pAd->CtrlRing, __func__); }
 
 int VSMPHandleFwDwloCmdRingDmaDoneInterrupt(VSMP_ADAPTER *pAd)
 {
-    return reclaim_commands(pAd, pAd->FwDwloRing, __func__);
+    return reclaim_command_ring(pAd, pAd->FwDwloRing, __func__);
 }
 
 int VSMPHandleMgmtRingDmaDoneInterrupt(VSMP_ADAPTER *) { return FALSE; }

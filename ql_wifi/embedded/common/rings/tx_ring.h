@@ -4,8 +4,8 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-inline u32 tx_ring_free(const TX_RING &ring) { return ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE); }
-inline u32 tx_ring_free(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free(pAd->TxRing[ring]); }
+inline u32 tx_ring_free_slots(const TX_RING &ring) { return ring_free(ring.TxCpuIdx, ring.TxSwFreeIdx, TX_RING_SIZE); }
+inline u32 tx_ring_free_slots(const VSMP_ADAPTER *pAd, u32 ring) { return tx_ring_free_slots(pAd->TxRing[ring]); }
 
 // --- writers: bottom halves are off, and the caller writes the ring's CPU index after the last frame ---------
 
@@ -18,7 +18,7 @@ inline void ql_write_txd(VSMP_ADAPTER *, PCI_DMA_DESC *desc, u32 word1)
 
 // Hands the next slot to the DMA engine. "len0" bytes lie in its first buffer, and "len1" bytes at the cell's PacketPa.
 // Every frame passes here.
-inline u16 tx_slot_hand_over(VSMP_ADAPTER *pAd, TX_RING &ring, const RING_CELL &cell, u32 len0, u32 len1, bool is_last)
+inline u16 submit_tx_slot(VSMP_ADAPTER *pAd, TX_RING &ring, const RING_CELL &cell, u32 len0, u32 len1, bool is_last)
 {
     const u32 ends = !len1 ? DESC_LASTSEC0 : is_last ? DESC_LASTSEC1 : 0;
     cell.AllocVa->SDPtr0 = cell.DmaBuf.AllocPa;
@@ -46,7 +46,8 @@ u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);  // TRUE: put off to a later pass
 void free_tx_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller); // what the cell itself holds
 void free_command_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller);
-void tx_ring_unblock(VSMP_ADAPTER *, u8 ring); // wakes the devices that waited for slots, when there are enough
+void wake_devices_when_ring_has_room(VSMP_ADAPTER *,
+                                     u8 ring); // wakes the devices that waited for slots, when there are enough
 
 // The bottom halves. TRUE: run again.
 int VSMPHandleTxRingDmaDoneInterrupt(VSMP_ADAPTER *, u32 ring_set); // 0x1, 0x2: the rings; 0x40: group frames

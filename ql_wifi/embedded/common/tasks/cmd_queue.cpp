@@ -29,7 +29,7 @@
 
 // The command's data as the record that its handler knows. Null, and logged, when it is shorter.
 template <class T>
-static T *data_of(const CMDQ_ELEM *cmd)
+static T *command_data_as(const CMDQ_ELEM *cmd)
 {
     if (cmd->data_len >= sizeof(T))
         return reinterpret_cast<T *>(cmd->data);
@@ -37,9 +37,9 @@ static T *data_of(const CMDQ_ELEM *cmd)
     return nullptr;
 }
 
-static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd)
+static APCLI_ENTRY *find_link_of_command(VSMP_ADAPTER *pAd, const CMDQ_ELEM *cmd)
 {
-    const u8 *idx = data_of<u8>(cmd);
+    const u8 *idx = command_data_as<u8>(cmd);
     if (!idx)
         return nullptr;
     if (*idx < MAX_APCLI_NUM)
@@ -76,16 +76,16 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
-static int counter_measure(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int run_counter_measure(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    if (auto *entry = data_of<MAC_TABLE_ENTRY>(cmd))
+    if (auto *entry = command_data_as<MAC_TABLE_ENTRY>(cmd))
         HandleCounterMeasure(pAd, entry);
     return 0;
 }
 
 static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    const u8 *rf = data_of<u8>(cmd);
+    const u8 *rf = command_data_as<u8>(cmd);
     if (!rf)
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd> ApSoftReStart: RfIC = %d\n", *rf);
@@ -95,15 +95,15 @@ static int restart_ap(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0; // no interface of this radio is on
 }
 
-static int restart_one(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int restart_single_bss(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    const u8 *idx = data_of<u8>(cmd);
+    const u8 *idx = command_data_as<u8>(cmd);
     return !idx || *idx >= MAX_MBSSID_NUM || restart_bss(pAd, *idx) ? 0 : STATUS_FAIL;
 }
 
-static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int switch_channel_after_pbc(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    const auto *move = data_of<PBC_TIMEOUT_CMD>(cmd);
+    const auto *move = command_data_as<PBC_TIMEOUT_CMD>(cmd);
     if (!move)
         return 0;
     WDEV *wdev = wdev_at(pAd, move->wdev_idx);
@@ -118,9 +118,9 @@ static int pbc_timeout(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0;
 }
 
-static int link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int handle_link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    APCLI_ENTRY *link = link_of(pAd, cmd);
+    APCLI_ENTRY *link = find_link_of_command(pAd, cmd);
     if (!link)
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=%u, apcliEn=%d\n", *cmd->data, link->Enable);
@@ -134,16 +134,16 @@ static int link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     return 0;
 }
 
-static int wsc_link_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int disconnect_link_after_wps(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
-    if (!link_of(pAd, cmd))
+    if (!find_link_of_command(pAd, cmd))
         return 0;
     LOG(LOG_CFG, LOG_TRACE, "cmd>  CMDTHREAD_WSC_APCLI_LINK_DOWN! apidx=%u\n", *cmd->data);
     WscApCliLinkDownById(pAd, *cmd->data);
     return 0;
 }
 
-static int count_down_ended(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static int finish_csa_countdown(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     Dot11HCntDownTimeoutAction(pAd);
     return 0;
@@ -155,15 +155,15 @@ static int restart_after_radar(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
     return 0;
 }
 
-static int widen(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
+static int widen_2g_bandwidth(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
-    widen_on_2g(pAd);
+    restore_40mhz_on_2g(pAd);
     return 0;
 }
 
 // The access point's stop runs what is queued: nothing brings up again what it takes down.
 template <int (*Handler)(VSMP_ADAPTER *, CMDQ_ELEM *)>
-static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static int run_while_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const auto is_up = [pAd] { return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); };
     if (!is_up())
@@ -174,27 +174,27 @@ static int while_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 // Rows live beside their handlers: a file brings its own array, which ends with a row of CMDTHREAD_END.
 static constexpr CMD_HDLR_ROW kCommands[] = {
-    {CMDTHREAD_CHAN_RESCAN, while_up<rescan_channels>},
-    {CMDTHREAD_COUNTER_MEASURE, counter_measure},
-    {CMDTHREAD_AP_SOFT_RESTART, while_up<restart_ap>},
-    {CMDTHREAD_BSS_RESTART, while_up<restart_one>},
-    {CMDTHREAD_WIDEN, while_up<widen>},
-    {CMDTHREAD_APCLI_PBC_TIMEOUT, while_up<pbc_timeout>},
-    {CMDTHREAD_APCLI_IF_DOWN, link_if_down},
-    {CMDTHREAD_WSC_APCLI_LINK_DOWN, wsc_link_down},
-    {CMDTHREAD_DFS_RESTART, while_up<restart_after_radar>},
-    {CMDTHREAD_DOT11H_COUNT_DOWN, while_up<count_down_ended>},
+    {CMDTHREAD_CHAN_RESCAN, run_while_driver_is_up<rescan_channels>},
+    {CMDTHREAD_COUNTER_MEASURE, run_counter_measure},
+    {CMDTHREAD_AP_SOFT_RESTART, run_while_driver_is_up<restart_ap>},
+    {CMDTHREAD_BSS_RESTART, run_while_driver_is_up<restart_single_bss>},
+    {CMDTHREAD_RESTORE_40MHZ, run_while_driver_is_up<widen_2g_bandwidth>},
+    {CMDTHREAD_APCLI_PBC_TIMEOUT, run_while_driver_is_up<switch_channel_after_pbc>},
+    {CMDTHREAD_APCLI_IF_DOWN, handle_link_if_down},
+    {CMDTHREAD_WSC_APCLI_LINK_DOWN, disconnect_link_after_wps},
+    {CMDTHREAD_DFS_RESTART, run_while_driver_is_up<restart_after_radar>},
+    {CMDTHREAD_DOT11H_COUNT_DOWN, run_while_driver_is_up<finish_csa_countdown>},
     {CMDTHREAD_END},
 };
 static constexpr const CMD_HDLR_ROW *kTables[] = {kCommands, event_payload_commands, ql5290_commands, hw_ctrl_commands};
 
 // --- the queue --------------------------------------------------------------------------------------------
 
-void VSInitializeCmdQ(CMD_QUEUE *queue) { open_queue(*queue); }
+void VSInitializeCmdQ(CMD_QUEUE *queue) { open_task_queue(*queue); }
 
 u32 VSThreadDequeueCmd(CMD_QUEUE *queue, CMDQ_ELEM **cmd)
 {
-    *cmd = take_locked(*queue);
+    *cmd = dequeue_element_locked(*queue);
     return queue->size;
 }
 
@@ -205,13 +205,13 @@ static void free_cmd(CMDQ_ELEM *cmd)
     os_free_mem(cmd);
 }
 
-static void drop_all(CMD_QUEUE &queue)
+static void free_queued_commands(CMD_QUEUE &queue)
 {
-    while (CMDQ_ELEM *cmd = take(queue))
+    while (CMDQ_ELEM *cmd = dequeue_element(queue))
         free_cmd(cmd);
 }
 
-static CMDQ_ELEM *make_cmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
+static CMDQ_ELEM *create_command(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 data_len)
 {
     CMDQ_ELEM *cmd = os_alloc_zeroed<CMDQ_ELEM>(pAd);
     if (!cmd)
@@ -234,17 +234,17 @@ int VSEnqueueInternalCmd(VSMP_ADAPTER *pAd, u32 command, const void *data, u32 d
         LOG(LOG_CFG, LOG_TRACE, "--->VSEnqueueInternalCmd - NIC is not exist!!\n");
         return STATUS_FAIL;
     }
-    CMDQ_ELEM *cmd = make_cmd(pAd, command, data, data_len);
+    CMDQ_ELEM *cmd = create_command(pAd, command, data, data_len);
     if (!cmd)
         return STATUS_NO_RESOURCE;
-    if (append(pAd->CmdQ, cmd))
+    if (enqueue_element(pAd->CmdQ, cmd))
         VsmpOsCmdUp(&pAd->CmdQ.task);
     else
         free_cmd(cmd);
     return STATUS_OK;
 }
 
-static void run(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+static void run_queued_command(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const s16 number = s16(cmd->command);
     if (number > s16(CMDTHREAD_END)) {
@@ -262,9 +262,9 @@ static void run(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 
 void CMDHandler(VSMP_ADAPTER *pAd)
 {
-    while (CMDQ_ELEM *cmd = take(pAd->CmdQ)) {
+    while (CMDQ_ELEM *cmd = dequeue_element(pAd->CmdQ)) {
         if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
-            run(pAd, cmd);
+            run_queued_command(pAd, cmd);
         free_cmd(cmd);
     }
 }
@@ -274,17 +274,17 @@ void CMDHandler(VSMP_ADAPTER *pAd)
 static int VSPCICmdThread(void *task)
 {
     CMD_QUEUE &queue = static_cast<VSMP_OS_TASK *>(task)->owner->CmdQ;
-    mark_running(queue);
-    serve_until_stopped(task, CMDHandler);
-    close_queue(queue, CMDQ_EXITING);
-    drop_all(queue);
+    mark_queue_running(queue);
+    run_task_until_stopped(task, CMDHandler);
+    close_task_queue(queue, CMDQ_EXITING);
+    free_queued_commands(queue);
     LOG(LOG_HIF, LOG_TRACE, "<---VSPCICmdThread\n");
     return 0;
 }
 
 int VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 {
-    open_queue(pAd->CmdQ);
+    open_task_queue(pAd->CmdQ);
     if (start_task(pAd, &pAd->CmdQ.task, "VsmpCmdQTask", VSPCICmdThread) != STATUS_OK) {
         LOG(LOG_HIF, LOG_ERROR, "Unable to start VSPCICmdThread!\n");
         return STATUS_FAIL;
@@ -295,10 +295,10 @@ int VsmpMgmtTaskInit(VSMP_ADAPTER *pAd)
 
 void VsmpMgmtTaskExit(VSMP_ADAPTER *pAd)
 {
-    close_queue(pAd->CmdQ, CMDQ_EXITING);
+    close_task_queue(pAd->CmdQ, CMDQ_EXITING);
     if (stop_task(&pAd->CmdQ.task) != STATUS_OK)
         LOG(LOG_HIF, LOG_ERROR, "Kill command task fail!\n");
-    close_queue(pAd->CmdQ, CMDQ_STOPPED);
-    drop_all(pAd->CmdQ); // a queue without a thread took commands too
+    close_task_queue(pAd->CmdQ, CMDQ_STOPPED);
+    free_queued_commands(pAd->CmdQ); // a queue without a thread took commands too
     WscThreadExit(pAd);
 }

@@ -20,25 +20,25 @@
 
 // --- masks: interrupts are off ----------------------------------------------------------------------------
 
-static u32 write_mask(VSMP_ADAPTER *pAd)
+static u32 write_interrupt_mask(VSMP_ADAPTER *pAd)
 {
     const u32 enabled = pAd->int_enable_reg & ~pAd->int_disable_mask;
     reg_write(pAd, REG_INT_MASK, enabled);
     return enabled;
 }
 
-static void mask(VSMP_ADAPTER *pAd, u32 sources)
+static void mask_interrupt_sources(VSMP_ADAPTER *pAd, u32 sources)
 {
     pAd->int_disable_mask |= sources;
-    write_mask(pAd);
+    write_interrupt_mask(pAd);
     if (pAd->bRegAccessBlocked || reg_read(pAd, REG_INT_MASK) == 0)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
-static void unmask(VSMP_ADAPTER *pAd, u32 sources)
+static void unmask_interrupt_sources(VSMP_ADAPTER *pAd, u32 sources)
 {
     pAd->int_disable_mask &= ~sources;
-    if (write_mask(pAd))
+    if (write_interrupt_mask(pAd))
         flags_set(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
@@ -72,12 +72,12 @@ void run_bottom_half(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
                 pAd->int_pending, more);
         schedule(pAd, half.tasklet);
     } else if (half.end == BOTTOM_HALF::UNMASKS) {
-        unmask(pAd, half.source);
+        unmask_interrupt_sources(pAd, half.source);
     }
 }
 
 // The block-ack monitor schedules this tasklet too, to have frames released that waited too long.
-static bool rx_done_first(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
+static bool flush_reorder_timeouts(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 {
     LOG(LOG_INT, LOG_LOUD, "-->%s():\n", half.name);
     if (!pAd->ba_flush_pending)
@@ -87,18 +87,18 @@ static bool rx_done_first(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 }
 
 template <u32 RingSet>
-static int tx_rings_done(VSMP_ADAPTER *pAd)
+static int reclaim_tx_rings(VSMP_ADAPTER *pAd)
 {
     return VSMPHandleTxRingDmaDoneInterrupt(pAd, RingSet);
 }
 
-static bool mac_group_first(VSMP_ADAPTER *, const BOTTOM_HALF &half)
+static bool log_mac_interrupt(VSMP_ADAPTER *, const BOTTOM_HALF &half)
 {
     LOG(LOG_INT, LOG_LOUD, "-->%s()\n", half.name);
     return false;
 }
 
-static bool pre_tbtt_first(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
+static bool log_pre_tbtt_during_halt(VSMP_ADAPTER *pAd, const BOTTOM_HALF &half)
 {
     if (flags_any(&pAd->Flags, half.refusal.flags))
         LOG(LOG_INT, LOG_LOUD, "<--%s():HALT in progress(Flags=%lu)!\n", half.name, pAd->Flags);
@@ -111,7 +111,7 @@ static int pre_tbtt(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int recover(VSMP_ADAPTER *pAd)
+static int start_chip_recovery(VSMP_ADAPTER *pAd)
 {
     u32 status;
     {
@@ -124,7 +124,7 @@ static int recover(VSMP_ADAPTER *pAd)
 }
 
 // A notice that came through the MCU's status masked that source as well. A recovery that waits lets it in itself.
-static int driver_owns(VSMP_ADAPTER *pAd)
+static int unmask_mcu_interrupt(VSMP_ADAPTER *pAd)
 {
     IrqLock guard{pAd->ser_status_lock};
     if (!pAd->ser_int_status)
@@ -132,13 +132,13 @@ static int driver_owns(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int dequeue(VSMP_ADAPTER *pAd)
+static int dequeue_tx_packets(VSMP_ADAPTER *pAd)
 {
-    dequeue_all(pAd);
+    dequeue_all_tx_queues(pAd);
     return FALSE;
 }
 
-static int beacon_sent(VSMP_ADAPTER *pAd)
+static int update_after_beacon(VSMP_ADAPTER *pAd)
 {
     if (pAd->OpMode != OPMODE_AP)
         return FALSE;
@@ -148,37 +148,37 @@ static int beacon_sent(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static constexpr REFUSAL NEVER{};
-static constexpr REFUSAL ABSENT{fVSMP_ADAPTER_NIC_NOT_EXIST, false};
-static constexpr REFUSAL ABSENT_BUSY{fVSMP_ADAPTER_NIC_NOT_EXIST, true};
-static constexpr REFUSAL GONE{fVSMP_ADAPTER_GONE, false};
-static constexpr REFUSAL GONE_BUSY{fVSMP_ADAPTER_GONE, true};
-static constexpr LOG_PLACE LOUD{LOG_INT, LOG_LOUD}, ALWAYS{LOG_HIF, LOG_OFF};
+static constexpr BOTTOM_HALF_REFUSAL NEVER{};
+static constexpr BOTTOM_HALF_REFUSAL ABSENT{fVSMP_ADAPTER_NIC_NOT_EXIST, false};
+static constexpr BOTTOM_HALF_REFUSAL ABSENT_OR_RECOVERING{fVSMP_ADAPTER_NIC_NOT_EXIST, true};
+static constexpr BOTTOM_HALF_REFUSAL GONE{fVSMP_ADAPTER_GONE, false};
+static constexpr BOTTOM_HALF_REFUSAL GONE_OR_RECOVERING{fVSMP_ADAPTER_GONE, true};
+static constexpr LOG_TARGET LOUD{LOG_INT, LOG_LOUD}, ALWAYS{LOG_HIF, LOG_OFF};
 
 // clang-format off
 #define TASKLET(tasklet) #tasklet, &TASKLET_SET::tasklet
 static constexpr auto UNMASKS = BOTTOM_HALF::UNMASKS, LEAVES_MASK = BOTTOM_HALF::LEAVES_MASK;
 static constexpr BOTTOM_HALF kBottomHalves[] = {
-    {TASKLET(rx_done_tasklet),       INT_RX_0,    UNMASKS,     ABSENT,      vsmp_rx_done_handle, rx_done_first},
+    {TASKLET(rx_done_tasklet),       INT_RX_0,    UNMASKS,     ABSENT,      vsmp_rx_done_handle, flush_reorder_timeouts},
     {TASKLET(rx1_done_tasklet),      INT_RX_1,    UNMASKS,     ABSENT,      RxRing1DoneInterruptHandle},
-    {TASKLET(ac0_dma_done_tasklet),  INT_TX_0,    UNMASKS,     GONE_BUSY,   tx_rings_done<0x1>, {}, LOUD},
-    {TASKLET(ac1_dma_done_tasklet),  INT_TX_1,    UNMASKS,     GONE_BUSY,   tx_rings_done<0x2>},
-    {TASKLET(bmc_dma_done_tasklet),  INT_BMC,     UNMASKS,     GONE_BUSY,   tx_rings_done<0x40>, {}, LOUD},
-    {TASKLET(ctrl_dma_done_tasklet), INT_CTRL,    UNMASKS,     GONE_BUSY,   VSMPHandleTxRing8DmaDoneInterrupt},
-    {TASKLET(ctrl2_dma_done_tasklet), INT_CTRL_2, UNMASKS,     ABSENT_BUSY, VSMPHandleTxRing8DmaDoneInterrupt},
-    {TASKLET(fwdl_dma_done_tasklet), INT_FWDL,    UNMASKS,     GONE_BUSY,   VSMPHandleFwDwloCmdRingDmaDoneInterrupt},
-    {TASKLET(mgmt_dma_done_tasklet), INT_MGMT,    UNMASKS,     GONE_BUSY,   VSMPHandleMgmtRingDmaDoneInterrupt},
+    {TASKLET(ac0_dma_done_tasklet),  INT_TX_0,    UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x1>, {}, LOUD},
+    {TASKLET(ac1_dma_done_tasklet),  INT_TX_1,    UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x2>},
+    {TASKLET(bmc_dma_done_tasklet),  INT_BMC,     UNMASKS,     GONE_OR_RECOVERING,   reclaim_tx_rings<0x40>, {}, LOUD},
+    {TASKLET(ctrl_dma_done_tasklet), INT_CTRL,    UNMASKS,     GONE_OR_RECOVERING,   VSMPHandleTxRing8DmaDoneInterrupt},
+    {TASKLET(ctrl2_dma_done_tasklet), INT_CTRL_2, UNMASKS,     ABSENT_OR_RECOVERING, VSMPHandleTxRing8DmaDoneInterrupt},
+    {TASKLET(fwdl_dma_done_tasklet), INT_FWDL,    UNMASKS,     GONE_OR_RECOVERING,   VSMPHandleFwDwloCmdRingDmaDoneInterrupt},
+    {TASKLET(mgmt_dma_done_tasklet), INT_MGMT,    UNMASKS,     GONE_OR_RECOVERING,   VSMPHandleMgmtRingDmaDoneInterrupt},
     {TASKLET(bcn_dma_done_tasklet),  INT_BCN,     UNMASKS,     GONE,        VSMPHandleBcnDmaDoneInterrupt},
-    {TASKLET(ql_mac_int_0_tasklet),  INT_MAC_0,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
-    {TASKLET(ql_mac_int_1_tasklet),  INT_MAC_1,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
-    {TASKLET(ql_mac_int_2_tasklet),  INT_MAC_2,   UNMASKS,     GONE,        nullptr, mac_group_first, ALWAYS},
-    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        pre_tbtt, pre_tbtt_first}, // unmasked already
-    {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, mac_group_first, LOUD},
-    {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       recover},
-    {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       driver_owns},
+    {TASKLET(ql_mac_int_0_tasklet),  INT_MAC_0,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
+    {TASKLET(ql_mac_int_1_tasklet),  INT_MAC_1,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
+    {TASKLET(ql_mac_int_2_tasklet),  INT_MAC_2,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, ALWAYS},
+    {TASKLET(ql_mac_int_3_tasklet),  INT_MAC_3,   LEAVES_MASK, GONE,        pre_tbtt, log_pre_tbtt_during_halt}, // unmasked already
+    {TASKLET(ql_mac_int_4_tasklet),  INT_MAC_4,   UNMASKS,     GONE,        nullptr, log_mac_interrupt, LOUD},
+    {TASKLET(ser_tasklet),           INT_MCU,     UNMASKS,     NEVER,       start_chip_recovery},
+    {TASKLET(drv_own_tasklet),       INT_DRV_OWN, UNMASKS,     NEVER,       unmask_mcu_interrupt},
     {TASKLET(fifo_stat_tasklet),     0,           UNMASKS,     GONE},
-    {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       beacon_sent},
-    {TASKLET(dequeue_tasklet),       0,           LEAVES_MASK, NEVER,       dequeue},
+    {TASKLET(tbtt_tasklet),          0,           LEAVES_MASK, NEVER,       update_after_beacon},
+    {TASKLET(dequeue_tasklet),       0,           LEAVES_MASK, NEVER,       dequeue_tx_packets},
     {TASKLET(null_tasklet),          0,           LEAVES_MASK, NEVER},
 };
 #undef TASKLET
@@ -219,7 +219,7 @@ static constexpr u32 mac_enable(u32 group) { return 0x24640 + 8 * group; }
 static constexpr u32 PRE_TBTT = 0x80000000; // in group 3
 
 // For groups whose interrupts the driver does not use: logs those that fired, and switches them off.
-static void quiet_mac_group(VSMP_ADAPTER *pAd, u32 group, const char *text)
+static void disable_fired_mac_interrupts(VSMP_ADAPTER *pAd, u32 group, const char *text)
 {
     const u32 fired = reg_read(pAd, mac_status(group));
     reg_write(pAd, mac_enable(group), reg_read(pAd, mac_enable(group)) & ~fired);
@@ -244,7 +244,7 @@ static constexpr RING_SOURCE kRings[] = {
 
 // Returns the sources to mask late. The compiler makes a row of tests of the table.
 template <const auto &Rings>
-static inline u32 serve_rings(VSMP_ADAPTER *pAd, u32 status)
+static inline u32 schedule_ring_tasklets(VSMP_ADAPTER *pAd, u32 status)
 {
     u32 late = 0;
 #pragma GCC unroll 8
@@ -260,7 +260,7 @@ static inline u32 serve_rings(VSMP_ADAPTER *pAd, u32 status)
             if (ring.late)
                 late |= ring.source;
             else
-                mask(pAd, ring.source);
+                mask_interrupt_sources(pAd, ring.source);
             schedule(pAd, ring.tasklet);
         }
         pAd->int_pending |= ring.source;
@@ -268,19 +268,19 @@ static inline u32 serve_rings(VSMP_ADAPTER *pAd, u32 status)
     return late;
 }
 
-static void driver_owns_chip(VSMP_ADAPTER *pAd)
+static void note_driver_ownership(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HIF, LOG_OFF, "%s::DriverOwn = TRUE\n", kHandler);
     pAd->bDrvOwn = 1;
     schedule(pAd, &TASKLET_SET::drv_own_tasklet);
 }
 
-static void serve_mcu(VSMP_ADAPTER *pAd)
+static void handle_mcu_interrupt(VSMP_ADAPTER *pAd)
 {
     constexpr u32 ownership = 0x1;
     const u32 cause = reg_read(pAd, REG_MCU_INT_STATUS);
     if (cause & SER_EVENT_MASK) {
-        mask(pAd, INT_MCU);
+        mask_interrupt_sources(pAd, INT_MCU);
         {
             IrqLock guard{pAd->ser_status_lock};
             pAd->ser_int_status = cause;
@@ -290,15 +290,15 @@ static void serve_mcu(VSMP_ADAPTER *pAd)
         VSMPHandleInterruptSerDump(pAd);
     }
     if (cause & ownership) {
-        mask(pAd, INT_MCU);
+        mask_interrupt_sources(pAd, INT_MCU);
         reg_write(pAd, REG_MCU_INT_STATUS, cause & ~ownership);
-        driver_owns_chip(pAd);
+        note_driver_ownership(pAd);
     }
 }
 
 // False: the driver has not started, the card is gone, or nothing is left to serve during a halt. The halt keeps only
 // the sources that its end still needs.
-static bool is_served(VSMP_ADAPTER *pAd, u32 *status)
+static bool filter_interrupt_status(VSMP_ADAPTER *pAd, u32 *status)
 {
     constexpr u32 during_halt = INT_MAC_3 | INT_RX_0 | INT_RX_1 | INT_CTRL_2;
     // Even if the answer is false: while register access is blocked, the handler can't acknowledge a source, and the
@@ -322,53 +322,54 @@ struct MAC_GROUP {
     u32 fired, enabled;
 };
 
-static void serve_pre_tbtt(VSMP_ADAPTER *pAd, MAC_GROUP group)
+static void handle_pre_tbtt(VSMP_ADAPTER *pAd, MAC_GROUP group)
 {
     const bool idle = !(pAd->int_disable_mask & INT_MAC_3);
     if (idle)
-        mask(pAd, INT_MAC_3);
+        mask_interrupt_sources(pAd, INT_MAC_3);
     reg_write(pAd, mac_enable(3), group.enabled);
     if (idle) {
         if (group.fired & PRE_TBTT)
             schedule(pAd, &TASKLET_SET::ql_mac_int_3_tasklet);
-        unmask(pAd, INT_MAC_3);
+        unmask_interrupt_sources(pAd, INT_MAC_3);
     }
     pAd->int_pending |= INT_MAC_3;
 }
 
 // Nothing is left to do but to say so: the source stays masked.
-static void coherent_error(VSMP_ADAPTER *pAd, u32 source, const char *text)
+static void mask_coherent_error(VSMP_ADAPTER *pAd, u32 source, const char *text)
 {
     LOG(LOG_HIF, LOG_ERROR, text);
     VSMPHandleRxCoherentInterrupt(pAd);
-    mask(pAd, source);
+    mask_interrupt_sources(pAd, source);
 }
 
-static void serve(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pre_tbtt)
+static void handle_interrupt_sources(VSMP_ADAPTER *pAd, u32 status, MAC_GROUP pre_tbtt)
 {
     if (status & INT_MAC_0)
-        quiet_mac_group(pAd, 0, "%s(): StatusRegister 0x2443c = 0x%x, \n");
+        disable_fired_mac_interrupts(pAd, 0, "%s(): StatusRegister 0x2443c = 0x%x, \n");
     if (status & INT_MAC_1)
-        quiet_mac_group(pAd, 1, "%s(): StatusRegister 0x24444 = 0x%x, \n");
+        disable_fired_mac_interrupts(pAd, 1, "%s(): StatusRegister 0x24444 = 0x%x, \n");
     if (status & INT_MAC_2)
-        quiet_mac_group(pAd, 2, "%s(): StatusRegister 0x2444c = 0x%x, \n");
+        disable_fired_mac_interrupts(pAd, 2, "%s(): StatusRegister 0x2444c = 0x%x, \n");
     if (status & INT_MAC_3)
-        serve_pre_tbtt(pAd, pre_tbtt);
+        handle_pre_tbtt(pAd, pre_tbtt);
     if (status & INT_MAC_4)
-        quiet_mac_group(pAd, 4, "%s(): StatusRegister 0x2445c = 0x%x, \n");
+        disable_fired_mac_interrupts(pAd, 4, "%s(): StatusRegister 0x2445c = 0x%x, \n");
 
-    serve_rings<kBeaconRings>(pAd, status);
+    schedule_ring_tasklets<kBeaconRings>(pAd, status);
     if (status & INT_TX_COHERENT)
-        coherent_error(pAd, INT_TX_COHERENT, ">>>TxCoherent<<<\n");
+        mask_coherent_error(pAd, INT_TX_COHERENT, ">>>TxCoherent<<<\n");
     if (status & INT_RX_COHERENT)
-        coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
+        mask_coherent_error(pAd, INT_RX_COHERENT, ">>>RxCoherent<<<\n");
 
-    mask(pAd, serve_rings<kRings>(pAd, status)); // also when none is late: the mask is written anew each time
+    mask_interrupt_sources(
+        pAd, schedule_ring_tasklets<kRings>(pAd, status)); // also when none is late: the mask is written anew each time
     if (status & INT_MCU)
-        serve_mcu(pAd);
+        handle_mcu_interrupt(pAd);
     if (status & INT_DRV_OWN) {
-        mask(pAd, INT_DRV_OWN);
-        driver_owns_chip(pAd);
+        mask_interrupt_sources(pAd, INT_DRV_OWN);
+        note_driver_ownership(pAd);
     }
 }
 
@@ -386,8 +387,8 @@ void VSMPHandleInterrupt(VSMP_ADAPTER *pAd)
     }
     reg_write(pAd, REG_INT_SOURCE, status); // acknowledged, whatever follows
 
-    if (is_served(pAd, &status))
-        serve(pAd, status, pre_tbtt);
+    if (filter_interrupt_status(pAd, &status))
+        handle_interrupt_sources(pAd, status, pre_tbtt);
     else if (group_held)
         reg_write(pAd, mac_enable(3), pre_tbtt.enabled);
 }
@@ -410,7 +411,7 @@ static constexpr const char *kStep32[] = {
     "0x820F1040", "0x820F1044", "0x820F1048", "0x820F104C", "0x820F1140", "0x820F1144", "0x820F1148", "0x820F114C",
     "0x820681e4", "0x820681e8", "0x820682e8", "0x820682ec", "0x820f20fc"};
 
-static std::span<const char *const> registers_of(u32 step)
+static std::span<const char *const> error_registers_of_step(u32 step)
 {
     switch (step) {
     case 1:
@@ -428,7 +429,7 @@ void VSMPHandleInterruptSerDump(VSMP_ADAPTER *pAd)
     constexpr u32 MCU_COM_REG1 = 0x2204;
     const u32 step = reg_read(pAd, MCU_COM_REG1);
     LOG(LOG_ANY, LOG_OFF, "%s,::E  R\t, MCU_COM_REG1=0x%08X\n", __func__, step);
-    for (const char *address : registers_of(step))
+    for (const char *address : error_registers_of_step(step))
         LOG(LOG_ANY, LOG_OFF, "%s,::E  R\t, %s=0x%08X\n", __func__, address,
             chip_read(pAd, u32(os_str_tol(address, nullptr, 16))));
 }

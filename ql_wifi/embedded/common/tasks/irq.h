@@ -33,12 +33,12 @@ void VSMPHandleInterruptSerDump(VSMP_ADAPTER *);
 int VsmpNetTaskInit(VSMP_ADAPTER *);
 void VsmpNetTaskExit(VSMP_ADAPTER *); // waits for a running one
 
-struct REFUSAL {
+struct BOTTOM_HALF_REFUSAL {
     u32 flags;     // any of the adapter's
     bool recovery; // while the chip recovers from an error
 };
 
-struct LOG_PLACE {
+struct LOG_TARGET {
     u32 category, level;
 };
 
@@ -48,9 +48,9 @@ struct BOTTOM_HALF {
     Tasklet TASKLET_SET::*tasklet;
     u32 source; // 0: none of its own
     enum : u8 { UNMASKS, LEAVES_MASK } end;
-    REFUSAL refusal;
+    BOTTOM_HALF_REFUSAL refusal;
     int (*work)(VSMP_ADAPTER *);                        // TRUE: it has done its share of one run, and there is more
     bool (*first)(VSMP_ADAPTER *, const BOTTOM_HALF &); // runs before all else. TRUE: there is nothing left to do
-    LOG_PLACE again;                                    // the log line for another run; category 0: none
+    LOG_TARGET again;                                   // the log line for another run; category 0: none
 };
 void run_bottom_half(VSMP_ADAPTER *, const BOTTOM_HALF &);

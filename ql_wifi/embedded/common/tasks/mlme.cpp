@@ -46,7 +46,7 @@ static constexpr MACHINE_ROW kMachines[] = {
 };
 
 // The state that the message meets; null when there is no such link or client.
-static const u32 *state_of(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
+static const u32 *find_machine_state(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
 {
     if (!row.state)
         return &(pAd->Mlme.*row.machine).CurrState;
@@ -61,7 +61,7 @@ static const u32 *state_of(VSMP_ADAPTER *pAd, const MACHINE_ROW &row, u32 priv)
 }
 
 // Protected setup takes its time, on a task of its own.
-static void hand_to_wsc(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+static void hand_message_to_wps_task(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     {
         BhLock guard{pAd->Mlme.Queue.Lock};
@@ -72,15 +72,15 @@ static void hand_to_wsc(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
     VsmpOsTaskWakeUp(&pAd->wscTask);
 }
 
-static void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+static void run_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     if (elem->Machine == WSC_STATE_MACHINE) {
-        hand_to_wsc(pAd, elem);
+        hand_message_to_wps_task(pAd, elem);
         return;
     }
     for (const MACHINE_ROW &row : kMachines)
         if (row.number == elem->Machine) {
-            if (const u32 *state = state_of(pAd, row, elem->Priv))
+            if (const u32 *state = find_machine_state(pAd, row, elem->Priv))
                 StateMachinePerformAction(pAd, &(pAd->Mlme.*row.machine), elem, *state);
             return;
         }
@@ -88,7 +88,7 @@ static void run(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // --- the task ---------------------------------------------------------------------------------------------------
-static bool begin(MLME_STRUCT &mlme)
+static bool begin_message_handling(MLME_STRUCT &mlme)
 {
     BhLock guard{mlme.Queue.Lock};
     if (mlme.bRunning)
@@ -97,7 +97,7 @@ static bool begin(MLME_STRUCT &mlme)
     return true;
 }
 
-static bool may_run(VSMP_ADAPTER *pAd)
+static bool may_handle_messages(VSMP_ADAPTER *pAd)
 {
     constexpr u32 start_up = fVSMP_ADAPTER_START_UP, not_now = fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SUSPEND;
     if (!flags_any(&pAd->Flags, start_up) || flags_any(&pAd->Flags, not_now)) {
@@ -115,14 +115,14 @@ static bool may_run(VSMP_ADAPTER *pAd)
 void MlmeHandler(VSMP_ADAPTER *pAd)
 {
     MLME_STRUCT &mlme = pAd->Mlme;
-    if (!begin(mlme))
+    if (!begin_message_handling(mlme))
         return;
-    while (!MlmeQueueEmpty(&mlme.Queue) && may_run(pAd)) {
+    while (!MlmeQueueEmpty(&mlme.Queue) && may_handle_messages(pAd)) {
         MLME_QUEUE_ELEM *elem;
         MlmeDequeue(&mlme.Queue, &elem);
         {
             const SparingLog sparing{elem->IsReceived == TRUE};
-            run(pAd, elem);
+            run_message(pAd, elem);
         }
         BhLock guard{mlme.Queue.Lock};
         elem->MsgLen = 0;
@@ -134,7 +134,7 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
 
 static int MlmeThread(void *task)
 {
-    serve_until_stopped(task, MlmeHandler);
+    run_task_until_stopped(task, MlmeHandler);
     LOG(LOG_MGMT, LOG_TRACE, "<---%s\n", __func__);
     return 0;
 }

@@ -33,14 +33,14 @@
 static constexpr u32 TICK_MS = 100, TICKS_PER_SECOND = 10;
 
 // --- due at a tick ------------------------------------------------------------------------------------------------
-static void watch_beacons(VSMP_ADAPTER *pAd)
+static void check_beacon_transmission(VSMP_ADAPTER *pAd)
 {
     BcnCheck(pAd, 0);
     if (pAd->CommonCfg.dbdc_mode)
         BcnCheck(pAd, 1);
 }
 
-static void sense_carrier(VSMP_ADAPTER *pAd) { Smart_Carrier_Sense(pAd); }
+static void adjust_carrier_sense(VSMP_ADAPTER *pAd) { Smart_Carrier_Sense(pAd); }
 
 static void check_heart_beat(VSMP_ADAPTER *pAd)
 {
@@ -48,7 +48,7 @@ static void check_heart_beat(VSMP_ADAPTER *pAd)
         pAd->chipOps.HeartBeatCheck(pAd);
 }
 
-static void watch_dma(VSMP_ADAPTER *pAd)
+static void run_dma_watchdogs(VSMP_ADAPTER *pAd)
 {
     if (pAd->PDMAMonitorEn)
         PDMAWatchDog(pAd);
@@ -56,7 +56,7 @@ static void watch_dma(VSMP_ADAPTER *pAd)
         PSEWatchDog(pAd);
 }
 
-static void count_sent_frames(VSMP_ADAPTER *pAd)
+static void read_tx_counters(VSMP_ADAPTER *pAd)
 {
     for (u8 wcid = 1; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -73,19 +73,19 @@ static void adapt_rates(VSMP_ADAPTER *pAd)
     if (ms == 0 || pAd->Mlme.PeriodicRound % std::max(ms / TICK_MS, 1u))
         return;
     if (!VSMPAutoRateSwitchCheck(pAd))
-        count_sent_frames(pAd);
+        read_tx_counters(pAd);
     else if (!pAd->chipCap.fw_rate_adapt)
         APMlmeDynamicTxRateSwitching(pAd);
 }
 
 // --- due at a second ----------------------------------------------------------------------------------------------
-static void next_second(VSMP_ADAPTER *pAd)
+static void advance_seconds(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.OneSecPeriodicRound++;
     VSMP_GetCurrentSystemTime(&pAd->Mlme.Now32);
 }
 
-static void tune_bursts(VSMP_ADAPTER *pAd)
+static void adjust_best_effort_bursts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 every_bss = 0x80FFFFFF, threshold = 50;
     if (pAd->chipCap.asic_feature_flags & ASIC_CAP_WMM_DETECT)
@@ -104,31 +104,31 @@ static void evaluate_antennas(VSMP_ADAPTER *pAd)
         AsicEvaluateRxAnt(pAd);
 }
 
-static void look_at_other_channels(VSMP_ADAPTER *pAd)
+static void run_background_scan(VSMP_ADAPTER *pAd)
 {
     if (pAd->BgndScanCtrl.BgndScanSupport)
         ChannelQualityDetection(pAd);
 }
 
 // --- due at a tick again ------------------------------------------------------------------------------------------
-static bool is_link_in_protected_setup(const WDEV *wdev)
+static bool is_wps_running_on_link(const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return false;
     return wps_runs(static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl);
 }
 
-static void scan_next_part(VSMP_ADAPTER *pAd)
+static void continue_partial_scan(VSMP_ADAPTER *pAd)
 {
     constexpr u32 ticks = 4;
     PARTIAL_SCAN &part = pAd->ScanCtrl.PartialScan;
     if (!part.bScanning || part.TickCount++ % ticks || pAd->ApScanRunning || !part.pwdev)
         return;
-    ApSiteSurvey_by_wdev(pAd, nullptr, is_link_in_protected_setup(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
+    ApSiteSurvey_by_wdev(pAd, nullptr, is_wps_running_on_link(part.pwdev) ? SCAN_WSC_ACTIVE : SCAN_ACTIVE, FALSE,
                          part.pwdev);
 }
 
-static void poll_button(VSMP_ADAPTER *pAd)
+static void poll_wps_button(VSMP_ADAPTER *pAd)
 {
     if (pAd->WscHdrPshBtnEn)
         WSC_HDR_BTN_CheckHandler(pAd);
@@ -138,29 +138,29 @@ struct PERIODIC_ROW {
     u32 ticks; // between two runs
     void (*run)(VSMP_ADAPTER *);
 };
-static constexpr PERIODIC_ROW kWork[] = {
-    {1, watch_beacons},
+static constexpr PERIODIC_ROW kPeriodicWork[] = {
+    {1, check_beacon_transmission},
     {5, Update_Mib_Bucket_500Ms},
-    {5, sense_carrier},
+    {5, adjust_carrier_sense},
     {1, check_heart_beat},
     {1, ba_timeout_monitor},
-    {1, watch_dma},
+    {1, run_dma_watchdogs},
     {1, look_after_leaving},
     {1, adapt_rates},
-    {TICKS_PER_SECOND, next_second},
-    {TICKS_PER_SECOND, tune_bursts},
+    {TICKS_PER_SECOND, advance_seconds},
+    {TICKS_PER_SECOND, adjust_best_effort_bursts},
     {TICKS_PER_SECOND, refresh_counters},
     {TICKS_PER_SECOND, ORIBATimerTimeout},
     {TICKS_PER_SECOND, evaluate_antennas},
     {TICKS_PER_SECOND, Update_Mib_Bucket_One_Sec},
     {TICKS_PER_SECOND, APMlmePeriodicExec},
-    {TICKS_PER_SECOND, look_at_other_channels},
+    {TICKS_PER_SECOND, run_background_scan},
     {TICKS_PER_SECOND, CCI_ACI_scenario_maintain},
     {TICKS_PER_SECOND, Mumimo_scenario_maintain},
     {TICKS_PER_SECOND, MlmeResetVesnorCounters},
     {TICKS_PER_SECOND, MlmeWakeUp}, // for messages that were queued without a wake-up
-    {1, scan_next_part},
-    {1, poll_button},
+    {1, continue_partial_scan},
+    {1, poll_wps_button},
 };
 
 void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
@@ -170,7 +170,7 @@ void MlmePeriodicExec(void *, VSMP_ADAPTER *pAd)
         !flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP))
         return;
     const u32 round = ++pAd->Mlme.PeriodicRound;
-    for (const PERIODIC_ROW &row : kWork)
+    for (const PERIODIC_ROW &row : kPeriodicWork)
         if (round % row.ticks == 0)
             row.run(pAd);
 }
@@ -196,22 +196,22 @@ void MlmePeriodicExecTimer(void *, void *context, void *, void *)
 void APSDPeriodicExec(void *, void *, void *, void *) {}
 
 // --- receive antennas ---------------------------------------------------------------------------------------------
-static bool may_evaluate(VSMP_ADAPTER *pAd, u32 forbidden)
+static bool may_evaluate_antennas(VSMP_ADAPTER *pAd, u32 forbidden)
 {
     return !ate_running(pAd) && !flags_any(&pAd->Flags, forbidden) && !IsHcAllSupportedBandsRadioOff(pAd);
 }
 
 void AsicEvaluateRxAnt(VSMP_ADAPTER *pAd)
 {
-    if (may_evaluate(pAd, fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS) && pAd->chipCap.hif_type != HIF_QL &&
-        pAd->MacTab.Size)
+    if (may_evaluate_antennas(pAd, fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS) &&
+        pAd->chipCap.hif_type != HIF_QL && pAd->MacTab.Size)
         APAsicEvaluateRxAnt(pAd);
 }
 
 void AsicRxAntEvalTimeout(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
-    if (may_evaluate(pAd, fVSMP_ADAPTER_GONE))
+    if (may_evaluate_antennas(pAd, fVSMP_ADAPTER_GONE))
         APAsicRxAntEvalTimeout(pAd);
 }
 
@@ -318,7 +318,7 @@ int VSMPCheckEntryEnableAutoRateSwitch(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *en
 // Notes the radio's state in all interfaces of the band, and stops or wakes the queues of the open ones. The given
 // interface counts as open.
 template <void (*Do)(NetDevice *)>
-static void queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
+static void set_band_queues(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 {
     const u8 band = HcGetBandByWdev(of);
     for (WDEV *wdev : pAd->wdev_list) {
@@ -332,14 +332,14 @@ static void queues_of_band(VSMP_ADAPTER *pAd, const WDEV *of, u8 radio_on)
 
 int MlmeRadioOff(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    queues_of_band<queue_stop>(pAd, wdev, FALSE);
+    set_band_queues<queue_stop>(pAd, wdev, FALSE);
     return QLRadioOff(pAd, wdev);
 }
 
 int MlmeRadioOn(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const int status = QLRadioOn(pAd, wdev);
-    queues_of_band<queue_wake>(pAd, wdev, TRUE);
+    set_band_queues<queue_wake>(pAd, wdev, TRUE);
     return status;
 }
 

@@ -12,7 +12,7 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/test_mode/ate.h"
 
-static constexpr u32 RECEIVED_MAX = MLME_QUEUE_DEPTH / 2; // the other half is for messages of our own
+static constexpr u32 MAX_RECEIVED_MESSAGES = MLME_QUEUE_DEPTH / 2; // the other half is for messages of our own
 static constexpr u32 HEADER_LEN = 24;
 
 // --- the ring ---------------------------------------------------------------------------------------------------
@@ -35,7 +35,8 @@ int MlmeQueueEmpty(const MLME_QUEUE *queue) { return queue->Num == 0; }
 int MlmeQueueFull(MLME_QUEUE *queue, u8 internal_sender)
 {
     BhLock guard{queue->Lock};
-    return queue->Num >= (internal_sender ? MLME_QUEUE_DEPTH : RECEIVED_MAX) || queue->Entry[queue->Tail].Occupied;
+    return queue->Num >= (internal_sender ? MLME_QUEUE_DEPTH : MAX_RECEIVED_MESSAGES) ||
+           queue->Entry[queue->Tail].Occupied;
 }
 
 int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
@@ -49,7 +50,7 @@ int MlmeDequeue(MLME_QUEUE *queue, MLME_QUEUE_ELEM **elem)
 
 // Takes the next free element and puts the message into it. Null: the queue is full. The caller holds the lock until it
 // has filled in the other fields.
-static MLME_QUEUE_ELEM *put(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
+static MLME_QUEUE_ELEM *put_message(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 len, const void *msg)
 {
     MLME_QUEUE_ELEM *elem = &queue.Entry[queue.Tail];
     if (elem->Occupied)
@@ -69,7 +70,7 @@ static MLME_QUEUE_ELEM *put(MLME_QUEUE &queue, u32 machine, u32 msg_type, u32 le
 void MlmeWakeUp(VSMP_ADAPTER *pAd) { VsmpOsMlmeUp(&pAd->mlmeTask); }
 
 // --- messages of our own ----------------------------------------------------------------------------------------
-static bool fits(const char *caller, u32 len)
+static bool fits_message(const char *caller, u32 len)
 {
     if (len <= MLME_MSG_MAX_LEN)
         return true;
@@ -80,11 +81,11 @@ static bool fits(const char *caller, u32 len)
 int MlmeEnqueue(VSMP_ADAPTER *pAd, u32 machine, u32 msg_type, u32 len, const void *msg, u32 priv)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits(__func__, len))
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) || !fits_message(__func__, len))
         return FALSE;
 
     BhLock guard{queue.Lock};
-    MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, msg);
+    MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, msg);
     if (!elem)
         return FALSE;
     elem->Wcid = WCID_NONE;
@@ -96,11 +97,11 @@ int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machin
                       const void *msg)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits(__func__, len))
+    if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || !fits_message(__func__, len))
         return FALSE;
 
     BhLock guard{queue.Lock};
-    MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, msg);
+    MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, msg);
     if (!elem)
         return FALSE;
     elem->TimeStamp = u64(sender_id) << 32 | event_id;
@@ -110,7 +111,7 @@ int MlmeEnqueueForWsc(VSMP_ADAPTER *pAd, u32 event_id, u32 sender_id, u32 machin
 // --- received frames --------------------------------------------------------------------------------------------
 static constexpr const char *RECEIVER = "MlmeEnqueueForRecv";
 
-static bool acceptable(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
+static bool is_acceptable_frame(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
 {
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
         LOG(LOG_MGMT, LOG_TRACE, "%s(): fVSMP_ADAPTER_HALT_IN_PROGRESS\n", RECEIVER);
@@ -125,7 +126,7 @@ static bool acceptable(VSMP_ADAPTER *pAd, const u8 *frame, u32 len)
     return false;
 }
 
-static bool is_deauth_to_nobody(const u8 *frame)
+static bool is_deauth_to_zero_address(const u8 *frame)
 {
     constexpr u8 deauth = 0xC0, subtype = 0xF0;
     return (frame[0] & subtype) == deauth && is_zero_addr(frame + ADDR1_AT);
@@ -140,7 +141,7 @@ static bool is_for_our_bss(VSMP_ADAPTER *pAd, const u8 *addr1)
 }
 
 // The client link that the frame belongs to: better by its own address than by its root access point's.
-static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const u8 *frame)
+static APCLI_ENTRY *find_link_of_frame(VSMP_ADAPTER *pAd, const u8 *frame)
 {
     APCLI_ENTRY *by_root = nullptr;
     for (u32 i = 0; i < pAd->ApCfg.ApCliNum; i++) {
@@ -153,7 +154,8 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const u8 *frame)
     return by_root;
 }
 
-static int route(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine, u32 *msg_type)
+static int find_state_machine(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link, u32 *machine,
+                              u32 *msg_type)
 {
     if (is_for_our_bss(pAd, &frame[ADDR1_AT]))
         return APMsgTypeSubst(pAd, frame, machine, msg_type);
@@ -167,7 +169,7 @@ static int route(VSMP_ADAPTER *pAd, std::span<const u8> frame, APCLI_ENTRY *link
     return (link && ApCliMsgTypeSubst(pAd, frame, machine, msg_type)) || APMsgTypeSubst(pAd, frame, machine, msg_type);
 }
 
-static u32 receiver_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
+static u32 find_message_receiver(VSMP_ADAPTER *pAd, const APCLI_ENTRY *link, const u8 *addr1)
 {
     if (!link)
         return 0;
@@ -180,29 +182,29 @@ int MlmeEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, const s8 *signal, u32 len, co
                        u8 phy_mode)
 {
     MLME_QUEUE &queue = pAd->Mlme.Queue;
-    if (ate_running(pAd) || !acceptable(pAd, frame, len))
+    if (ate_running(pAd) || !is_acceptable_frame(pAd, frame, len))
         return FALSE;
     if (MlmeQueueFull(&queue, FALSE)) {
         MlmeWakeUp(pAd);
         return FALSE;
     }
-    if (is_deauth_to_nobody(frame)) {
+    if (is_deauth_to_zero_address(frame)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): receiving DEAUTH with (DA/BSSID) all zero mac addr, skip \n", __func__);
         return FALSE;
     }
 
-    APCLI_ENTRY *link = link_of(pAd, frame);
+    APCLI_ENTRY *link = find_link_of_frame(pAd, frame);
     u32 machine, msg_type;
-    if (!route(pAd, {frame, len}, link, &machine, &msg_type)) {
+    if (!find_state_machine(pAd, {frame, len}, link, &machine, &msg_type)) {
         LOG(LOG_MGMT, LOG_WARN, "%s(): un-recongnized mgmt->subtype=%d, STA-%pM\n", __func__, frame[0] >> 4,
             frame + ADDR2_AT);
         return FALSE;
     }
 
-    const u32 priv = receiver_of(pAd, link, frame + ADDR1_AT);
+    const u32 priv = find_message_receiver(pAd, link, frame + ADDR1_AT);
     {
         BhLock guard{queue.Lock};
-        MLME_QUEUE_ELEM *elem = put(queue, machine, msg_type, len, frame);
+        MLME_QUEUE_ELEM *elem = put_message(queue, machine, msg_type, len, frame);
         if (!elem)
             return FALSE;
         constexpr u32 snr_at = 4, channel_at = 5;

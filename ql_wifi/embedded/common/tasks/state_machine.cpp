@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 
-static STATE_MACHINE_FUNC *cell(const STATE_MACHINE *machine, u32 state, u32 msg)
+static STATE_MACHINE_FUNC *find_action_cell(const STATE_MACHINE *machine, u32 state, u32 msg)
 {
     const u32 column = msg - machine->Base; // a message below the first one wraps, far beyond the last
     if (state >= machine->NrState || column >= machine->NrMsg)
@@ -22,23 +22,23 @@ void StateMachineInit(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 sta
 
 void StateMachineSetAction(STATE_MACHINE *machine, u32 state, u32 msg, STATE_MACHINE_FUNC action)
 {
-    if (STATE_MACHINE_FUNC *at = cell(machine, state, msg))
+    if (STATE_MACHINE_FUNC *at = find_action_cell(machine, state, msg))
         *at = action;
 }
 
-void make_machine(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 states, u32 messages,
-                  std::span<const StateRow> rows, u32 first_state, u32 first_msg)
+void init_state_machine(STATE_MACHINE *machine, STATE_MACHINE_FUNC *table, u32 states, u32 messages,
+                        std::span<const StateMachineRow> rows, u32 first_state, u32 first_msg)
 {
     StateMachineInit(machine, table, states, messages, Drop, first_state, first_msg);
-    for (const StateRow &row : rows)
+    for (const StateMachineRow &row : rows)
         for (u32 state = 0; state < states; state++)
-            if (row.state == EACH_STATE || row.state == state)
+            if (row.state == ANY_STATE || row.state == state)
                 StateMachineSetAction(machine, state, row.message, row.action);
 }
 
 void StateMachinePerformAction(VSMP_ADAPTER *pAd, const STATE_MACHINE *machine, MLME_QUEUE_ELEM *elem, u32 state)
 {
-    const STATE_MACHINE_FUNC *at = cell(machine, state, elem->MsgType);
+    const STATE_MACHINE_FUNC *at = find_action_cell(machine, state, elem->MsgType);
     if (at && *at)
         (*at)(pAd, elem);
 }

@@ -5,15 +5,15 @@
 
 #include <span>
 
-struct StateRow {
+struct StateMachineRow {
     u32 state, message;
     STATE_MACHINE_FUNC action;
 };
-constexpr u32 EACH_STATE = ~0u; // of a row
+constexpr u32 ANY_STATE = ~0u; // of a row
 
 // A machine of rows, in the owner's table (states x messages). What no row names is dropped.
-void make_machine(STATE_MACHINE *, STATE_MACHINE_FUNC *table, u32 states, u32 messages, std::span<const StateRow> rows,
-                  u32 first_state = 0, u32 first_msg = 0);
+void init_state_machine(STATE_MACHINE *, STATE_MACHINE_FUNC *table, u32 states, u32 messages,
+                        std::span<const StateMachineRow> rows, u32 first_state = 0, u32 first_msg = 0);
 
 // Every cell of the owner's table (states x messages) becomes default_action; first_msg is the number of column 0.
 void StateMachineInit(STATE_MACHINE *, STATE_MACHINE_FUNC *table, u32 states, u32 messages,

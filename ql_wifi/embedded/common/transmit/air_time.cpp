@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/lock.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 rounded_up(u32 a, u32 b) { return (a + b - 1) / b; }
+static constexpr u32 divide_rounding_up(u32 a, u32 b) { return (a + b - 1) / b; }
 
 u16 VSMPCalcDuration(VSMP_ADAPTER *pAd, u8 rate, u32 len)
 {
@@ -14,7 +14,7 @@ u16 VSMPCalcDuration(VSMP_ADAPTER *pAd, u8 rate, u32 len)
         return ofdm_frame;
     const u32 units = RateIdTo500Kbps[rate];
     if (rate >= RATE_IDX_6M)
-        return u16(ofdm_frame + 4 * rounded_up(4 * len + 11, units));
+        return u16(ofdm_frame + 4 * divide_rounding_up(4 * len + 11, units));
     const bool short_preamble = rate != rate_1m && flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
-    return u16((short_preamble ? 96 : 192) + rounded_up(16 * len, units));
+    return u16((short_preamble ? 96 : 192) + divide_rounding_up(16 * len, units));
 }

@@ -17,7 +17,7 @@ struct Burst {
     u32 now;        // ticks
     u32 rings_used; // that got a frame, a bit each
     bool is_mgmt;
-    u32 room; // frames of this interface that may follow without another look_for_room()
+    u32 room; // frames of this interface that may follow without another select_ring_for_burst()
     u8 wdev_idx, ring_idx, ring_bit, bss_idx;
     const WDEV *wdev; // null: nothing can be sent there
     TX_RING *ring;
@@ -25,13 +25,13 @@ struct Burst {
 };
 inline Burst begin_burst() { return {.now = VSMP_GetCurrentSystemTick(nullptr), .wdev_idx = WDEV_NUM_MAX}; }
 
-enum Fate : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
+enum TxResult : u8 { SENT, REFUSED, LOST }; // REFUSED: no room now. LOST: to be dropped. The caller keeps both
 
 // Finds ring and tokens of an interface, and notes in the burst for how many frames there is room.
-Fate look_for_room(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
+TxResult select_ring_for_burst(VSMP_ADAPTER *, Burst *, u8 wdev_idx);
 
-// A frame that is ready for put_on_ring().
-struct Outgoing {
+// A frame that is ready for put_frame_on_ring().
+struct OutgoingFrame {
     MAC_TABLE_ENTRY *to; // null: the frame counts for no station
     NDIS_PACKET *pkt;
     u8 *data; // the packet's bytes that are sent
@@ -49,7 +49,7 @@ struct FrameHead {
 };
 static_assert(sizeof(FrameHead) <= TX_FIRST_BUF_SIZE);
 
-inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outgoing &frame, u16 token, u32 pa)
+inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const OutgoingFrame &frame, u16 token, u32 pa)
 {
     *txp = {.type_and_flags = frame.flags,
             .msdu_token = token,
@@ -63,14 +63,14 @@ inline void write_txp_info_data(CT_TxP_Info *txp, const Burst &burst, const Outg
 // Puts a frame on the ring of the burst, which has room. The token owns packet and mapping until the chip has sent the
 // frame. In line, so that "write_txd" writes the descriptor straight into the slot.
 template <class WriteTxd>
-[[gnu::always_inline]] inline Fate put_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const Outgoing &frame,
-                                               WriteTxd write_txd)
+[[gnu::always_inline]] inline TxResult put_frame_on_ring(VSMP_ADAPTER *pAd, Burst *burst, const OutgoingFrame &frame,
+                                                         WriteTxd write_txd)
 {
     const u32 pa = map_to_device(pAd, frame.data, frame.len);
     if (!pa)
         return LOST;
     const u8 type = frame.flags & TXP_F_MGMT ? CT_TYPE_MGMT : CT_TYPE_DATA;
-    const u16 token = tx_token_take(pAd, *burst->tokens, frame.pkt, type, pa, frame.len, burst->now);
+    const u16 token = take_tx_token(pAd, *burst->tokens, frame.pkt, type, pa, frame.len, burst->now);
     if (token == CT_TOKEN_NONE) {
         linux_pci_unmap_single(pAd->OS_Handle->pci_dev, pa, frame.len, OS_DMA_TO_DEVICE);
         return REFUSED;
@@ -86,7 +86,7 @@ template <class WriteTxd>
     LOG(LOG_TX, LOG_INFO, "%s(): Ring Idx = %d", "CutThroughPktTx", burst->ring_idx);
     // The TXP names the whole payload; the ring carries only its first bytes.
     const u32 along = std::min<u32>(frame.len, pAd->chipCap.tx_first_buf_max);
-    tx_slot_hand_over(pAd, ring, cell, sizeof(FrameHead), along, true);
+    submit_tx_slot(pAd, ring, cell, sizeof(FrameHead), along, true);
     burst->room--;
     burst->rings_used |= burst->ring_bit;
 

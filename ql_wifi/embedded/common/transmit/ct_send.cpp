@@ -15,7 +15,7 @@
 #include <algorithm>
 
 // Stops the interface's queue until the ring or the tokens have room again. Returns REFUSED.
-static Fate stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
+static TxResult stop_interface_queue(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8 reason, u32 *count)
 {
     cut_through_tx_flow_block(pCtCtrl, wdev->if_dev, reason, TRUE, ring);
     (*count)++;
@@ -23,16 +23,16 @@ static Fate stop_interface(CT_CTRL_BLOCK *pCtCtrl, const WDEV *wdev, u8 ring, u8
 }
 
 // Reclaims sent slots if few are free. False: the ring is full all the same.
-static bool reclaim_slot(VSMP_ADAPTER *pAd, u8 ring)
+static bool reclaim_tx_slots(VSMP_ADAPTER *pAd, u8 ring)
 {
-    if (tx_ring_free(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
+    if (tx_ring_free_slots(pAd, ring) > pAd->PktTokenCtrl->TxRingLowMark)
         return true;
     VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
-    return tx_ring_free(pAd, ring);
+    return tx_ring_free_slots(pAd, ring);
 }
 
 // Handles waiting events if no token is free: they may return some. False: none is free all the same.
-static bool reclaim_token(VSMP_ADAPTER *pAd)
+static bool reclaim_tx_tokens(VSMP_ADAPTER *pAd)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     if (tx_tokens_left(ctrl))
@@ -41,11 +41,11 @@ static bool reclaim_token(VSMP_ADAPTER *pAd)
     return tx_tokens_left(ctrl);
 }
 
-static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
+static WDEV *find_ready_interface(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     WDEV *wdev = wdev_at(pAd, wdev_idx);
-    if (wdev && tx_tokens_ready(ctrl))
+    if (wdev && has_tx_tokens(ctrl))
         return wdev;
     LOG(LOG_TX, LOG_ERROR, "%s(): wdev not enable yet! or token not inited!, token=%p,%p,%pS", "CutThroughPktTx", ctrl,
         ctrl ? ctrl->TxTokenQue.list : nullptr, __builtin_return_address(0));
@@ -53,17 +53,17 @@ static WDEV *interface_of(VSMP_ADAPTER *pAd, u8 wdev_idx) // null: it can't send
 }
 
 // How many frames find a slot and a token while both are above their low marks. 0: each frame has to call
-// reclaim_slot() and reclaim_token().
-static u32 room_above_marks(const VSMP_ADAPTER *pAd, u8 ring)
+// reclaim_tx_slots() and reclaim_tx_tokens().
+static u32 frames_above_low_marks(const VSMP_ADAPTER *pAd, u8 ring)
 {
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    const u32 slots = tx_ring_free(pAd, ring);
+    const u32 slots = tx_ring_free_slots(pAd, ring);
     return slots <= ctrl->TxRingLowMark ? 0 : std::min(slots - ctrl->TxRingLowMark, tx_tokens_left(ctrl));
 }
 
-Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
+TxResult select_ring_for_burst(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
 {
-    const WDEV *wdev = interface_of(pAd, wdev_idx);
+    const WDEV *wdev = find_ready_interface(pAd, wdev_idx);
     burst->wdev_idx = wdev_idx;
     burst->wdev = wdev;
     burst->room = 0;
@@ -76,27 +76,27 @@ Fate look_for_room(VSMP_ADAPTER *pAd, Burst *burst, u8 wdev_idx)
     burst->tokens = pAd->PktTokenCtrl->TxTokenQue.list;
     // Data for a band that leaves its channel is dropped before it asks for room: if it waited, the other band's frames
     // would wait behind it.
-    if (!burst->is_mgmt && leaves_channel(pAd, wdev))
+    if (!burst->is_mgmt && is_tx_paused_by_channel_switch(pAd, wdev))
         return LOST;
-    burst->room = room_above_marks(pAd, burst->ring_idx);
+    burst->room = frames_above_low_marks(pAd, burst->ring_idx);
     if (burst->room)
         return SENT;
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!reclaim_slot(pAd, burst->ring_idx))
-        return stop_interface(ctrl, wdev, burst->ring_idx, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
-    if (!tx_tokens_ready(ctrl)) {
+    if (!reclaim_tx_slots(pAd, burst->ring_idx))
+        return stop_interface_queue(ctrl, wdev, burst->ring_idx, CT_BLOCK_RING_FULL, &ctrl->TxRingFullNum);
+    if (!has_tx_tokens(ctrl)) {
         LOG(LOG_HIF, LOG_OFF, "%s(): tx_id_list.token is not prepared!", "write_txp_info_data");
         return REFUSED;
     }
-    if (!reclaim_token(pAd))
-        return stop_interface(ctrl, wdev, burst->ring_idx, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
+    if (!reclaim_tx_tokens(pAd))
+        return stop_interface_queue(ctrl, wdev, burst->ring_idx, CT_BLOCK_NO_TOKEN, &ctrl->TxTokenFullNum);
     burst->room = 1;
     return SENT;
 }
 
 // --- one frame or fragment ------------------------------------------------------------------------------------
 // Frees the packet, unless more fragments of the frame follow: they share it.
-static int drop(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int drop_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     if (pTxBlk->frag_pos == FRAG_NONE || pTxBlk->frag_pos == FRAG_LAST)
         VSMPFreeNdisPacket(pAd, pTxBlk->cur_pkt);
@@ -110,7 +110,7 @@ static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
 
 // Puts the frame that the block describes on its ring. Its descriptor is in first_buf. CT_TX_REFUSED: the caller keeps
 // the packet.
-static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int submit_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     u16 flags = packet_marks(pTxBlk->cur_pkt).is_mgmt ? TXP_F_MGMT : 0;
     if (pTxBlk->blk_flags & TXBLK_F_MGMT)
@@ -119,38 +119,38 @@ static int hand_over(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         flags |= TXP_F_CLEAR;
     Burst alone = begin_burst();
     alone.is_mgmt = flags & TXP_F_MGMT;
-    Fate fate = look_for_room(pAd, &alone, pTxBlk->wdev_idx);
+    TxResult fate = select_ring_for_burst(pAd, &alone, pTxBlk->wdev_idx);
     if (fate == SENT)
-        fate = put_on_ring(pAd, &alone,
-                           {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, flags,
-                            root_wcid(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
-                           [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
+        fate = put_frame_on_ring(pAd, &alone,
+                                 {pTxBlk->pMacEntry, pTxBlk->cur_pkt, pTxBlk->pSrcBufData, pTxBlk->SrcBufLen, flags,
+                                  root_wcid(pTxBlk->pMacEntry, pTxBlk->cur_pkt)},
+                                 [pTxBlk](TMAC_TXD *txd) { *txd = *txd_at(pTxBlk->first_buf); });
     pTxBlk->QueIdx = alone.ring_idx;
     pTxBlk->has_token = fate == SENT;
     if (fate == LOST)
-        drop(pAd, pTxBlk);
+        drop_frame(pAd, pTxBlk);
     return fate == REFUSED ? CT_TX_REFUSED : 0;
 }
 
 // Sends a management frame, whose packet begins with the descriptor.
-static int send_management(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int send_mgmt_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     if (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
         pTxBlk->cur_pkt = pkt;
     if (VSMP_OffloadFillTxBlkInfo(pAd, pTxBlk) != 1 || pTxBlk->SrcBufLen <= descriptor_len) {
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########", "CutThroughPktTx", __LINE__);
-        return drop(pAd, pTxBlk);
+        return drop_frame(pAd, pTxBlk);
     }
 
     os_move_mem(pTxBlk->first_buf, pTxBlk->pSrcBufData, descriptor_len);
     pTxBlk->pSrcBufData += descriptor_len;
     pTxBlk->SrcBufLen -= descriptor_len;
-    return hand_over(pAd, pTxBlk);
+    return submit_frame(pAd, pTxBlk);
 }
 
 // Sends an 802.3 frame of the software queues, which the chip translates.
-static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int send_802_3_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     LOG(LOG_TX, LOG_INFO, "%s():pSrcBufData=0x%p, pSrcBufHeader=0x%p, SrcBufLen=%d", "CutThroughPktTx",
         pTxBlk->pSrcBufData, pTxBlk->pSrcBufHeader, pTxBlk->SrcBufLen);
@@ -158,13 +158,13 @@ static int send_queued(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         "CutThroughPktTx", pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len,
         pTxBlk->wdev_idx);
     if (write_tmac_info_Data(pAd, txd_at(pTxBlk->first_buf), pTxBlk))
-        return drop(pAd, pTxBlk);
-    return hand_over(pAd, pTxBlk) == CT_TX_REFUSED ? drop(pAd, pTxBlk) : 0;
+        return drop_frame(pAd, pTxBlk);
+    return submit_frame(pAd, pTxBlk) == CT_TX_REFUSED ? drop_frame(pAd, pTxBlk) : 0;
 }
 
 // Sends a frame or fragment whose 802.11 header the driver built. Header and payload are copied into one packet,
 // because a token stands for one buffer. Works on a copy of the block: the next fragment needs it as it is.
-static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int send_802_11_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     const u32 header_len = pTxBlk->MpduHeaderLen + pTxBlk->HdrPadLen;
@@ -177,12 +177,12 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         VSMPAllocateNdisPacket(pAd, &whole, pTxBlk->first_buf + descriptor_len, header_len, pTxBlk->pSrcBufData,
                                pTxBlk->SrcBufLen)) {
         LOG(LOG_TX, LOG_ERROR, "%s():AllocNdisPkt failed!", "CutThroughPktTx");
-        return drop(pAd, pTxBlk);
+        return drop_frame(pAd, pTxBlk);
     }
     packet_marks(whole) = packet_marks(pTxBlk->cur_pkt);
 
     TX_BLK built = *pTxBlk;
-    drop(pAd, pTxBlk);
+    drop_frame(pAd, pTxBlk);
     built.cur_pkt = whole;
     built.blk_flags |= TXBLK_F_MGMT;
     // The descriptor adds up header and payload: it is written before SrcBufLen includes the header.
@@ -190,8 +190,8 @@ static int send_built(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     built.frag_pos = FRAG_NONE; // the new packet is this fragment's alone
     built.pSrcBufData = whole->data;
     built.SrcBufLen = whole->len;
-    if (!described || hand_over(pAd, &built) == CT_TX_REFUSED)
-        return drop(pAd, &built);
+    if (!described || submit_frame(pAd, &built) == CT_TX_REFUSED)
+        return drop_frame(pAd, &built);
     pTxBlk->has_token = built.has_token;
     return 0;
 }
@@ -202,13 +202,13 @@ int CutThroughPktTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!pTxBlk)
         return 0;
 
-    pTxBlk->wdev = interface_of(pAd, pTxBlk->wdev_idx);
+    pTxBlk->wdev = find_ready_interface(pAd, pTxBlk->wdev_idx);
     if (!pTxBlk->wdev)
-        return drop(pAd, pTxBlk);
+        return drop_frame(pAd, pTxBlk);
     pTxBlk->WMM_Set = HcGetWmmIdx(pAd, pTxBlk->wdev);
     if (packet_marks(pTxBlk->cur_pkt).is_mgmt)
-        return send_management(pAd, pTxBlk);
+        return send_mgmt_frame(pAd, pTxBlk);
     if (pTxBlk->blk_flags & TXBLK_F_HDR_TRANS)
-        return send_queued(pAd, pTxBlk);
-    return send_built(pAd, pTxBlk);
+        return send_802_3_frame(pAd, pTxBlk);
+    return send_802_11_frame(pAd, pTxBlk);
 }

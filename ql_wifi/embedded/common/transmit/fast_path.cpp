@@ -25,7 +25,7 @@ static void schedule(VSMP_ADAPTER *pAd)
         tasklet_schedule(pAd->fp_tasklet);
 }
 
-static void enqueue(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
+static void enqueue_on_fast_path(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
 {
     pAd->FPTxElementFreeNum--;
     pAd->MinFPTxElementFreeNum = std::min(pAd->MinFPTxElementFreeNum, pAd->FPTxElementFreeNum);
@@ -33,21 +33,21 @@ static void enqueue(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
     schedule(pAd);
 }
 
-static NDIS_PACKET *take(VSMP_ADAPTER *pAd, PacketList *queue)
+static NDIS_PACKET *take_from_fast_path(VSMP_ADAPTER *pAd, PacketList *queue)
 {
     NDIS_PACKET *pkt = packet_list_take(queue);
     pAd->FPTxElementFreeNum += pkt != nullptr;
     return pkt;
 }
 
-static void put_back(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
+static void requeue_packet_in_front(VSMP_ADAPTER *pAd, PacketList *queue, NDIS_PACKET *pkt)
 {
     pAd->FPTxElementFreeNum--;
     packet_list_add_head(queue, pkt);
 }
 
 template <class Leaves>
-static void forget(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
+static void drop_queued_packets(VSMP_ADAPTER *pAd, PacketList *queue, Leaves leaves)
 {
     BhOff guard;
     PacketList all = *queue;
@@ -81,7 +81,7 @@ int FullOffloadFrameTx(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket, u8, u8)
         VSMPFreeNdisPacket(pAd, pPacket);
         return 0;
     }
-    enqueue(pAd, &pAd->FastPathTxQue, pPacket);
+    enqueue_on_fast_path(pAd, &pAd->FastPathTxQue, pPacket);
     packet_orphan(pPacket); // the sending socket may go on before the frame is on the air
     return 0;
 }
@@ -95,11 +95,11 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *pAd, u8, NDIS_PACKET *pPacket, u8 *)
         return 0;
     }
     packet_marks(pPacket).is_mgmt = 1;
-    enqueue(pAd, &pAd->FastPathTxMgmtQue, pPacket);
+    enqueue_on_fast_path(pAd, &pAd->FastPathTxMgmtQue, pPacket);
     return 0;
 }
 
-bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
+bool fast_path_has_packets_for(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
     for (NDIS_PACKET *pkt = pAd->FastPathTxQue.head; pkt; pkt = pkt->next)
@@ -108,14 +108,14 @@ bool fast_path_holds(VSMP_ADAPTER *pAd, u8 wcid)
     return false;
 }
 
-void fast_path_forget(VSMP_ADAPTER *pAd, u8 wcid)
+void fast_path_drop_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    forget(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
+    drop_queued_packets(pAd, &pAd->FastPathTxQue, [wcid](const PacketMarks &marks) { return marks.wcid == wcid; });
 }
 
-void fast_path_forget_kind(VSMP_ADAPTER *pAd, u8 kind)
+void fast_path_drop_frame_kind(VSMP_ADAPTER *pAd, u8 kind)
 {
-    forget(pAd, &pAd->FastPathTxMgmtQue, [kind](const PacketMarks &marks) { return marks.kind & kind; });
+    drop_queued_packets(pAd, &pAd->FastPathTxMgmtQue, [kind](const PacketMarks &marks) { return marks.kind & kind; });
 }
 
 // --- the tasklet ---------------------------------------------------------------------------------------------
@@ -125,7 +125,7 @@ static MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     return wcid < 0 ? nullptr : &pAd->MacTab.Content[wcid];
 }
 
-NDIS_PACKET *take_own_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
+NDIS_PACKET *set_link_source_address(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, NDIS_PACKET *pkt)
 {
     if (pEntry->EntryType == ENTRY_TYPE_REPEATER_CLI)
         pEntry->Activity = 0;
@@ -188,7 +188,7 @@ static void count_group_frame(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *des
         (is_broadcast(dest) ? bss->cast.BroadcastTx : bss->cast.MulticastTx)++;
 }
 
-static void drop_unaddressed(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+static void drop_packet_without_wcid(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     LOG(LOG_TX, LOG_INFO, "%s(): WCID is invalid", "FastPathDequeBh");
     VSMPFreeNdisPacket(pAd, pkt);
@@ -210,7 +210,7 @@ static bool is_multicast_stream(FrameView frame, u16 type)
 // - A station or link may have half as many as there are tokens left, and four times that for IPv4 frames of priority 4
 //   and above: a call beside a download on the same phone would lose one frame in twenty.
 // - A station that is alone on the card has no limit, and ARP and EAPOL always pass.
-[[gnu::noinline]] static bool is_too_many(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
+[[gnu::noinline]] static bool exceeds_receiver_limit(VSMP_ADAPTER *pAd, u32 has, NDIS_PACKET *pkt)
 {
     constexpr u32 group_frames_max = 80;
     constexpr u8 priority4 = 0x80;
@@ -225,44 +225,44 @@ static bool is_multicast_stream(FrameView frame, u16 type)
     return pAd->MacTab.Size > 1 && has > (is_urgent ? 2 * left : left / 2);
 }
 
-static inline bool exceeds_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
+static inline bool exceeds_token_share(VSMP_ADAPTER *pAd, const CT_TOKEN_LIST &tokens, NDIS_PACKET *pkt)
 {
     constexpr u32 always_allowed = 64;
-    const u32 has = tokens.TxFramesFor[packet_marks(pkt).wcid];
-    return has > always_allowed && is_too_many(pAd, has, pkt);
+    const u32 has = tokens.TxFramesByWcid[packet_marks(pkt).wcid];
+    return has > always_allowed && exceeds_receiver_limit(pAd, has, pkt);
 }
 
-bool exceeds_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool exceeds_token_share(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    return tx_tokens_ready(pAd->PktTokenCtrl) && exceeds_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
+    return has_tx_tokens(pAd->PktTokenCtrl) && exceeds_token_share(pAd, *pAd->PktTokenCtrl->TxTokenQue.list, pkt);
 }
 
-static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
+static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt, u8 peer_wcid)
 {
     const PacketMarks &marks = packet_marks(pkt);
     if (marks.wdev_idx != burst->wdev_idx || !burst->room)
-        if (const Fate fate = look_for_room(pAd, burst, marks.wdev_idx); fate != SENT)
+        if (const TxResult fate = select_ring_for_burst(pAd, burst, marks.wdev_idx); fate != SENT)
             return fate;
-    if (exceeds_share(pAd, *burst->tokens, pkt))
+    if (exceeds_token_share(pAd, *burst->tokens, pkt))
         return LOST;
     const u16 flags = marks.clear_frame ? TXP_F_CLEAR : 0;
     const u32 len = pkt->len;
-    return put_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
-                       [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
+    return put_frame_on_ring(pAd, burst, {to, pkt, pkt->data, len, flags, peer_wcid},
+                             [len](TMAC_TXD *txd) { write_txd_802_3(txd, len); });
 }
 
 // Sends one frame of data, with the rings locked. False: it found no room, and waits in front of its queue.
-[[gnu::always_inline]] static inline bool send_data(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+[[gnu::always_inline]] static inline bool send_data_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        drop_unaddressed(pAd, pkt);
+        drop_packet_without_wcid(pAd, pkt);
         return true;
     }
     u8 peer_wcid = WCID_NONE;
     if (over_client_link(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
-            pkt = take_own_address(pAd, to, pkt);
+            pkt = set_link_source_address(pAd, to, pkt);
         if (!pkt)
             return true;
         packet_marks(pkt).translated = 1;
@@ -270,9 +270,9 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
     }
 
     const u32 len = pkt->len;
-    const Fate fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
+    const TxResult fate = send_802_3(pAd, burst, to, pkt, peer_wcid);
     if (fate == REFUSED) {
-        put_back(pAd, &pAd->FastPathTxQue, pkt);
+        requeue_packet_in_front(pAd, &pAd->FastPathTxQue, pkt);
         return false;
     }
     if (fate == LOST)
@@ -284,11 +284,11 @@ static inline Fate send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENTRY *
 }
 
 // False: there is no room for it now, and it is still the caller's.
-static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
+static bool send_mgmt_frame(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 {
     MAC_TABLE_ENTRY *to = station_of(pAd, pkt);
     if (!to) {
-        drop_unaddressed(pAd, pkt);
+        drop_packet_without_wcid(pAd, pkt);
         return true;
     }
     TX_BLK blk;
@@ -310,13 +310,13 @@ static bool send_mgmt(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, Burst *burst)
 }
 
 // Sends management, then data. A frame that finds no room stays in front of its queue, and all others wait behind it.
-static void send_all(VSMP_ADAPTER *pAd, Burst *burst)
+static void send_queued_frames(VSMP_ADAPTER *pAd, Burst *burst)
 {
-    while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxMgmtQue))
-        if (!send_mgmt(pAd, pkt, burst))
-            return put_back(pAd, &pAd->FastPathTxMgmtQue, pkt);
-    while (NDIS_PACKET *pkt = take(pAd, &pAd->FastPathTxQue))
-        if (!send_data(pAd, pkt, burst))
+    while (NDIS_PACKET *pkt = take_from_fast_path(pAd, &pAd->FastPathTxMgmtQue))
+        if (!send_mgmt_frame(pAd, pkt, burst))
+            return requeue_packet_in_front(pAd, &pAd->FastPathTxMgmtQue, pkt);
+    while (NDIS_PACKET *pkt = take_from_fast_path(pAd, &pAd->FastPathTxQue))
+        if (!send_data_frame(pAd, pkt, burst))
             return;
 }
 
@@ -337,12 +337,12 @@ void FastPathDequeBh(uptr data)
     {
         BhLock guard{pAd->fp_ring_lock}; // once for the whole burst
         Burst burst = begin_burst();
-        if (pAd->fp_tasklet_ready && tx_tokens_ready(pAd->PktTokenCtrl))
-            send_all(pAd, &burst);
+        if (pAd->fp_tasklet_ready && has_tx_tokens(pAd->PktTokenCtrl))
+            send_queued_frames(pAd, &burst);
         kick_tx_rings(pAd, burst.rings_used);
     }
     // While frames wait, the tasklet runs again: nothing else tells when a slot of ring 0 comes free. It ends with the
     // card, whose registers can't be read then.
-    if (fast_path_length(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
+    if (fast_path_queue_length(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         schedule(pAd);
 }

@@ -10,16 +10,16 @@ int VsmpPCIMgmtKickOut(VSMP_ADAPTER *, u8 que_idx, NDIS_PACKET *, u8 *data); // 
 
 void FastPathDequeBh(uptr pAd);                // the tasklet
 void kick_tx_rings(VSMP_ADAPTER *, u32 rings); // tells the chip of their new frames. Bit N: ring N
-inline u32 fast_path_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
+inline u32 fast_path_queue_length(const VSMP_ADAPTER *pAd) { return FP_TX_ELEMENT_NUM - pAd->FPTxElementFreeNum; }
 // True when the frame's receiver has so many frames in the chip that others would soon find no token. The frame is then
 // dropped, and TCP slows down: the chip keeps the frames of a station far away for long.
-bool exceeds_share(VSMP_ADAPTER *, NDIS_PACKET *);
-bool fast_path_holds(VSMP_ADAPTER *, u8 wcid); // data for this station
+bool exceeds_token_share(VSMP_ADAPTER *, NDIS_PACKET *);
+bool fast_path_has_packets_for(VSMP_ADAPTER *, u8 wcid); // data for this station
 // Frees the data that waits for a station: the next station with its WCID must not get it.
-void fast_path_forget(VSMP_ADAPTER *, u8 wcid);
+void fast_path_drop_station(VSMP_ADAPTER *, u8 wcid);
 // Frees the management frames of this PKT_KIND_* that wait for a slot in a ring.
-void fast_path_forget_kind(VSMP_ADAPTER *, u8 kind);
+void fast_path_drop_frame_kind(VSMP_ADAPTER *, u8 kind);
 
 // Gives a frame that leaves over a client link its source address: the link's, or that of the repeater client. Returns
 // the packet to send, which may be another one. Null: it was freed.
-NDIS_PACKET *take_own_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);
+NDIS_PACKET *set_link_source_address(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, NDIS_PACKET *);

@@ -10,8 +10,8 @@
 
 namespace {
 
-constexpr u32 RECORDS_MAX = 64;     // datagrams of one queue; above that the oldest is dropped
-constexpr u32 RECORD_LIFE = 100000; // ticks; then the datagram is dropped
+constexpr u32 RECORDS_MAX = 64;        // datagrams of one queue; above that the oldest is dropped
+constexpr u32 RECORD_TIMEOUT = 100000; // ticks; then the datagram is dropped
 
 struct Datagram { // what the fragments of one datagram have in common
     u8 wcid, protocol;
@@ -36,7 +36,7 @@ struct Fragment {
     Datagram of;
 };
 
-FrameView ip_of(const NDIS_PACKET *pkt)
+FrameView ip_header_of(const NDIS_PACKET *pkt)
 {
     const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
     u32 type_at = 12;
@@ -47,11 +47,11 @@ FrameView ip_of(const NDIS_PACKET *pkt)
     return frame.get_be16(type_at) == ETHER_IPV4 ? frame.from(type_at + 2) : FrameView{};
 }
 
-Fragment fragment_of(const NDIS_PACKET *pkt, u8 wcid)
+Fragment parse_ip_fragment(const NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 shortest_header = 20, flags_at = 6, addresses_at = 12;
     constexpr u16 more_fragments = 0x2000, offset_mask = 0x1FFF;
-    const FrameView ip = ip_of(pkt);
+    const FrameView ip = ip_header_of(pkt);
     const u16 flags = ip.get_be16(flags_at);
     const u32 header_len = 4 * (ip.byte(0) & 0xF), total_len = ip.get_be16(2);
     if (!(flags & (more_fragments | offset_mask)) || header_len < shortest_header || total_len <= header_len ||
@@ -84,7 +84,7 @@ void free_expired_records(VSMP_ADAPTER *pAd)
     const u32 now = VSMP_GetCurrentSystemTick(nullptr);
     for (ListLink &head : pAd->IpAssembleHead)
         for (IP_GATHER_RECORD &record : Records(&head))
-            if (now - record.created > RECORD_LIFE)
+            if (now - record.created > RECORD_TIMEOUT)
                 free_record(pAd, &record);
 }
 
@@ -96,7 +96,7 @@ IP_GATHER_RECORD *find_record(ListLink *head, const Datagram &datagram)
     return nullptr;
 }
 
-IP_GATHER_RECORD *begin_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
+IP_GATHER_RECORD *create_record(VSMP_ADAPTER *pAd, ListLink *head, const Fragment &first)
 {
     u32 num = 0;
     for ([[maybe_unused]] IP_GATHER_RECORD &record : Records(head))
@@ -126,21 +126,21 @@ void drop_oldest_above_limit(VSMP_ADAPTER *pAd, ListLink *head)
 
 } // namespace
 
-bool is_ip_fragment(const NDIS_PACKET *pkt) { return fragment_of(pkt, 0).valid; }
+bool is_ip_fragment(const NDIS_PACKET *pkt) { return parse_ip_fragment(pkt, 0).valid; }
 
 int vsmp_IpAssembleHandle(VSMP_ADAPTER *pAd, TR_ENTRY *peer, NDIS_PACKET *pkt, u8 que_idx)
 {
     BhOff guard;
     if (pAd->IpAssembleNum)
         free_expired_records(pAd);
-    const Fragment fragment = fragment_of(pkt, peer->wcid);
+    const Fragment fragment = parse_ip_fragment(pkt, peer->wcid);
     if (!fragment.valid)
         return IP_GATHER_NONE;
 
     ListLink *head = &pAd->IpAssembleHead[que_idx];
     IP_GATHER_RECORD *record = find_record(head, fragment.of);
     if (!record && !fragment.offset)
-        record = begin_record(pAd, head, fragment);
+        record = create_record(pAd, head, fragment);
     // The datagram's first fragment was not held: while no datagram waits, short fragments leave by the fast path. This
     // one is short, too, and leaves alone.
     if (!record && packet_marks(pkt).fragments < 2)

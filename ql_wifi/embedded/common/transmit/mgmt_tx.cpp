@@ -16,14 +16,14 @@
 namespace {
 
 constexpr u32 DESCRIPTOR_ROOM = 40;
-constexpr u32 SHORTEST_FRAME = 16; // up to Address 2
+constexpr u32 MIN_MGMT_FRAME_LEN = 16; // up to Address 2
 
 struct Sender {
     WDEV *wdev; // null: the address is none of ours
     u8 client_idx;
 };
 
-Sender sender_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
+Sender find_sender_by_address(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     if (WDEV *wdev = WdevSearchByAddress(pAd, addr))
         return {wdev, CLI_IDX_NONE};
@@ -35,7 +35,7 @@ Sender sender_with_address(VSMP_ADAPTER *pAd, const u8 *addr)
     return {nullptr, CLI_IDX_NONE};
 }
 
-bool may_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool may_interface_send(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) &&
            !IsHcRadioCurStatOffByWdev(wdev);
@@ -55,18 +55,18 @@ int MiniportMMRequest(VSMP_ADAPTER *pAd, u8 queue, const u8 *frame, u32 length)
 {
     constexpr u8 queue_bits = 0x3F;
     ASSERT_TEXT(length <= MGMT_DMA_BUFFER_SIZE, "Length <= MGMT_DMA_BUFFER_SIZE");
-    if (length < SHORTEST_FRAME || length > MGMT_DMA_BUFFER_SIZE)
+    if (length < MIN_MGMT_FRAME_LEN || length > MGMT_DMA_BUFFER_SIZE)
         return STATUS_FAIL;
     const auto &header = *reinterpret_cast<const FrameHeader *>(frame);
     const u8 *own = header.addr2;
-    const Sender sender = sender_with_address(pAd, own);
+    const Sender sender = find_sender_by_address(pAd, own);
     if (!sender.wdev) {
         LOG(LOG_TX, LOG_ERROR, "%s(): can not find registered wdev. %pM\n", __func__, own);
         return STATUS_FAIL;
     }
 
     BhOff guard;
-    if (!may_send(pAd, sender.wdev))
+    if (!may_interface_send(pAd, sender.wdev))
         return STATUS_FAIL;
     const bool use_data_ring = queue & MM_QUEUE_DATA_RING;
     if (const u8 ring = HcGetTxRingIdx(pAd, sender.wdev); use_data_ring)

@@ -8,7 +8,7 @@ static constexpr EDCA_SET kStaEdca{
     .bValid = TRUE, .Aifsn = {3, 7, 2, 2}, .Cwmin = {4, 4, 3, 2}, .Cwmax = {10, 10, 4, 3}, .Txop = {0, 0, 94, 47}};
 
 // Leaves the fields alone that tell which band and set the record belongs to, and how many interfaces use it.
-static void set_params(EDCA_SET *edca, const EDCA_SET &params)
+static void set_edca_params(EDCA_SET *edca, const EDCA_SET &params)
 {
     edca->bValid = params.bValid;
     os_move_mem(edca->Aifsn, params.Aifsn, sizeof edca->Aifsn);
@@ -18,5 +18,5 @@ static void set_params(EDCA_SET *edca, const EDCA_SET &params)
     os_zero_mem(edca->Acm, sizeof edca->Acm);
 }
 
-void set_default_ap_edca_param(EDCA_SET *edca) { set_params(edca, kApEdca); }
-void set_default_sta_edca_param(EDCA_SET *edca) { set_params(edca, kStaEdca); }
+void set_default_ap_edca_param(EDCA_SET *edca) { set_edca_params(edca, kApEdca); }
+void set_default_sta_edca_param(EDCA_SET *edca) { set_edca_params(edca, kStaEdca); }

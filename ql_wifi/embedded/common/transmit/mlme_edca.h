@@ -6,7 +6,7 @@
 void set_default_ap_edca_param(EDCA_SET *);
 void set_default_sta_edca_param(EDCA_SET *);
 
-inline EDCA_SET *ap_edca_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // set 0 for an index that has none
+inline EDCA_SET *ap_edca_set_of(VSMP_ADAPTER *pAd, const WDEV *wdev) // set 0 for an index that has none
 {
     return &pAd->CommonCfg.APEdcaParm[wdev->EdcaIdx < WMM_SET_NUM ? wdev->EdcaIdx : 0];
 }

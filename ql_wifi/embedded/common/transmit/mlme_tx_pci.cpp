@@ -28,15 +28,15 @@ struct PsPoll {
 WIRE_SIZE(PsPoll, PS_POLL_LEN);
 
 // How frames on the data ring, in order with the data, differ from those on the management queue beside it.
-struct TxRoad {
-    bool among_data;   // a frame is refused while the ring is full, and its power-save bits stay unchanged
-    u16 ndpa_duration; // 0: computed
-    u8 unanswered_fc0; // a kind of frame that its receiver need not acknowledge
+struct MgmtTxPath {
+    bool is_on_data_ring; // a frame is refused while the ring is full, and its power-save bits stay unchanged
+    u16 ndpa_duration;    // 0: computed
+    u8 no_ack_fc0;        // a kind of frame that its receiver need not acknowledge
 };
-constexpr TxRoad kDataRing{.among_data = true, .unanswered_fc0 = FC_PROBE_RSP};
-constexpr TxRoad kMgmtRing{.among_data = false, .ndpa_duration = 100, .unanswered_fc0 = FC_PROBE_REQ};
+constexpr MgmtTxPath kDataRing{.is_on_data_ring = true, .no_ack_fc0 = FC_PROBE_RSP};
+constexpr MgmtTxPath kMgmtRing{.is_on_data_ring = false, .ndpa_duration = 100, .no_ack_fc0 = FC_PROBE_REQ};
 
-u32 shortest(const FrameHeader &header)
+u32 min_frame_len(const FrameHeader &header)
 {
     if (header.type() != FRAME_TYPE_CTRL)
         return sizeof header;
@@ -45,7 +45,7 @@ u32 shortest(const FrameHeader &header)
 
 // The entry to send with over a client link: the link's own, or the repeater client's. All have the root access point's
 // address, so a look-up by address finds any of them.
-MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
+MAC_TABLE_ENTRY *find_link_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 client_idx)
 {
     if (client_idx != CLI_IDX_NONE && pAd->pRepeaterCliPool) {
         const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[client_idx];
@@ -59,16 +59,16 @@ MAC_TABLE_ENTRY *entry_on_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, u8 cl
     return wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : pEntry;
 }
 
-bool is_answer(const FrameHeader &header)
+bool is_response_frame(const FrameHeader &header)
 {
     return header.fc0 == FC_PROBE_RSP || header.fc0 == FC_ASSOC_RSP || header.fc0 == FC_REASSOC_RSP ||
            header.fc0 == FC_AUTH;
 }
 
 // The interface that sends. An answer comes from the BSS that the station asked, even if another one has its entry.
-WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
+WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
-    WDEV *asked = !entry || is_answer(header) ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
+    WDEV *asked = !entry || is_response_frame(header) ? WdevSearchByAddress(pAd, header.addr2) : nullptr;
     return asked || !entry ? asked : entry->wdev;
 }
 
@@ -77,16 +77,16 @@ WDEV *interface_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameH
 bool comes_from_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
     const bool farewell = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_answer(header)))
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_response_frame(header)))
         return false;
     const WDEV *sender = WdevSearchByAddress(pAd, header.addr2);
     return sender && sender != entry->wdev;
 }
 
-bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 ring = HcGetTxRingIdx(pAd, wdev);
-    if (!tx_ring_free(pAd, ring))
+    if (!tx_ring_free_slots(pAd, ring))
         return false;
     if (!pAd->TxRing[ring].Cell[pAd->TxRing[ring].TxCpuIdx].pNdisPacket)
         return true;
@@ -94,15 +94,15 @@ bool slot_free(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return false;
 }
 
-// True while leaves_channel(), but for probe requests, and on a silent band also for deauthentications to known
-// stations or to all. The chip keeps what a silent band sends: answers to strangers would fill it until the other band
-// found no room, either.
+// True while is_tx_paused_by_channel_switch(), but for probe requests, and on a silent band also for deauthentications
+// to known stations or to all. The chip keeps what a silent band sends: answers to strangers would fill it until the
+// other band found no room, either.
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
-                   const TxRoad &road)
+                   const MgmtTxPath &road)
 {
-    const bool is_farewell = !road.among_data && header.fc0 == FC_DEAUTH && (entry || header.to_group()) &&
+    const bool is_farewell = !road.is_on_data_ring && header.fc0 == FC_DEAUTH && (entry || header.to_group()) &&
                              pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
-    const bool forbids = leaves_channel(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_farewell;
+    const bool forbids = is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_farewell;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;
@@ -110,22 +110,24 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
 
 // True for an answer to a stranger while more than 64 frames that are for no station of ours wait, in the chip or in
 // front of it. Any device can provoke such answers without end, and all other frames would come too late behind them.
-bool comes_too_late(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
+bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
-    constexpr u32 stranger_frames_max = 64;
+    constexpr u32 unassociated_frames_max = 64;
     const bool to_stranger = header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
-    return to_stranger && tx_tokens_ready(pAd->PktTokenCtrl) &&
-           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesFor[0] + pAd->FastPathTxMgmtQue.Number > stranger_frames_max;
+    return to_stranger && has_tx_tokens(pAd->PktTokenCtrl) &&
+           pAd->PktTokenCtrl->TxTokenQue.list->TxFramesByWcid[0] + pAd->FastPathTxMgmtQue.Number >
+               unassociated_frames_max;
 }
 
 // Finds the receiver's WCID in the chip's table. False: there is none to send with.
-bool find_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header, const TxRoad &road, u8 *wcid)
+bool find_receiver_wcid(const WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const FrameHeader &header,
+                        const MgmtTxPath &road, u8 *wcid)
 {
     if (pEntry) {
         *wcid = pEntry->wcid;
         return true;
     }
-    if (road.among_data && (header.fc0 == FC_BAR || header.fc0 == FC_ACTION))
+    if (road.is_on_data_ring && (header.fc0 == FC_BAR || header.fc0 == FC_ACTION))
         return false;
     *wcid = wdev->bss_info_argument.BcMcWlanIdx;
     if (*wcid < MAX_LEN_OF_MAC_TABLE)
@@ -144,7 +146,7 @@ void correct_mgmt_rate(WDEV *wdev)
     }
 }
 
-void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const TxRoad &road)
+void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len, const MgmtTxPath &road)
 {
     if (header->fc0 == FC_NDPA)
         header->duration = road.ndpa_duration ? road.ndpa_duration : VSMPCalcDuration(pAd, rate, frame_len - FCS_LEN);
@@ -152,37 +154,38 @@ void set_duration(VSMP_ADAPTER *pAd, FrameHeader *header, u8 rate, u32 frame_len
         header->duration = header->to_group() ? 0 : VSMPCalcDuration(pAd, rate, ACK_LEN);
 }
 
-bool is_acknowledged(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const TxRoad &road)
+bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const MgmtTxPath &road)
 {
     if (header.type() == FRAME_TYPE_CTRL)
         return header.fc0 == FC_BAR;
-    const bool to_stranger = !entry && header.fc0 == FC_DEAUTH && !road.among_data;
-    return !header.to_group() && !to_stranger && header.fc0 != road.unanswered_fc0;
+    const bool to_stranger = !entry && header.fc0 == FC_DEAUTH && !road.is_on_data_ring;
+    return !header.to_group() && !to_stranger && header.fc0 != road.no_ack_fc0;
 }
 
-void set_sequence(VSMP_ADAPTER *pAd, FrameHeader *header)
+void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
 {
     header->sequence = u16((header->sequence & 0xF) | pAd->mgmt_seq << 4);
     pAd->mgmt_seq = (pAd->mgmt_seq + 1) & 0xFFF;
 }
 
-u8 header_len(const FrameHeader *header, u32 frame_len, const TxRoad &road)
+u8 header_len(const FrameHeader *header, u32 frame_len, const MgmtTxPath &road)
 {
     if (header->type() == FRAME_TYPE_MGMT)
         return header->fc1 & FC1_ORDER ? 28 : 24;
     if (header->is_null())
         return header->fc0 == FC_NULL_DATA ? 24 : 26;
-    if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !road.among_data))
+    if (header->fc0 == FC_BAR || (header->fc0 == FC_NDPA && !road.is_on_data_ring))
         return HEADER_LEN_CTRL;
     const bool data = header->type() == FRAME_TYPE_DATA;
     LOG(LOG_HIF, LOG_ERROR,
         "%s(): FIXME!!!Unexpected frame(Type=%d, SubType=%d) send to MgmtRing, need to assign the length!",
-        road.among_data ? "MlmeHardTransmitTxRing" : "MlmeHardTransmitMgmtRing", header->type(), header->subtype());
+        road.is_on_data_ring ? "MlmeHardTransmitTxRing" : "MlmeHardTransmitMgmtRing", header->type(),
+        header->subtype());
     hex_dump(data ? "DataFrame" : "Control Frame", header, frame_len);
     return 0;
 }
 
-void show_announcement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid, const WDEV *wdev, NDIS_PACKET *pkt)
+void log_ndpa(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid, const WDEV *wdev, NDIS_PACKET *pkt)
 {
     const TX_RATE_WORD rate = wdev->MgmtTxRate;
     LOG(LOG_TX, LOG_OFF, "%s(): Send VhtNDPA to peer(wcid=%d, pMacEntry=%p) with Mode=%d, txRate=%d, BW=%d\n",
@@ -191,24 +194,25 @@ void show_announcement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u8 wcid,
     dump_tmac_info(pAd, txd_at(pkt->data));
 }
 
-int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxRoad &road)
+int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const MgmtTxPath &road)
 {
     const u32 descriptor_len = pAd->chipCap.tx_hw_hdr_len;
     auto *header = reinterpret_cast<FrameHeader *>(pPacket->data + descriptor_len);
-    if (pPacket->len < descriptor_len + HEADER_LEN_CTRL || pPacket->len < descriptor_len + shortest(*header))
+    if (pPacket->len < descriptor_len + HEADER_LEN_CTRL || pPacket->len < descriptor_len + min_frame_len(*header))
         return 1;
     const u32 frame_len = pPacket->len - descriptor_len;
 
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, header->addr1);
     const bool on_link = entry && over_client_link(entry);
     if (on_link)
-        entry = entry_on_link(pAd, entry, packet_marks(pPacket).apcli_idx);
+        entry = find_link_entry(pAd, entry, packet_marks(pPacket).apcli_idx);
     if (comes_from_another_bss(pAd, entry, *header))
         entry = nullptr;
-    WDEV *wdev = interface_of(pAd, entry, *header);
+    WDEV *wdev = find_sender_interface(pAd, entry, *header);
     u8 wcid;
-    if (!wdev || (road.among_data && !slot_free(pAd, wdev)) || radar_forbids(pAd, wdev, *header, entry, road) ||
-        comes_too_late(pAd, *header, entry) || !find_wcid(wdev, entry, *header, road, &wcid))
+    if (!wdev || (road.is_on_data_ring && !has_free_tx_slot(pAd, wdev)) ||
+        radar_forbids(pAd, wdev, *header, entry, road) || exceeds_unassociated_limit(pAd, *header, entry) ||
+        !find_receiver_wcid(wdev, entry, *header, road, &wcid))
         return 1;
 
     if (entry && (header->fc0 == FC_DEAUTH || header->fc0 == FC_DISASSOC))
@@ -217,19 +221,19 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
     correct_mgmt_rate(wdev);
     set_duration(pAd, header, rate_index(wdev->MgmtTxRate), frame_len, road);
     if (header->type() != FRAME_TYPE_CTRL) {
-        if (!road.among_data)
+        if (!road.is_on_data_ring)
             header->fc1 = u8((header->fc1 & ~(FC1_POWER_MGMT | FC1_MORE_DATA)) |
                              (packet_marks(pPacket).more_data ? FC1_MORE_DATA : 0));
-        set_sequence(pAd, header);
+        set_sequence_number(pAd, header);
     }
 
     MGMT_TX_INFO info;
     os_zero_mem(&info, sizeof info);
     info.wcid = wcid;
-    info.ack_req = is_acknowledged(*header, entry, road);
+    info.ack_req = needs_ack(*header, entry, road);
     info.bm = header->to_group();
     info.wmm_set = HcGetWmmIdx(pAd, wdev);
-    info.q_idx = road.among_data ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
+    info.q_idx = road.is_on_data_ring ? que_idx : HcGetMgmtQueueIdx(pAd, wdev);
     info.omac_idx = wdev->OmacIdx;
     info.type = header->type();
     info.sub_type = header->subtype();
@@ -242,8 +246,8 @@ int hard_transmit(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, const TxR
         PMF_PerformTxFrameAction(pAd, &header->fc0, pPacket->len, u8(descriptor_len), &info.prot);
     if (write_tmac_info(pAd, txd_at(pPacket->data), &info, wdev->MgmtTxRate))
         return 1;
-    if (header->fc0 == FC_NDPA && !road.among_data)
-        show_announcement(pAd, entry, wcid, wdev, pPacket);
+    if (header->fc0 == FC_NDPA && !road.is_on_data_ring)
+        log_ndpa(pAd, entry, wcid, wdev, pPacket);
 
     packet_marks(pPacket).wdev_idx = u8(wdev->wdev_idx);
     return VsmpPCIMgmtKickOut(pAd, info.q_idx, pPacket, pPacket->data);
@@ -255,12 +259,12 @@ int MlmeHardTransmitTxRing(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket)
 {
     const u32 at = pAd->chipCap.tx_hw_hdr_len;
     const bool beacon = pPacket->len > at && pPacket->data[at] == FC_BEACON;
-    return hard_transmit(pAd, beacon ? u8(HW_QUEUE_BCN_BAND0) : que_idx, pPacket, kDataRing);
+    return transmit_mgmt_frame(pAd, beacon ? u8(HW_QUEUE_BCN_BAND0) : que_idx, pPacket, kDataRing);
 }
 
 int MlmeHardTransmitMgmtRing(VSMP_ADAPTER *pAd, NDIS_PACKET *pPacket)
 {
-    return hard_transmit(pAd, 0, pPacket, kMgmtRing);
+    return transmit_mgmt_frame(pAd, 0, pPacket, kMgmtRing);
 }
 
 void ComposePsPoll(VSMP_ADAPTER *, u8 *frame, u16 aid, const u8 *bssid, const u8 *ta)

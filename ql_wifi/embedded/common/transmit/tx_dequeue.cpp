@@ -17,25 +17,25 @@
 namespace {
 
 constexpr u8 TX_CLASS_GROUP = 1;
-constexpr u32 SLOTS_KEPT = 3; // slots of the ring that are left to other frames
+constexpr u32 RESERVED_SLOTS = 3; // slots of the ring that are left to other frames
 
-u8 oldest(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
+u8 oldest_wcid(const TX_SWQ &order) { return order.swq[order.DeqIdx]; }
 
-void retire_place(VSMP_ADAPTER *pAd, TX_SWQ &order)
+void remove_oldest_from_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order)
 {
     order.swq[order.DeqIdx] = 0;
     order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
     pAd->TxSwqPlaces--;
 }
 
-bool must_stop(const VSMP_ADAPTER *pAd)
+bool must_stop_dequeue(const VSMP_ADAPTER *pAd)
 {
     constexpr u32 reasons = fVSMP_ADAPTER_GONE | fVSMP_ADAPTER_SCAN_IN_PROGRESS | fVSMP_ADAPTER_DISABLE_DEQUEUE;
     return flags_any(&pAd->Flags, reasons) || IsStopingPdma(&pAd->SerCurStat);
 }
 
 // The type of frame. One that is too long is cut only without a block-ack agreement: with one, retries are cheap.
-u8 classify(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
+u8 select_frame_type(VSMP_ADAPTER *pAd, const TR_ENTRY &peer, NDIS_PACKET *pkt)
 {
     const PacketMarks &marks = packet_marks(pkt);
     if (marks.tx_class == TX_CLASS_GROUP)
@@ -48,23 +48,23 @@ u8 ring_of(VSMP_ADAPTER *pAd, const WDEV *wdev) { return wdev ? HcGetTxRingIdx(p
 
 // Reclaims what the chip has returned, if there seems to be no slot or no token for each fragment. Returns
 // CT_BLOCK_RING_FULL or CT_BLOCK_NO_TOKEN if that isn't enough, or 0.
-u8 reclaim_room(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
+u8 reclaim_slots_and_tokens(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 fragments)
 {
     const u8 ring = ring_of(pAd, wdev);
     const CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
-    if (!tx_tokens_ready(ctrl) || (wdev && leaves_channel(pAd, wdev)))
+    if (!has_tx_tokens(ctrl) || (wdev && is_tx_paused_by_channel_switch(pAd, wdev)))
         return 0; // CutThroughPktTx() refuses the frame, and frees it
-    const u32 slots = fragments + SLOTS_KEPT;
-    if (tx_ring_free(pAd, ring) < slots)
+    const u32 slots = fragments + RESERVED_SLOTS;
+    if (tx_ring_free_slots(pAd, ring) < slots)
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
     if (tx_tokens_left(ctrl) <= fragments)
         RxRing1DoneInterruptHandle(pAd);
-    if (tx_ring_free(pAd, ring) < slots)
+    if (tx_ring_free_slots(pAd, ring) < slots)
         return CT_BLOCK_RING_FULL;
     return tx_tokens_left(ctrl) <= fragments ? u8(CT_BLOCK_NO_TOKEN) : u8(0);
 }
 
-void close_queue(DEQ_INFO *deq)
+void stop_dequeue_of_queue(DEQ_INFO *deq)
 {
     deq->deq_pkt_cnt = deq->q_max_cnt[deq->cur_qidx] = 0;
     deq->closed |= u8(1 << deq->cur_qidx);
@@ -72,7 +72,7 @@ void close_queue(DEQ_INFO *deq)
 
 // Sends one packet. False: nothing more can be sent now. Bottom halves stay off from choice to report: a second dequeue
 // in between would take the same place in the order, and a later packet would have none.
-bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
+bool send_next_packet(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
 {
     BhOff guard;
     vsmp_deq_req(pAd, max, deq);
@@ -80,10 +80,10 @@ bool send_next(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq, u32 *rings_used)
         return false;
     // Earlier frames of this station on the fast path go first. Without such frames the fast path doesn't run here: the
     // frames of other stations might take the last tokens.
-    if (fast_path_holds(pAd, deq->cur_wcid)) {
+    if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
         FastPathDequeBh(uptr(pAd));
-        if (fast_path_holds(pAd, deq->cur_wcid)) {
-            close_queue(deq);
+        if (fast_path_has_packets_for(pAd, deq->cur_wcid)) {
+            stop_dequeue_of_queue(deq);
             return true;
         }
     }
@@ -121,7 +121,7 @@ int vsmp_deq_req(VSMP_ADAPTER *pAd, u32 max, DEQ_INFO *deq)
             count = u16(max);
     }
     for (; deq->cur_qidx >= QID_BE; deq->cur_qidx--) {
-        const u8 wcid = oldest(pAd->tx_swq[deq->cur_qidx]);
+        const u8 wcid = oldest_wcid(pAd->tx_swq[deq->cur_qidx]);
         if (!wcid || !deq->q_max_cnt[deq->cur_qidx])
             continue;
         deq->cur_wcid = wcid;
@@ -148,21 +148,21 @@ int deq_packet_gatter(VSMP_ADAPTER *pAd, DEQ_INFO *deq, TX_BLK *pTxBlk)
         return FALSE;
     }
 
-    const u8 type = classify(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
-    if (const u8 lacks = reclaim_room(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
+    const u8 type = select_frame_type(pAd, peer, queue.head), fragments = packet_marks(queue.head).fragments;
+    if (const u8 lacks = reclaim_slots_and_tokens(pAd, peer.wdev, type == TX_FRAGMENT_FRAME ? fragments : 1)) {
         const u8 ring = ring_of(pAd, peer.wdev);
         if (peer.wdev) // until there is room again
             cut_through_tx_flow_block(pAd->PktTokenCtrl, peer.wdev->if_dev, lacks, TRUE, ring);
         pAd->DeqNoTxDesc++;
-        close_queue(deq);
-        LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__, tx_ring_free(pAd, ring),
-            pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
+        stop_dequeue_of_queue(deq);
+        LOG(LOG_TX, LOG_TRACE, "%s(): No free TxD(hwd_cnt=%ld, SWIDx=%d, CIDX=%d)\n", __func__,
+            tx_ring_free_slots(pAd, ring), pAd->TxRing[ring].TxSwFreeIdx, pAd->TxRing[ring].TxCpuIdx);
         return FALSE;
     }
 
     BhLock guard{pAd->TxQueueLock};
     NDIS_PACKET *pkt = packet_list_take(&queue);
-    if (!pkt) // an event that reclaim_room() took may have freed the queue
+    if (!pkt) // an event that reclaim_slots_and_tokens() took may have freed the queue
         return FALSE;
     peer.QueuedPktNum--;
     ASSERT(packet_marks(pkt).wcid == deq->cur_wcid);
@@ -187,8 +187,8 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
     BhLock guard{pAd->TxQueueLock};
     TX_SWQ &order = pAd->tx_swq[deq->cur_qidx];
     u16 &quota = deq->q_max_cnt[deq->cur_qidx];
-    for (u32 i = 0; i < deq->deq_pkt_cnt && oldest(order) == deq->cur_wcid; i++)
-        retire_place(pAd, order);
+    for (u32 i = 0; i < deq->deq_pkt_cnt && oldest_wcid(order) == deq->cur_wcid; i++)
+        remove_oldest_from_tx_order(pAd, order);
     quota -= quota < deq->deq_pkt_cnt ? quota : deq->deq_pkt_cnt;
     LOG(LOG_TX, LOG_INFO, "%s():Success DeQ(QId=%d) for WCID(%d), PktCnt=%d, TxSWQDeQ/EnQ ID=%d/%d\n", __func__,
         deq->cur_qidx, deq->cur_wcid, deq->deq_pkt_cnt, order.DeqIdx, order.EnqIdx);
@@ -204,7 +204,7 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
     constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};
     u32 pass = 0, rings_used = 0;
-    while (pass < passes_max && !must_stop(pAd) && send_next(pAd, max, &deq, &rings_used))
+    while (pass < passes_max && !must_stop_dequeue(pAd) && send_next_packet(pAd, max, &deq, &rings_used))
         pass++;
     if (pass == passes_max)
         LOG(LOG_TX, LOG_ERROR, "%s():ForceToBreak!!Buggy here?\n", __func__);
@@ -214,6 +214,6 @@ void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
     }
     // A queue that found no room is tried again: nothing tells when a slot or a token comes free. This ends with the
     // card, whose registers can't be read then.
-    if (deq.closed && !must_stop(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
+    if (deq.closed && !must_stop_dequeue(pAd) && read_dma_idx(pAd, pAd->TxRing[0], TX_RING_SIZE) != DMA_IDX_NONE)
         tasklet_schedule(pAd->OS_Handle->tasklets.dequeue_tasklet);
 }

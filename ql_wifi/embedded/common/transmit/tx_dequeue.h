@@ -6,7 +6,7 @@
 // Sends what the hardware has room for: voice first, then video, background and best effort. All callers ask for all
 // queues (4) of all stations (WCID_NONE). "max" holds for each queue.
 void VSMPDeQueuePacket(VSMP_ADAPTER *, u8 in_irq, u8 queue, u8 wcid, u32 max);
-inline void dequeue_all(VSMP_ADAPTER *pAd)
+inline void dequeue_all_tx_queues(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_queues = 4;
     constexpr u32 max_packets = 1024;

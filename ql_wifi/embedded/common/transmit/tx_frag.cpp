@@ -43,7 +43,7 @@ bool append_tkip_mic(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 }
 
 // The Duration field: how long the air stays taken behind a fragment.
-struct Durations {
+struct FragmentDurations {
     VSMP_ADAPTER *pAd;
     u8 rate;
     u32 sifs, ack, overhead, longest;
@@ -56,7 +56,7 @@ struct Durations {
     }
 };
 
-Durations durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
+FragmentDurations make_fragment_durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
 {
     constexpr u32 ack_len = 14;
     const u8 rate = rate_index(*pTxBlk->pTxRate);
@@ -72,7 +72,7 @@ Durations durations(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, u32 longest)
 void send_fragments(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const u32 longest = wlan_operate_get_frag_thld(pTxBlk->wdev);
-    const Durations duration = durations(pAd, pTxBlk, longest);
+    const FragmentDurations duration = make_fragment_durations(pAd, pTxBlk, longest);
     auto *header = reinterpret_cast<FrameHeader *>(pTxBlk->wifi_hdr);
     u32 left = pTxBlk->SrcBufLen;
     for (u8 place = FRAG_FIRST; left; place = FRAG_MIDDLE) {
@@ -107,7 +107,7 @@ int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         LOG(LOG_TX, LOG_TRACE, "<--%s(%d): ##########Fail#########\n", __func__, __LINE__);
         return 0;
     }
-    choose_tx_key(pTxBlk);
+    select_tx_key(pTxBlk);
     build_tx_header(pAd, pTxBlk);
     LOG(LOG_TX, LOG_INFO, "%s(): Before Frag, pTxBlk->MpduHeaderLen=%d, wifi_hdr_len=%d, HdrPadLen=%d, hw_rsv_len=%d\n",
         __func__, pTxBlk->MpduHeaderLen, pTxBlk->wifi_hdr_len, pTxBlk->HdrPadLen, pTxBlk->hw_rsv_len);
@@ -118,6 +118,6 @@ int APFragmentFrameTx(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     u8 dest[ADDR_LEN];
     os_move_mem(dest, pTxBlk->pSrcBufHeader, ADDR_LEN);
     send_fragments(pAd, pTxBlk);
-    count_tx(pAd, pTxBlk, dest);
+    count_tx_frame(pAd, pTxBlk, dest);
     return 0;
 }

@@ -13,9 +13,9 @@ namespace {
 constexpr u8 FC_DATA = 0x08, FC_QOS_DATA = 0x88;
 constexpr u32 HEADER_LEN = 24, QOS_CONTROL_LEN = 2;
 
-bool is_group(const TX_BLK *pTxBlk) { return pTxBlk->TR_Entry->EntryType == ENTRY_CAT_MCAST; }
+bool is_group_frame(const TX_BLK *pTxBlk) { return pTxBlk->TR_Entry->EntryType == ENTRY_CAT_MCAST; }
 
-void set_flag(TX_BLK *pTxBlk, u32 flag, bool on)
+void set_tx_blk_flag(TX_BLK *pTxBlk, u32 flag, bool on)
 {
     if (on)
         pTxBlk->blk_flags |= flag;
@@ -23,14 +23,14 @@ void set_flag(TX_BLK *pTxBlk, u32 flag, bool on)
 
 // --- what the receiver wants ----------------------------------------------------------------------------------------
 
-void fill_for_group(TX_BLK *pTxBlk, const PacketMarks &marks)
+void fill_group_tx_info(TX_BLK *pTxBlk, const PacketMarks &marks)
 {
     const BSS_INFO_ARGUMENT &bss = pTxBlk->wdev->bss_info_argument;
     pTxBlk->pMacEntry = nullptr;
     pTxBlk->pTxRate = is_broadcast(pTxBlk->pSrcBufHeader) ? &bss.BcTransmit : &bss.McTransmit;
     pTxBlk->blk_flags &= ~(TXBLK_F_NEED_ACK | TXBLK_F_QOS | TXBLK_F_CAN_FRAG);
     pTxBlk->blk_flags |= TXBLK_F_FIXED_RATE;
-    set_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
 }
 
 // The rate of ARP, DHCP and EAPOL frames, which also have to reach a station far away: 1 Mbit/s where management frames
@@ -41,7 +41,7 @@ const TX_RATE_WORD *most_robust_rate(const WDEV *wdev)
     return wdev->MgmtTxRate.MODE == MODE_CCK && !is_5g_channel(wdev->channel) ? &cck_1m : &ofdm_24m;
 }
 
-void fill_for_station(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &marks)
+void fill_station_tx_info(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &marks)
 {
     constexpr u8 must_arrive = PKT_KIND_ARP_DHCP | PKT_KIND_EAPOL;
     const MAC_TABLE_ENTRY *entry = pTxBlk->pMacEntry;
@@ -53,9 +53,10 @@ void fill_for_station(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, const PacketMarks &mark
             pAd->CommonCfg.bAggregationCapable)
             pTxBlk->blk_flags &= ~TXBLK_F_QOS;
     }
-    set_flag(pTxBlk, TXBLK_F_PIGGYBACK, pTxBlk->pTxRate->MODE < MODE_HTMIX && entry->CapFlags & STA_CAP_PIGGYBACK);
-    set_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
-    set_flag(pTxBlk, TXBLK_F_EOSP, marks.eosp);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_PIGGYBACK,
+                    pTxBlk->pTxRate->MODE < MODE_HTMIX && entry->CapFlags & STA_CAP_PIGGYBACK);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_MORE_DATA, marks.more_data);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_EOSP, marks.eosp);
 }
 
 // --- the header -----------------------------------------------------------------------------------------------------
@@ -65,20 +66,20 @@ void set_addresses(const TX_BLK *pTxBlk, FrameHeader *header)
     const u8 *dest = pTxBlk->pSrcBufHeader, *source = dest + ADDR_LEN;
     const bool to_root = pTxBlk->blk_flags & TXBLK_F_APCLI_PEER;
     header->fc1 = to_root ? FC1_TO_DS : FC1_FROM_DS;
-    os_move_mem(header->addr1, is_group(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
-    // Toward the root access point the source is the link's own address already: take_own_address() wrote it.
+    os_move_mem(header->addr1, is_group_frame(pTxBlk) ? dest : pTxBlk->pMacEntry->Addr, ADDR_LEN);
+    // Toward the root access point the source is the link's own address already: set_link_source_address() wrote it.
     os_move_mem(header->addr2, to_root ? source : pTxBlk->wdev->bssid, ADDR_LEN);
     os_move_mem(header->addr3, to_root ? dest : source, ADDR_LEN);
 }
 
-u16 next_number(u16 *counter)
+u16 next_sequence_number(u16 *counter)
 {
     const u16 number = *counter;
     *counter = (number + 1) & 0xFFF;
     return number;
 }
 
-void put_qos_control(const TX_BLK *pTxBlk, u8 *control)
+void write_qos_control(const TX_BLK *pTxBlk, u8 *control)
 {
     constexpr u8 eosp = 0x10;
     const u8 ack_policy = wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx);
@@ -87,7 +88,7 @@ void put_qos_control(const TX_BLK *pTxBlk, u8 *control)
     control[1] = 0;
 }
 
-void put_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
+void write_llc_snap(TX_BLK *pTxBlk, u8 *room, u16 type)
 {
     const bool tunnel = type == ETHER_IPX || type == ETHER_AARP;
     pTxBlk->pLlcSnap = tunnel ? SNAP_BRIDGE_TUNNEL : SNAP_802_1H;
@@ -110,9 +111,9 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->wdev_idx = marks.wdev_idx;
     pTxBlk->UserPriority = marks.user_priority;
     pTxBlk->pMbss = nullptr;
-    set_flag(pTxBlk, TXBLK_F_NO_ENCRYPT, marks.clear_frame);
-    if (is_group(pTxBlk)) {
-        fill_for_group(pTxBlk, marks);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_NO_ENCRYPT, marks.clear_frame);
+    if (is_group_frame(pTxBlk)) {
+        fill_group_tx_info(pTxBlk, marks);
         return TRUE;
     }
 
@@ -120,9 +121,9 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->pTxRate = &entry->HTPhyMode;
     pTxBlk->pMbss = entry->pMbss;
     constexpr u8 normal_ack = 0;
-    set_flag(pTxBlk, TXBLK_F_NEED_ACK, wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_NEED_ACK, wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
     if (over_client_link(entry)) {
-        pTxBlk->cur_pkt = take_own_address(pAd, entry, pkt);
+        pTxBlk->cur_pkt = set_link_source_address(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
             return FALSE;
         pTxBlk->pSrcBufHeader = pTxBlk->cur_pkt->data;
@@ -133,22 +134,23 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         VSMPFreeNdisPacket(pAd, pkt);
         return FALSE;
     }
-    set_flag(pTxBlk, TXBLK_F_QOS, flags_any(&pAd->OpStatusFlags, OP_STATUS_WMM) && entry->CapFlags & STA_CAP_WMM);
+    set_tx_blk_flag(pTxBlk, TXBLK_F_QOS,
+                    flags_any(&pAd->OpStatusFlags, OP_STATUS_WMM) && entry->CapFlags & STA_CAP_WMM);
     if (pTxBlk->TxFrameType == TX_UNICAST_FRAME)
-        fill_for_station(pAd, pTxBlk, marks);
+        fill_station_tx_info(pAd, pTxBlk, marks);
     else
         pTxBlk->blk_flags |= TXBLK_F_CAN_FRAG;
     entry->LastTxRate = rate_bits(*pTxBlk->pTxRate);
     return TRUE;
 }
 
-void choose_tx_key(TX_BLK *pTxBlk)
+void select_tx_key(TX_BLK *pTxBlk)
 {
     pTxBlk->pKey = nullptr;
     pTxBlk->blk_cipher = CIPHER_NONE;
     if (pTxBlk->blk_flags & TXBLK_F_NO_ENCRYPT)
         return;
-    const bool group = is_group(pTxBlk);
+    const bool group = is_group_frame(pTxBlk);
     const SEC_CONFIG &sec = group ? pTxBlk->wdev->SecConfig : pTxBlk->pMacEntry->SecConfig;
     const u32 cipher = group ? sec.GroupCipher : sec.PairwiseCipher;
     if (!cipher || cipher & CIPHER_NONE)
@@ -178,7 +180,8 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     if (!(pTxBlk->blk_cipher & CIPHER_NONE))
         header->fc1 |= FC1_PROTECTED;
     TR_ENTRY *peer = pTxBlk->TR_Entry;
-    header->sequence = u16(next_number(qos ? &peer->TxSeq[pTxBlk->UserPriority & 7] : &peer->NonQosDataSeq) << 4);
+    header->sequence =
+        u16(next_sequence_number(qos ? &peer->TxSeq[pTxBlk->UserPriority & 7] : &peer->NonQosDataSeq) << 4);
     pTxBlk->frame_type = header->type();
     pTxBlk->frame_subtype = header->subtype();
 
@@ -186,7 +189,7 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->HdrPadLen = -pTxBlk->wifi_hdr_len & 3;
     pTxBlk->MpduHeaderLen = pTxBlk->wifi_hdr_len;
     if (qos)
-        put_qos_control(pTxBlk, start + HEADER_LEN);
+        write_qos_control(pTxBlk, start + HEADER_LEN);
     u8 *behind = start + pTxBlk->wifi_hdr_len;
     os_zero_mem(behind, pTxBlk->HdrPadLen);
 
@@ -197,12 +200,12 @@ void build_tx_header(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->pSrcBufData = pTxBlk->pSrcBufHeader + frame_header_len;
     pTxBlk->SrcBufLen = pTxBlk->cur_pkt->len - frame_header_len;
     if (type > ETHER_LENGTH_MAX)
-        put_llc_snap(pTxBlk, behind + pTxBlk->HdrPadLen, type);
+        write_llc_snap(pTxBlk, behind + pTxBlk->HdrPadLen, type);
 }
 
 // --- counted --------------------------------------------------------------------------------------------------------
 
-void count_tx(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
+void count_tx_frame(VSMP_ADAPTER *pAd, const TX_BLK *pTxBlk, const u8 *dest)
 {
     if (!pTxBlk->has_token)
         return count_tx_drop(pTxBlk);

@@ -9,7 +9,7 @@
 
 #include <optional>
 
-static u32 room(const TX_SWQ &ring)
+static u32 free_order_places(const TX_SWQ &ring)
 {
     if (ring.swq[ring.EnqIdx])
         return 0;
@@ -25,36 +25,39 @@ void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
 
 // --- in -------------------------------------------------------------------------------------------------------------
 
-static bool has_place(const TX_SWQ &ring, const TR_ENTRY *peer) { return !ring.swq[ring.EnqIdx] && peer->enq_cap; }
+static bool can_enqueue_packet(const TX_SWQ &ring, const TR_ENTRY *peer)
+{
+    return !ring.swq[ring.EnqIdx] && peer->enq_cap;
+}
 
-static void enqueue(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
+static void enqueue_packet(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt)
 {
     packet_list_add_tail(&peer->tx_queue[qidx], pkt);
     peer->QueuedPktNum++;
-    take_place(pAd, ring, peer->wcid);
+    append_station_to_tx_order(pAd, ring, peer->wcid);
 }
 
-static bool has_too_many(const TR_ENTRY *peer, u8 qidx)
+static bool has_too_many_packets(const TR_ENTRY *peer, u8 qidx)
 {
     constexpr u32 station_max = 512, category_max = 256;
     return peer->QueuedPktNum > station_max && peer->tx_queue[qidx].Number > category_max;
 }
 
-static int enqueue_all(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
+static int enqueue_packets(VSMP_ADAPTER *pAd, TX_SWQ &ring, TR_ENTRY *peer, u8 qidx, NDIS_PACKET *pkt, PacketList *list)
 {
     int taken = FALSE;
-    if (has_too_many(peer, qidx))
+    if (has_too_many_packets(peer, qidx))
         return FALSE;
-    if (pkt && has_place(ring, peer)) {
-        enqueue(pAd, ring, peer, qidx, pkt);
+    if (pkt && can_enqueue_packet(ring, peer)) {
+        enqueue_packet(pAd, ring, peer, qidx, pkt);
         taken = TRUE;
     }
-    if (!list || room(ring) < list->Number)
+    if (!list || free_order_places(ring) < list->Number)
         return taken;
     while (list->head) {
-        if (!has_place(ring, peer))
+        if (!can_enqueue_packet(ring, peer))
             return FALSE;
-        enqueue(pAd, ring, peer, qidx, packet_list_take(list));
+        enqueue_packet(pAd, ring, peer, qidx, packet_list_take(list));
         taken = TRUE;
     }
     return taken;
@@ -72,7 +75,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
         guard.emplace(pAd->TxQueueLock);
     TX_SWQ &ring = pAd->tx_swq[qidx];
     const u32 slot = ring.EnqIdx;
-    const int taken = enqueue_all(pAd, ring, peer, qidx, pkt, list);
+    const int taken = enqueue_packets(pAd, ring, peer, qidx, pkt, list);
     LOG(LOG_TX, LOG_INFO, "%s():EnqPkt(%p) for WCID(%d) to tx_swq[%d].swq[%d] %s\n", __func__, pkt, peer->wcid, qidx,
         slot, taken ? "success" : "fail");
     if (!taken)
@@ -82,7 +85,7 @@ int vsmp_enq_req(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 qidx, TR_ENTRY *peer, u
 
 // --- out ------------------------------------------------------------------------------------------------------------
 
-static void flush(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
+static void free_station_packets(VSMP_ADAPTER *pAd, TR_ENTRY &peer)
 {
     BhLock guard{pAd->TxQueueLock}; // the places in the order stay: the dequeue finds no packet for them, and goes on
     for (PacketList &queue : peer.tx_queue)
@@ -101,21 +104,21 @@ int vsmp_tx_swq_exit(VSMP_ADAPTER *pAd, u8 wcid)
     }
     ip_gather_flush(pAd, wcid);
     if (!all)
-        fast_path_forget(pAd, wcid);
+        fast_path_drop_station(pAd, wcid);
     for (u32 i = all ? 0 : wcid; i < (all ? MAX_LEN_OF_TR_TABLE : wcid + 1u); i++)
         if (pAd->MacTab.tr_entry[i].EntryType != ENTRY_TYPE_FREE)
-            flush(pAd, pAd->MacTab.tr_entry[i]);
+            free_station_packets(pAd, pAd->MacTab.tr_entry[i]);
     return TRUE;
 }
 
 // --- seen -----------------------------------------------------------------------------------------------------------
 
-static void dump(const TX_SWQ &ring, u8 qidx)
+static void dump_tx_order(const TX_SWQ &ring, u8 qidx)
 {
     LOG(LOG_TX, LOG_OFF, "\nDump TxSwQ[%d]: DeqIdx=%d, EnqIdx=%d, %s\n", qidx, ring.DeqIdx, ring.EnqIdx,
         ring.swq[ring.DeqIdx] ? "HasEntry" : "Empty");
     u32 at = ring.DeqIdx;
-    for (u32 left = TX_SWQ_SIZE - room(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
+    for (u32 left = TX_SWQ_SIZE - free_order_places(ring); left; left--, at = (at + 1) % TX_SWQ_SIZE)
         LOG_PIECE(LOG_TX, LOG_OFF, " %d ", ring.swq[at]);
     LOG(LOG_TX, LOG_OFF, "\n");
 }
@@ -125,7 +128,7 @@ void vsmp_tx_swq_dump(VSMP_ADAPTER *pAd, u8 qidx)
     if (qidx >= WMM_QUE_NUM)
         return;
     BhLock guard{pAd->TxQueueLock};
-    dump(pAd->tx_swq[qidx], qidx);
+    dump_tx_order(pAd->tx_swq[qidx], qidx);
 }
 
 void vsmp_sta_txq_dump(VSMP_ADAPTER *pAd, TR_ENTRY *peer, u8 qidx)

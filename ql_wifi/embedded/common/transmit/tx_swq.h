@@ -6,7 +6,7 @@
 void vsmp_tx_swq_init(VSMP_ADAPTER *);
 
 // Takes a place for one more packet in the order of its access category. The caller holds TxQueueLock.
-inline void take_place(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
+inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid)
 {
     order.swq[order.EnqIdx] = wcid;
     order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;

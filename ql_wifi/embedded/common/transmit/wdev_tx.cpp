@@ -12,27 +12,28 @@
 
 static constexpr u8 WCID_UNKNOWN = MAX_LEN_OF_TR_TABLE; // tx_pkt_checker() has to replace it
 
-static inline bool too_long(const WDEV *wdev, const NDIS_PACKET *pkt)
+static inline bool needs_fragmentation(const WDEV *wdev, const NDIS_PACKET *pkt)
 {
     return pkt->len - 6 >= wlan_operate_get_frag_thld(wdev) - 28;
 }
-int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return too_long(wdev, pkt); }
+int check_if_fragment(WDEV *wdev, const NDIS_PACKET *pkt) { return needs_fragmentation(wdev, pkt); }
 
 // True: the frame takes the software queues. There long frames are cut, and short ones wait behind others for the same
 // station. A fragment of an IP datagram has to find the others while some are held.
-static inline bool has_to_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const TR_ENTRY &receiver)
+static inline bool must_use_software_queue(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt,
+                                           const TR_ENTRY &receiver)
 {
-    return too_long(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
+    return needs_fragmentation(wdev, pkt) || receiver.QueuedPktNum || (pAd->IpAssembleNum && is_ip_fragment(pkt));
 }
-bool needs_software_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+bool needs_software_queue(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
-    return has_to_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
+    return must_use_software_queue(pAd, wdev, pkt, pAd->MacTab.tr_entry[packet_marks(pkt).wcid]);
 }
 
-// True: the frame may leave without may_leave(), as most do, for the chip finds priority and queue by itself. Others
-// are looked at: a closed port lets only EAPOL pass, a VLAN tag has to fit the interface, a length may have no LLC
-// header behind it, and a datagram may be too short.
-static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
+// True: the frame may leave without classify_and_check_port(), as most do, for the chip finds priority and queue by
+// itself. Others are looked at: a closed port lets only EAPOL pass, a VLAN tag has to fit the interface, a length may
+// have no LLC header behind it, and a datagram may be too short.
+static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTRY &receiver)
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;
     const u16 type = u16(pkt->data[12] << 8 | pkt->data[13]);
@@ -40,7 +41,8 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
            pkt->len - pkt->data_len > headers;
 }
 
-[[gnu::noinline]] static bool may_leave(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, TR_ENTRY &receiver)
+[[gnu::noinline]] static bool classify_and_check_port(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt,
+                                                      TR_ENTRY &receiver)
 {
     u8 user_priority, que_idx;
     return VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
@@ -48,11 +50,13 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
 }
 
 // In line: each frame passes here.
-[[gnu::always_inline]] static inline bool send_down(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+[[gnu::always_inline]] static inline bool send_on_tx_path(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt,
+                                                          PacketSource from)
 {
     TR_ENTRY &receiver = pAd->MacTab.tr_entry[packet_marks(pkt).wcid];
-    if (wdev->tx_pkt_ct_handle && !has_to_queue(pAd, wdev, pkt, receiver)) {
-        if (from == PacketFrom::Station || needs_no_look(pkt, receiver) || may_leave(pAd, wdev, pkt, receiver))
+    if (wdev->tx_pkt_ct_handle && !must_use_software_queue(pAd, wdev, pkt, receiver)) {
+        if (from == PacketSource::Station || may_skip_classification(pkt, receiver) ||
+            classify_and_check_port(pAd, wdev, pkt, receiver))
             wdev->tx_pkt_ct_handle(pAd, pkt, QID_BE, 0);
         else
             VSMPFreeNdisPacket(pAd, pkt);
@@ -67,39 +71,39 @@ static inline bool needs_no_look(const NDIS_PACKET *pkt, const TR_ENTRY &receive
     return true;
 }
 
-bool send_marked(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketFrom from)
+bool send_marked_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, PacketSource from)
 {
-    return send_down(pAd, wdev, pkt, from);
+    return send_on_tx_path(pAd, wdev, pkt, from);
 }
 
-static inline bool may_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
+static inline bool find_receiver_if_allowed(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
 {
     constexpr u32 asked = fVSMP_ADAPTER_MLME_INITIALIZED | fVSMP_ADAPTER_HALT_IN_PROGRESS;
     return flags_of(&pAd->Flags, asked) == fVSMP_ADAPTER_MLME_INITIALIZED && !IsStopingPdma(&pAd->SerCurStat) &&
-           wdev->ForbidTx == 0 && !leaves_channel(pAd, wdev) && wdev->tx_pkt_checker &&
+           wdev->ForbidTx == 0 && !is_tx_paused_by_channel_switch(pAd, wdev) && wdev->tx_pkt_checker &&
            wdev->tx_pkt_checker(pAd, wdev, pkt, wcid) && *wcid < MAX_LEN_OF_TR_TABLE;
 }
 
-// True: the caller has to run dequeue_all().
-[[gnu::always_inline]] static inline bool check_and_send(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
+// True: the caller has to run dequeue_all_tx_queues().
+[[gnu::always_inline]] static inline bool check_and_send_packet(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     u8 wcid = WCID_UNKNOWN;
-    if (!may_send(pAd, wdev, pkt, &wcid)) {
+    if (!find_receiver_if_allowed(pAd, wdev, pkt, &wcid)) {
         VSMPFreeNdisPacket(pAd, pkt);
         return true;
     }
     packet_marks(pkt).wdev_idx = u8(wdev->wdev_idx);
     packet_marks(pkt).wcid = wcid;
-    return send_down(pAd, wdev, pkt, PacketFrom::Host);
+    return send_on_tx_path(pAd, wdev, pkt, PacketSource::Host);
 }
 
 int wdev_tx_pkts(VSMP_ADAPTER *pAd, NDIS_PACKET **packets, u32 count, WDEV *wdev)
 {
     bool queued = false;
     for (NDIS_PACKET *pkt : std::span(packets, count))
-        queued |= check_and_send(pAd, wdev, pkt);
+        queued |= check_and_send_packet(pAd, wdev, pkt);
     if (queued)
-        dequeue_all(pAd);
+        dequeue_all_tx_queues(pAd);
     return 0;
 }
 
@@ -118,7 +122,7 @@ int VSMPSendPackets(WDEV *wdev, NDIS_PACKET *pkt)
         hex_dump("bad packet", pkt->data, pkt->len);
     if (too_short || ate_running(pAd))
         VSMPFreeNdisPacket(pAd, pkt);
-    else if (check_and_send(pAd, wdev, pkt))
-        dequeue_all(pAd);
+    else if (check_and_send_packet(pAd, wdev, pkt))
+        dequeue_all_tx_queues(pAd);
     return 0;
 }

@@ -18,15 +18,16 @@ struct Burst {
     u8 priority;
     u16 txop; // units of 32 us; 0: none
 };
-constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHERS_WAIT{8, 0};
+constexpr Burst MU_MIMO{4, 0xC0}, INTERFERENCE{7, 0xFE}, OTHER_QUEUES_BUSY{8, 0};
 constexpr u8 BEST_EFFORT = 2; // as the requests count
 
-void ask_for_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
+void request_burst(VSMP_ADAPTER *pAd, WDEV *wdev, const Burst &burst, bool enable)
 {
     (enable ? enable_tx_burst : disable_tx_burst)(pAd, wdev, BEST_EFFORT, burst.priority, burst.txop);
 }
 
-void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable, const char *name, void *caller)
+void send_burst_request(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 enable, const char *name,
+                        void *caller)
 {
     if (!wdev || pAd->chipCap.hif_type != HIF_QL)
         return;
@@ -35,35 +36,35 @@ void set_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop, u8 e
 }
 
 // Asks for the client links and the main network that best effort sends no bursts, or withdraws that.
-void ask_for_no_bursts(VSMP_ADAPTER *pAd, bool enable)
+void request_no_bursts(VSMP_ADAPTER *pAd, bool enable)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (enable ? link.Enable : link.DevCreated) // a link that was disabled meanwhile still withdraws its request
-            ask_for_burst(pAd, &link.wdev, OTHERS_WAIT, enable);
-    ask_for_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHERS_WAIT, enable);
+            request_burst(pAd, &link.wdev, OTHER_QUEUES_BUSY, enable);
+    request_burst(pAd, &pAd->ApCfg.MBSSID[0].wdev, OTHER_QUEUES_BUSY, enable);
 }
 
 // --- interference ---------------------------------------------------------------------------------------------------
 
 // True: other devices fill the channel while this band mostly sends. Long bursts keep its share of the air.
-bool is_disturbed(u32 others, u32 own, u32 tx_share)
+bool has_interference(u32 others, u32 own, u32 tx_share)
 {
     return others >= 41 && others + own >= 91 && tx_share > 90 && own >= 16;
 }
 
-const char *disturbance(const MIB_SECOND_BUCKET &second, u32 band)
+const char *find_interference(const MIB_SECOND_BUCKET &second, u32 band)
 {
     const auto percent = [](u32 us) { return us / 10000; };
     const u32 tx = second.MyTxAirtime[band], own = tx + second.MyRxAirtime[band];
     const u32 tx_share = own ? u32(u64(tx) * 100 / own) : 0;
-    if (is_disturbed(percent(second.OBSSAirtime[band]), percent(own), tx_share))
+    if (has_interference(percent(second.OBSSAirtime[band]), percent(own), tx_share))
         return "CCI detected !!!!! Apply TxOP=FE \n";
-    if (is_disturbed(percent(second.EDCCAtime[band]), percent(own), tx_share))
+    if (has_interference(percent(second.EDCCAtime[band]), percent(own), tx_share))
         return "ACI detected !!!!! Apply TxOP=FE \n";
     return nullptr;
 }
 
-WDEV *first_interface_on(VSMP_ADAPTER *pAd, u32 band)
+WDEV *first_interface_on_band(VSMP_ADAPTER *pAd, u32 band)
 {
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && HcGetBandByWdev(wdev) == band)
@@ -75,11 +76,11 @@ WDEV *first_interface_on(VSMP_ADAPTER *pAd, u32 band)
 
 void enable_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop)
 {
-    set_burst(pAd, wdev, ac, priority, txop, TRUE, __func__, __builtin_return_address(0));
+    send_burst_request(pAd, wdev, ac, priority, txop, TRUE, __func__, __builtin_return_address(0));
 }
 void disable_tx_burst(VSMP_ADAPTER *pAd, WDEV *wdev, u8 ac, u8 priority, u16 txop)
 {
-    set_burst(pAd, wdev, ac, priority, txop, FALSE, __func__, __builtin_return_address(0));
+    send_burst_request(pAd, wdev, ac, priority, txop, FALSE, __func__, __builtin_return_address(0));
 }
 
 u8 query_tx_burst_prio(VSMP_ADAPTER *pAd, const WDEV *wdev)
@@ -100,7 +101,7 @@ void ql_dynamic_wmm_be_tx_op(VSMP_ADAPTER *pAd, u32 threshold)
     pAd->WmmTrafficCount = 0;
     if (others_wait != allowed)
         return;
-    ask_for_no_bursts(pAd, others_wait);
+    request_no_bursts(pAd, others_wait);
     may_fail(HW_SET_PBC_CTRL(pAd, nullptr, nullptr, others_wait)); // budgets only smooth the traffic
     if (others_wait)
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -116,12 +117,12 @@ void CCI_ACI_scenario_maintain(VSMP_ADAPTER *pAd)
         bands = HDEV_BAND_NUM;
     }
     for (u32 band = 0; band < bands; band++) {
-        const char *found = disturbance(pAd->OneSecMibBucket, band);
+        const char *found = find_interference(pAd->OneSecMibBucket, band);
         u16 &filed = pAd->InterferenceTxop[band];
         if ((found != nullptr) == (filed != 0))
             continue;
         LOG(LOG_SEC, LOG_TRACE, found ? found : "NO CCI /ACI detected !!!!! Apply TxOP=0 \n");
-        ask_for_burst(pAd, first_interface_on(pAd, band), INTERFERENCE, found != nullptr);
+        request_burst(pAd, first_interface_on_band(pAd, band), INTERFERENCE, found != nullptr);
         filed = found ? INTERFERENCE.txop : u16(0);
     }
 }
@@ -135,7 +136,7 @@ void Mumimo_scenario_maintain(VSMP_ADAPTER *pAd)
         return;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev)
-            ask_for_burst(pAd, wdev, MU_MIMO, share);
+            request_burst(pAd, wdev, MU_MIMO, share);
     pAd->MuMimoTxop = share ? MU_MIMO.txop : u16(0);
 }
 

@@ -130,12 +130,12 @@ bool uses_timer(const WSC_CTRL &wsc, const TIMER_ROW &row)
 
 void WscStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    static constexpr StateRow rows[] = {
+    static constexpr StateMachineRow rows[] = {
         {0, WSC_MSG_PEER_EAP, WscEAPAction},
         {0, WSC_MSG_PEER_EAPOL_START, WscEAPOLStartAction},
         {0, WSC_MSG_UPNP_EAP, WscEAPAction},
     };
-    make_machine(machine, table, 1, WSC_MSG_NUM, rows, 0, WSC_MSG_FIRST);
+    init_state_machine(machine, table, 1, WSC_MSG_NUM, rows, 0, WSC_MSG_FIRST);
     for (u32 i = 0; i < MAX_MBSSID_NUM; i++)
         pAd->ApCfg.MBSSID[i].WscControl.EntryIfIdx = u8(i);
     for (u32 i = 0; i < MAX_APCLI_NUM; i++)
@@ -351,7 +351,7 @@ static void serve(VSMP_ADAPTER *pAd)
 
 static int VsmpWscTask(void *task)
 {
-    serve_until_stopped(task, serve);
+    run_task_until_stopped(task, serve);
     return 0;
 }
 

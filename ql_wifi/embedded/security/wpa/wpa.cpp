@@ -239,7 +239,7 @@ void give_up(MAC_TABLE_ENTRY *entry, const char *line)
     MlmeDeAuthAction(entry->pAd, entry, REASON_HANDSHAKE_TIMEOUT, FALSE); // deletes the entry and its timers
 }
 
-constexpr StateRow kRows[] = {
+constexpr StateMachineRow kRows[] = {
     {0, EAPOL_PACKET_START, WpaEAPOLStartAction},
     {0, EAPOL_PACKET_KEY, WpaEAPOLKeyAction},
 };
@@ -248,7 +248,7 @@ constexpr StateRow kRows[] = {
 
 void WpaStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHINE_FUNC *table)
 {
-    make_machine(machine, table, 1, WPA_MSG_NUM, kRows);
+    init_state_machine(machine, table, 1, WPA_MSG_NUM, kRows);
 }
 
 // --- timers of a peer ------------------------------------------------------------------------------------------------

@@ -123,7 +123,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
     u8 a[ADDR_LEN]; // the entry's own copy is cleared with it
     os_move_mem(a, entry->Addr, ADDR_LEN);
     LOG(LOG_PMF, LOG_TRACE, "Send DEAUTH frame with ReasonCode(%d) to %pM \n", reason, a);
-    if (const FrameSender own = sender_toward(pAd, entry); own.addr) {
+    if (const FrameSender own = find_frame_sender(pAd, entry); own.addr) {
         os_zero_mem(&frame, sizeof frame);
         MgtMacHeaderInit(pAd, &frame.header, FrameKind::Deauth, 0, a, own.addr, own.bssid);
         frame.reason = reason;

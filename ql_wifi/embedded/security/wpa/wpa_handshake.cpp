@@ -207,7 +207,7 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     WDEV *wdev = entry ? entry->wdev : nullptr;
     if (!wdev || !can_associate(entry->EntryType))
         return;
-    if (leaves_channel(pAd, wdev))
+    if (is_tx_paused_by_channel_switch(pAd, wdev))
         return;
     NDIS_PACKET *pkt;
     if (VSMPAllocateNdisPacket(pAd, &pkt, header, header_len, data, len) != STATUS_OK)
@@ -218,8 +218,9 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
     marks.wdev_idx = u8(wdev->wdev_idx);
 
     BhOff guard;
-    if (send_marked(pAd, wdev, pkt, PacketFrom::Host) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
-        dequeue_all(pAd);
+    if (send_marked_packet(pAd, wdev, pkt, PacketSource::Host) &&
+        !flags_any(&pAd->Flags, fVSMP_ADAPTER_SCAN_IN_PROGRESS))
+        dequeue_all_tx_queues(pAd);
 }
 
 void end_handshake(SEC_CONFIG *sec)

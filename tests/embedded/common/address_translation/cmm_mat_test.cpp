@@ -17,7 +17,7 @@
 
 // "own" is the link, "host" one behind it, "peer" one beyond the root access point.
 static const Bytes own = hex("0E 00 00 00 00 01"), host = hex("02 00 00 00 00 0A"), peer = hex("02 00 00 00 00 0F"),
-                   all = hex("FF FF FF FF FF FF"), other_host = hex("02 00 00 00 00 0B");
+                   broadcast_address = hex("FF FF FF FF FF FF"), other_host = hex("02 00 00 00 00 0B");
 
 static Bytes be16_of(std::size_t value) { return {u8(value >> 8), u8(value)}; }
 
@@ -59,20 +59,20 @@ static Bytes solicitation(const Bytes &target, const Bytes &link_addr)
     return hex("87 00 1234 00000000") + target + hex("0E 01 000000000000 01 01") + link_addr;
 }
 
-struct Translation : testing::Test {
+struct MacAddressTranslation : testing::Test {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;
-    REPT_CLI_ENTRY proxies[MAX_REPT_CLI_NUM] = {};
+    REPT_CLI_ENTRY client_pool[MAX_REPT_CLI_NUM] = {};
     const u32 empty = u32(board.kernel.ledger().packets);
 
-    Translation()
+    MacAddressTranslation()
     {
         APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
         std::ranges::copy(own, link.wdev.if_addr);
         link.wdev.if_dev = board.kernel.addDevice("apcli0");
         MATEngineInit(pAd);
     }
-    ~Translation()
+    ~MacAddressTranslation()
     {
         EXPECT_EQ(empty, board.kernel.ledger().packets);
         MATEngineExit(pAd);
@@ -92,7 +92,7 @@ struct Translation : testing::Test {
         return frame;
     }
     // As they leave for the root access point, and as they go on to those behind the link.
-    Bytes up(const Bytes &frame, u32 if_index = 0, u32 room = 0)
+    Bytes sendToRoot(const Bytes &frame, u32 if_index = 0, u32 room = 0)
     {
         NDIS_PACKET *pkt = packet(frame, room);
         if (NDIS_PACKET *copy = MATEngineTxHandle(pAd, pkt, if_index)) {
@@ -101,7 +101,7 @@ struct Translation : testing::Test {
         }
         return finish(pkt);
     }
-    Bytes down(const Bytes &frame, u8 wcid = 0)
+    Bytes receiveFromRoot(const Bytes &frame, u8 wcid = 0)
     {
         NDIS_PACKET *pkt = packet(frame, 0);
         packet_marks(pkt).wcid = wcid;
@@ -120,121 +120,129 @@ struct Translation : testing::Test {
     }
 };
 
-static const Bytes host_ip = {10, 0, 0, 10}, peer_ip = {10, 0, 0, 15}, nobody = Bytes(6);
+static const Bytes host_ip = {10, 0, 0, 10}, peer_ip = {10, 0, 0, 15}, zero_address = Bytes(6);
 
-TEST_F(Translation, AnswersOfIpv4AndArpFindTheirHost)
+TEST_F(MacAddressTranslation, Ipv4AndArpRepliesReachTheirHost)
 {
-    EXPECT_EQ(all, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8))))) << "nobody knows it yet";
-    EXPECT_EQ(arp(all, host, "0001", host_ip, nobody, peer_ip).size(),
-              up(arp(all, host, "0001", host_ip, nobody, peer_ip)).size());
-    Bytes asked = up(arp(all, host, "0001", host_ip, nobody, peer_ip));
+    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))))
+        << "nobody knows it yet";
+    EXPECT_EQ(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip).size(),
+              sendToRoot(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip)).size());
+    Bytes asked = sendToRoot(arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip));
     EXPECT_EQ(own, Bytes(&asked[22], &asked[28]));
-    EXPECT_EQ(arp(host, peer, "0002", peer_ip, host, host_ip), down(arp(own, peer, "0002", peer_ip, own, host_ip)));
-    EXPECT_EQ(all, receiver(down(arp(own, peer, "0001", peer_ip, nobody, host_ip))));
-    EXPECT_EQ(host, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
-    EXPECT_EQ(hex("01005E010203"), receiver(down(ipv4(own, peer, peer_ip, {239, 129, 2, 3}, Bytes(8)))));
-    EXPECT_EQ(all, receiver(down(ipv4(all, peer, peer_ip, host_ip, Bytes(8))))) << "a group frame is for all";
+    EXPECT_EQ(arp(host, peer, "0002", peer_ip, host, host_ip),
+              receiveFromRoot(arp(own, peer, "0002", peer_ip, own, host_ip)));
+    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(arp(own, peer, "0001", peer_ip, zero_address, host_ip))));
+    EXPECT_EQ(host, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
+    EXPECT_EQ(hex("01005E010203"), receiver(receiveFromRoot(ipv4(own, peer, peer_ip, {239, 129, 2, 3}, Bytes(8)))));
+    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv4(broadcast_address, peer, peer_ip, host_ip, Bytes(8)))))
+        << "a group frame is for all";
 
     // The address moves to another host, whose frames carry a VLAN tag.
     Bytes tagged = ipv4(peer, other_host, host_ip, peer_ip, Bytes(8));
     const Bytes tag = hex("8100 0007");
     tagged.insert(tagged.begin() + 12, tag.begin(), tag.end());
-    EXPECT_EQ(tagged, up(tagged));
-    EXPECT_EQ(other_host, receiver(down(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
+    EXPECT_EQ(tagged, sendToRoot(tagged));
+    EXPECT_EQ(other_host, receiver(receiveFromRoot(ipv4(own, peer, peer_ip, host_ip, Bytes(8)))));
 }
 
-TEST_F(Translation, DhcpAsksForAnAnswerToAllAndNamesTheProxy)
+TEST_F(MacAddressTranslation, DhcpRequestAsksForABroadcastReply)
 {
     const Bytes options = hex("00 35 01 01 3D 07 01") + host + hex("FF"), zero_ip(4);
     const auto request = [&](const char *flags, const char *fragment = "0000", const Bytes &ip_options = {}) {
-        return ipv4(all, host, zero_ip, {255, 255, 255, 255}, dhcp("0044 0043", flags, host, options), fragment, 17,
-                    ip_options);
+        return ipv4(broadcast_address, host, zero_ip, {255, 255, 255, 255}, dhcp("0044 0043", flags, host, options),
+                    fragment, 17, ip_options);
     };
     constexpr u32 udp = 34, flags_at = udp + 18, client_at = udp + 36;
 
-    Bytes sent = up(request("0000"));
+    Bytes sent = sendToRoot(request("0000"));
     EXPECT_EQ(hex("8000"), Bytes(&sent[flags_at], &sent[flags_at + 2]));
     EXPECT_EQ(host, Bytes(&sent[client_at], &sent[client_at + 6]));
     EXPECT_TRUE(udp_checksum_holds(sent));
     for (const Bytes &unchanged :
          {request("8000"), request("0000", "2000"), request("0000", "0010"), request("0000", "0000", hex("94040000"))})
-        EXPECT_EQ(unchanged, up(unchanged));
+        EXPECT_EQ(unchanged, sendToRoot(unchanged));
 }
 
 // Each proxy client asks for an address of its own, and its host hears the answer as if it had asked itself. A bridge
 // may renew the address over another link: under the host's own name the server refused.
-TEST_F(Translation, DhcpOfAProxyClient)
+TEST_F(MacAddressTranslation, DhcpOfARepeaterClientUsesItsOwnAddress)
 {
     constexpr u8 wcid = 5;
     constexpr u32 flags_at = 34 + 18, client_at = 34 + 36, id_at = 34 + 8 + 240 + 4;
     const Bytes fake = hex("0E 00 00 00 00 0A"), options = hex("00 35 01 01 3D 07 01") + host + hex("FF");
-    proxies[0].CliInUse = proxies[0].bValid = TRUE;
-    std::ranges::copy(fake, proxies[0].FakeMac);
-    std::ranges::copy(host, proxies[0].RealMac);
-    pAd->pRepeaterCliPool = proxies;
-    pAd->ReptCliHash[0x0E ^ 0x0A] = &proxies[0];
-    REPT_MAP_ENTRY by_host{.pReptCliEntry = &proxies[0]};
+    client_pool[0].CliInUse = client_pool[0].bValid = TRUE;
+    std::ranges::copy(fake, client_pool[0].FakeMac);
+    std::ranges::copy(host, client_pool[0].RealMac);
+    pAd->pRepeaterCliPool = client_pool;
+    pAd->ReptCliHash[0x0E ^ 0x0A] = &client_pool[0];
+    REPT_MAP_ENTRY by_host{.pReptCliEntry = &client_pool[0]};
     pAd->ReptMapHash[std::accumulate(host.begin(), host.end(), u8(0), std::bit_xor<u8>())] = &by_host;
     pAd->ApCfg.RepeaterEnable = TRUE;
     static_cast<MAC_TABLE_ENTRY &>(pAd->MacTab.Content[wcid]) = {.EntryType = ENTRY_TYPE_REPEATER_CLI, .ReptCliIdx = 0};
 
-    const Bytes request = ipv4(all, host, Bytes(4), {255, 255, 255, 255}, dhcp("0044 0043", "0000", host, options)),
+    const Bytes request = ipv4(broadcast_address, host, Bytes(4), {255, 255, 255, 255},
+                               dhcp("0044 0043", "0000", host, options)),
                 answer = ipv4(fake, peer, peer_ip, host_ip, dhcp("0043 0044", "0000", fake, options));
     for (const auto &[unicast, over] : {std::pair{0, MAT_REPEATER_CLIENT}, {1, MAT_REPEATER_CLIENT}, {1, 0u}}) {
         pAd->CommonCfg.DhcpUcEnable = u8(unicast);
-        const Bytes sent = up(request, over);
+        const Bytes sent = sendToRoot(request, over);
         EXPECT_EQ(unicast && over ? 0x00 : 0x80, sent[flags_at]);
         EXPECT_EQ(fake, Bytes(&sent[client_at], &sent[client_at + 6]));
         EXPECT_EQ(fake, Bytes(&sent[id_at + 3], &sent[id_at + 9]));
         EXPECT_TRUE(udp_checksum_holds(sent));
     }
     for (const u8 from : {wcid, u8(0)}) {
-        const Bytes heard = down(answer, from);
+        const Bytes heard = receiveFromRoot(answer, from);
         EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
         EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
         EXPECT_TRUE(udp_checksum_holds(heard));
     }
-    EXPECT_EQ(host, receiver(down(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
+    EXPECT_EQ(host, receiver(receiveFromRoot(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 
     pAd->ApCfg.MACRepeaterOuiMode = 1; // it speaks under the host's own address
-    EXPECT_EQ(request, up(request, MAT_REPEATER_CLIENT));
-    EXPECT_EQ(answer, down(answer, wcid)) << "the address is right as it came";
+    EXPECT_EQ(request, sendToRoot(request, MAT_REPEATER_CLIENT));
+    EXPECT_EQ(answer, receiveFromRoot(answer, wcid)) << "the address is right as it came";
     pAd->pRepeaterCliPool = nullptr;
     pAd->ApCfg.RepeaterEnable = FALSE;
 }
 
-TEST_F(Translation, PppoeHostsAreKnownByTheirTagThenByTheirSession)
+TEST_F(MacAddressTranslation, PppoeHostIsFoundByTagAndThenBySession)
 {
     const Bytes service = hex("0101 0000"), ours = hex("0103 0006") + host;
-    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours), up(pppoe(all, host, "09", "0000", service)));
-    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours), up(pppoe(all, host, "09", "0000", service), 0, 10))
+    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours),
+              sendToRoot(pppoe(broadcast_address, host, "09", "0000", service)));
+    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours),
+              sendToRoot(pppoe(broadcast_address, host, "09", "0000", service), 0, 10))
         << "in place, too";
-    Bytes padded = pppoe(all, host, "09", "0000", service) + Bytes(36);
-    EXPECT_EQ(pppoe(all, host, "09", "0000", service + ours) + Bytes(36), up(padded));
+    Bytes padded = pppoe(broadcast_address, host, "09", "0000", service) + Bytes(36);
+    EXPECT_EQ(pppoe(broadcast_address, host, "09", "0000", service + ours) + Bytes(36), sendToRoot(padded));
     EXPECT_EQ(pppoe(host, peer, "07", "0000", service + service),
-              down(pppoe(own, peer, "07", "0000", service + ours + service)));
+              receiveFromRoot(pppoe(own, peer, "07", "0000", service + ours + service)));
 
     const Bytes longer = hex("0103 0008") + host + hex("0102"), theirs = hex("0103 0006 010203040506");
-    EXPECT_EQ(pppoe(host, peer, "07", "0000", longer), down(pppoe(own, peer, "07", "0000", longer)));
-    EXPECT_EQ(pppoe(all, other_host, "09", "0000", theirs), up(pppoe(all, other_host, "09", "0000", theirs)));
+    EXPECT_EQ(pppoe(host, peer, "07", "0000", longer), receiveFromRoot(pppoe(own, peer, "07", "0000", longer)));
+    EXPECT_EQ(pppoe(broadcast_address, other_host, "09", "0000", theirs),
+              sendToRoot(pppoe(broadcast_address, other_host, "09", "0000", theirs)));
 
-    EXPECT_EQ(own, receiver(down(pppoe(own, peer, "A7", "0042", {}))));
-    EXPECT_EQ(pppoe(other_host, peer, "65", "0042", theirs), down(pppoe(own, peer, "65", "0042", theirs)))
+    EXPECT_EQ(own, receiver(receiveFromRoot(pppoe(own, peer, "A7", "0042", {}))));
+    EXPECT_EQ(pppoe(other_host, peer, "65", "0042", theirs), receiveFromRoot(pppoe(own, peer, "65", "0042", theirs)))
         << "the host's own tag stays, also if it is as long as ours";
     const Bytes data = own + peer + hex("8864 11 00 0042 0002 C021");
-    EXPECT_EQ(other_host, receiver(down(data)));
-    EXPECT_EQ(own, receiver(down(own + all + hex("8864 11 00 0042 0002 C021")))) << "the session of another server";
-    EXPECT_EQ(other_host, receiver(down(pppoe(own, peer, "A7", "0042", {}))));
+    EXPECT_EQ(other_host, receiver(receiveFromRoot(data)));
+    EXPECT_EQ(own, receiver(receiveFromRoot(own + broadcast_address + hex("8864 11 00 0042 0002 C021"))))
+        << "the session of another server";
+    EXPECT_EQ(other_host, receiver(receiveFromRoot(pppoe(own, peer, "A7", "0042", {}))));
 
     // A server on our side, and a client beyond.
     const Bytes cookie = hex("0104 0006") + peer;
-    EXPECT_EQ(pppoe(peer, host, "07", "0000", cookie), up(pppoe(peer, host, "07", "0000", {})));
-    EXPECT_EQ(pppoe(host, peer, "19", "0000", {}), down(pppoe(own, peer, "19", "0000", cookie)));
-    up(pppoe(peer, host, "65", "0007", cookie));
-    EXPECT_EQ(host, receiver(down(own + peer + hex("8864 11 00 0007 0002 C021"))));
+    EXPECT_EQ(pppoe(peer, host, "07", "0000", cookie), sendToRoot(pppoe(peer, host, "07", "0000", {})));
+    EXPECT_EQ(pppoe(host, peer, "19", "0000", {}), receiveFromRoot(pppoe(own, peer, "19", "0000", cookie)));
+    sendToRoot(pppoe(peer, host, "65", "0007", cookie));
+    EXPECT_EQ(host, receiver(receiveFromRoot(own + peer + hex("8864 11 00 0007 0002 C021"))));
 }
 
-TEST_F(Translation, NeighboursOfIpv6SeeTheLink)
+TEST_F(MacAddressTranslation, Ipv6NeighborSolicitationGetsTheLinksAddress)
 {
     const auto checksum_holds = [](const Bytes &frame, u32 message_at) {
         const std::span<const u8> bytes(frame);
@@ -244,32 +252,35 @@ TEST_F(Translation, NeighboursOfIpv6SeeTheLink)
     };
     const Bytes question = solicitation(peer6, host), hop_by_hop = hex("3A 00 0104 00000000");
     for (const auto &[next, front] : {std::pair{u8(58), Bytes{}}, {u8(0), hop_by_hop}}) {
-        const Bytes sent = up(ipv6(all, host, host6, peer6, next, front + question));
+        const Bytes sent = sendToRoot(ipv6(broadcast_address, host, host6, peer6, next, front + question));
         EXPECT_EQ(own, Bytes(sent.end() - 6, sent.end()));
         EXPECT_TRUE(checksum_holds(sent, u32(54 + front.size())));
     }
-    EXPECT_EQ(host, receiver(down(ipv6(own, peer, peer6, host6, 58, hex("88 00 0000 60000000") + host6))));
-    EXPECT_EQ(all, receiver(down(ipv6(own, peer, peer6, peer6, 58, Bytes(8)))));
-    EXPECT_EQ(hex("3333 FF000001"),
-              receiver(down(ipv6(own, peer, peer6, hex("FF02000000000000 00000001FF000001"), 58, Bytes(8)))));
+    EXPECT_EQ(host, receiver(receiveFromRoot(ipv6(own, peer, peer6, host6, 58, hex("88 00 0000 60000000") + host6))));
+    EXPECT_EQ(broadcast_address, receiver(receiveFromRoot(ipv6(own, peer, peer6, peer6, 58, Bytes(8)))));
+    EXPECT_EQ(
+        hex("3333 FF000001"),
+        receiver(receiveFromRoot(ipv6(own, peer, peer6, hex("FF02000000000000 00000001FF000001"), 58, Bytes(8)))));
 
     const Bytes unspecified(16);
     for (const Bytes &unchanged : {
-             ipv6(all, host, unspecified, peer6, 58, question),                                // is the address free?
-             ipv6(all, host, host6, peer6, 44, hex("3A 00 0001 00000001") + question),         // the first part of it
-             ipv6(all, host, host6, peer6, 51, hex("3A 04 0000 00000001") + question),         // authenticated
-             ipv6(all, host, host6, peer6, 58, hex("80 00 1234 00000000")),                    // an echo request
-             ipv6(all, host, host6, peer6, 58, hex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
+             ipv6(broadcast_address, host, unspecified, peer6, 58, question), // is the address free?
+             ipv6(broadcast_address, host, host6, peer6, 44,
+                  hex("3A 00 0001 00000001") + question), // the first part of it
+             ipv6(broadcast_address, host, host6, peer6, 51, hex("3A 04 0000 00000001") + question), // authenticated
+             ipv6(broadcast_address, host, host6, peer6, 58, hex("80 00 1234 00000000")),            // an echo request
+             ipv6(broadcast_address, host, host6, peer6, 58,
+                  hex("87 00 1234 00000000") + peer6 + Bytes(8)), // an option without end
          })
-        EXPECT_EQ(unchanged, up(unchanged));
+        EXPECT_EQ(unchanged, sendToRoot(unchanged));
 }
 
 // A host that changes its address all the time takes nobody else's memory.
-TEST_F(Translation, WhatIsOldMakesRoom)
+TEST_F(MacAddressTranslation, OldestEntryIsReplacedAndUnusedOnesExpire)
 {
-    const auto speak = [&](u32 n) { up(ipv4(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6)); };
+    const auto speak = [&](u32 n) { sendToRoot(ipv4(peer, host, {1, 1, u8(n), u8(n)}, peer_ip, Bytes(8), "0000", 6)); };
     const auto known = [&](u32 n) {
-        return receiver(down(ipv4(own, peer, peer_ip, {1, 1, u8(n), u8(n)}, Bytes(8)))) == host;
+        return receiver(receiveFromRoot(ipv4(own, peer, peer_ip, {1, 1, u8(n), u8(n)}, Bytes(8)))) == host;
     };
     speak(0);
     board.kernel.run(20'000); // two ticks
@@ -294,7 +305,7 @@ TEST_F(Translation, WhatIsOldMakesRoom)
     EXPECT_FALSE(known(69)) << "nobody asked for it within five minutes";
 }
 
-TEST_F(Translation, AFrameThatIsCutShortHarmsNobody)
+TEST_F(MacAddressTranslation, TruncatedFrameIsHandledSafely)
 {
     const Bytes options = hex("3D 07 01") + host + hex("FF");
     for (const Bytes &frame :
@@ -305,16 +316,16 @@ TEST_F(Translation, AFrameThatIsCutShortHarmsNobody)
           ipv6(own, host, host6, peer6, 58, solicitation(peer6, host))})
         for (std::size_t len = 0; len < frame.size(); len++) {
             const Bytes cut(frame.begin(), frame.begin() + std::ptrdiff_t(len));
-            const Bytes sent = up(cut), received = down(cut);
+            const Bytes sent = sendToRoot(cut), received = receiveFromRoot(cut);
             EXPECT_LE(cut.size(), sent.size());
             EXPECT_GE(cut.size(), received.size());
         }
 }
 
-TEST_F(Translation, WithoutMemoryFramesPassAsTheyAre)
+TEST_F(MacAddressTranslation, FramesPassUnchangedWithoutMemory)
 {
     MATEngineExit(pAd);
-    const Bytes question = arp(all, host, "0001", host_ip, nobody, peer_ip);
+    const Bytes question = arp(broadcast_address, host, "0001", host_ip, zero_address, peer_ip);
     const std::size_t before = board.kernel.ledger().blocks;
     u32 failed = 0;
     do {
@@ -323,9 +334,9 @@ TEST_F(Translation, WithoutMemoryFramesPassAsTheyAre)
         board.kernel.faults.allocation = 0;
         if (pAd->MatCfg.status == MAT_ENGINE_STAT_INITED)
             break;
-        EXPECT_EQ(question, up(question));
+        EXPECT_EQ(question, sendToRoot(question));
         EXPECT_EQ(before, board.kernel.ledger().blocks) << failed;
     } while (failed < 20);
     EXPECT_EQ(7u, failed);
-    EXPECT_NE(question, up(question));
+    EXPECT_NE(question, sendToRoot(question));
 }

@@ -37,7 +37,7 @@ std::string elements_of(std::span<const u8> frame)
     return text;
 }
 
-struct Beacons : OneCard {
+struct BeaconCard : OneCard {
     using OneCard::OneCard;
     const chip::Asked::Beacon &beacon(u32 own_mac = 0) { return qchip.firmware->asked.beacons[own_mac]; }
     std::span<const u8> frame(u32 own_mac = 0) { return std::span(beacon(own_mac).frame).subspan(DESCRIPTOR); }
@@ -48,7 +48,7 @@ struct Beacons : OneCard {
 constexpr char VENDORS[] = "221:02564E00000000 221:02514C00000000BF0CB101C0332AFF92042AFF9204C0050000002AFFC303010202 ";
 
 // Stations believe it: what it promises and the BSS does not do, they send in vain.
-TEST(Beacon, SaysWhatItsBssDoes)
+TEST(Beacon, ElementsMatchTheProfile)
 {
     const struct {
         const char *profile;
@@ -80,7 +80,7 @@ TEST(Beacon, SaysWhatItsBssDoes)
          "191:9101C033AAFF1806AAFF1806 192:012A00AAFF 127:0000000000000040 "},
     };
     for (const auto &c : cases) {
-        Beacons card({.profile = c.profile});
+        BeaconCard card({.profile = c.profile});
         ASSERT_EQ(0, card.open("vn0"));
         card.kernel.run(10'000);
         EXPECT_TRUE(card.beacon().enabled);
@@ -92,9 +92,9 @@ TEST(Beacon, SaysWhatItsBssDoes)
 }
 
 // The switch is counted down where the firmware looks for it; until then the old channel is the one in use.
-TEST(Beacon, AMoveIsAnnouncedFromTheOldChannel)
+TEST(Beacon, ChannelSwitchIsAnnouncedOnTheOldChannel)
 {
-    Beacons card({.profile = "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n"});
+    BeaconCard card({.profile = "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n"});
     ASSERT_EQ(0, card.open("vn0"));
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
@@ -112,9 +112,9 @@ TEST(Beacon, AMoveIsAnnouncedFromTheOldChannel)
 }
 
 // The firmware takes 480 bytes. What is too long goes as a whole, and first what a beacon can do without.
-TEST(Beacon, AnElementThatDoesNotFitIsLeftOut)
+TEST(Beacon, ElementThatDoesNotFitIsLeftOut)
 {
-    Beacons card({.profile = "WirelessMode=9\nChannel=6\n"});
+    BeaconCard card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
     const std::string before = elements_of(card.frame());
     MBSS_ENTRY &bss = card.pAd->ApCfg.MBSSID[0];
@@ -132,10 +132,10 @@ TEST(Beacon, AnElementThatDoesNotFitIsLeftOut)
     }
 }
 
-TEST(Beacon, ASilentBandIsReportedUntilItSpeaksAgain)
+TEST(Beacon, MissingBeaconsAreLoggedUntilTheyRecover)
 {
     constexpr u64 second = 1'000'000;
-    Beacons card({.profile = "WirelessMode=9\nChannel=6\n"});
+    BeaconCard card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
     card.kernel.run(12 * second);
     EXPECT_FALSE(card.kernel.logged("BcnCheck: "));

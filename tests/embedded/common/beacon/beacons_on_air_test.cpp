@@ -26,12 +26,12 @@ bool hasWmm(std::span<const u8> elements)
     return false;
 }
 
-struct Beacons : House {
+struct BeaconTestbed : House {
     using House::House;
 
     // Returns each BSS that sends a beacon within a second: its name, "channel/centre/width", "wmm" if it has WMM, and
     // "spectrum" if its capabilities include spectrum management.
-    std::string heard()
+    std::string receivedBeacons()
     {
         std::set<std::string> all;
         air.tap = [&](const air::Frame &frame) {
@@ -56,13 +56,13 @@ struct Beacons : House {
 
 } // namespace
 
-TEST(BeaconsOnAir, SayWhereTheirBssIs)
+TEST(BeaconsOnAir, ChannelAndWidthFollowTheCommands)
 {
     const std::string five = "SSID=five\nWirelessMode=14\nCountryRegionABand=7\nHT_BW=1\n";
     const struct {
         std::string profile;
         std::vector<const char *> devices;
-        std::string heard, change, then;
+        std::string receivedBeacons, change, then;
     } cases[] = {
         {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=0\n", {"vn0"}, "two 6/6/0", "Channel=11", "two 11/11/0"},
         {"SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\nWmmCapable=1\n",
@@ -101,44 +101,44 @@ TEST(BeaconsOnAir, SayWhereTheirBssIs)
          "five 36/42/2 spectrum, two 6/6/0"},
     };
     for (const auto &c : cases) {
-        Beacons house(c.profile);
+        BeaconTestbed house(c.profile);
         for (const char *device : c.devices)
             ASSERT_EQ(0, house.open(device));
-        EXPECT_EQ(c.heard, house.heard()) << c.profile;
+        EXPECT_EQ(c.receivedBeacons, house.receivedBeacons()) << c.profile;
         EXPECT_EQ(0, house.set("vn0", c.change));
         house.wait(2000); // a move may be announced first
-        EXPECT_EQ(c.then, house.heard()) << c.profile << c.change;
+        EXPECT_EQ(c.then, house.receivedBeacons()) << c.profile << c.change;
     }
 }
 
-TEST(BeaconsOnAir, ABssThatGaveUpItsWidthForANeighbourGetsItBack)
+TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
 {
     constexpr const char *wide = "two 6/8/1", *narrow = "two 6/6/0";
-    Beacons house("SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
+    BeaconTestbed house("SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("two"));
-    EXPECT_EQ(wide, house.heard());
+    EXPECT_EQ(wide, house.receivedBeacons());
     phone.action({4, 0, 72, 1, 4});
     house.wait(500);
-    EXPECT_EQ(narrow, house.heard());
+    EXPECT_EQ(narrow, house.receivedBeacons());
     house.wait(8000); // 2 + 5 seconds, and the next DTIM
-    EXPECT_EQ(wide, house.heard());
+    EXPECT_EQ(wide, house.receivedBeacons());
 
     phone.action({4, 0, 72, 1, 4});
     house.wait(500);
     EXPECT_EQ(0, house.close("vn0"));
     EXPECT_EQ(0, house.open("vn0"));
     house.wait(2000);
-    EXPECT_EQ(wide, house.heard()) << "whoever asked for it is gone";
+    EXPECT_EQ(wide, house.receivedBeacons()) << "whoever asked for it is gone";
 }
 
 // Whether 40 MHz disturb a neighbour is a question of 2.4 GHz, and anybody can put it in a station's name.
-TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobody)
+TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
 {
-    Beacons house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
-                  "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
+    BeaconTestbed house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
+                        "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
     for (const char *device : {"vn0", "vn1"})
         ASSERT_EQ(0, house.open(device));
     house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
@@ -147,29 +147,29 @@ TEST(BeaconsOnAir, AStationOf5GHzNarrowsNobody)
     ASSERT_TRUE(tablet.join("five"));
     tablet.action({4, 0, 72, 1, 4});
     house.wait(500);
-    EXPECT_EQ("five 36/42/2, two 6/8/1", house.heard());
+    EXPECT_EQ("five 36/42/2, two 6/8/1", house.receivedBeacons());
     ASSERT_TRUE(phone.join("two"));
     phone.action({4, 0, 72, 1, 4});
     house.wait(500);
-    EXPECT_EQ("five 36/42/2, two 6/6/0", house.heard());
+    EXPECT_EQ("five 36/42/2, two 6/6/0", house.receivedBeacons());
     house.wait(8000);
-    EXPECT_EQ("five 36/42/2, two 6/8/1", house.heard());
+    EXPECT_EQ("five 36/42/2, two 6/8/1", house.receivedBeacons());
 }
 
 // Nobody learns that the firmware refused one, and the BSS would stay mute.
-TEST(BeaconsOnAir, OneThatTheFirmwareRefusedIsToldAgain)
+TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsSentAgain)
 {
-    Beacons house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    BeaconTestbed house("SSID=ci\nWirelessMode=9\nChannel=6\n");
     house.qchip.firmware->treat(EXT_CMD_ID_BCN_OFFLOAD, {.times = 1, .status = 1});
     ASSERT_EQ(0, house.open("vn0"));
     house.wait(2000);
-    EXPECT_NE("", house.heard());
+    EXPECT_NE("", house.receivedBeacons());
 }
 
 // The driver takes the BSS for unconfirmed, so no station could join until the owner restarts the access point.
-TEST(BeaconsOnAir, BandRestartsWhenTheAnswerForItsBssWasLost)
+TEST(BeaconsOnAir, BandRestartsWhenTheBssInfoResponseIsLost)
 {
-    Beacons house("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    BeaconTestbed house("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 2, .mute = true});
     house.set("vn0", "WirelessMode=6");
@@ -179,9 +179,9 @@ TEST(BeaconsOnAir, BandRestartsWhenTheAnswerForItsBssWasLost)
 
 // The thread that hands the first one over finds the second one in its place.
 // Each allocation of a first open failed once. One of them left the network open and mute for good.
-TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)
+TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
 {
-    Beacons house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
+    BeaconTestbed house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
     ASSERT_EQ(0, house.open("vn0"));
     for (u64 n = 1, failing = 0; failing == 0; n++) {
         bcn_buf_deinit(house.pAd, &house.pAd->ApCfg.MBSSID[1].wdev.bcn_buf);
@@ -189,7 +189,7 @@ TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)
         const bool opened = house.open("vn1") == 0;
         failing = std::exchange(house.kernel.faults.allocation, 0);
         house.wait(1500);
-        EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", house.heard()) << "allocation " << n;
+        EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", house.receivedBeacons()) << "allocation " << n;
         if (opened)
             house.close("vn1");
         else // the driver still sends the remaining commands of the BSS, and the firmware refuses them
@@ -197,7 +197,7 @@ TEST(BeaconsOnAir, LeaveThoughMemoryWasShortForAMoment)
     }
 }
 
-TEST(BeaconsOnAir, AreWholeWhenTheyAreBuiltTwiceAtOnce)
+TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
 {
     House house("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, house.open("vn0"));

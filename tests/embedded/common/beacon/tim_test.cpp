@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Tim, NamesWhoHasPacketsInAsFewBytesAsItCan)
+TEST(Tim, BitmapIsShortAndMarksStationsWithPackets)
 {
     BareAdapter bare;
     AP_CFG &ap = bare.pAd->ApCfg;
@@ -37,7 +37,7 @@ TEST(Tim, NamesWhoHasPacketsInAsFewBytesAsItCan)
     }
 }
 
-TEST(Tim, AFrameOfItsOwnIsGivenToTheFirmware)
+TEST(Tim, TimFrameIsSentToTheFirmware)
 {
     OneCard card({.profile = "WirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));

@@ -18,12 +18,12 @@ static Bytes operator+(Bytes a, const Bytes &b)
     a.insert(a.end(), b.begin(), b.end());
     return a;
 }
-static Bytes two(u32 value) { return {u8(value), u8(value >> 8)}; }
+static Bytes le16Bytes(u32 value) { return {u8(value), u8(value >> 8)}; }
 static u32 at(const Bytes &bytes, std::size_t i) { return i + 1 < bytes.size() ? bytes[i] | bytes[i + 1] << 8 : 0; }
 
 static constexpr air::Address STATION = {0x02, 0x57, 0xA0, 0, 0, 1};
 
-struct Agreements : testing::Test {
+struct BlockAckSession : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     BA_TABLE &table = pAd->BATable;
@@ -54,13 +54,13 @@ struct Agreements : testing::Test {
         const air::Address own = std::to_array(bss.wdev.bssid);
         return air::header(kind, flags, {own, STATION, own}, u16(number << 4));
     }
-    void act(const Bytes &body) // the station sends an action frame
+    void receiveActionFrame(const Bytes &body) // the station sends an action frame
     {
         air.receive(1, header(0xD0, 0, 0) + body, {});
         wait(20);
     }
     // Since the last look: bodies of the action frames that left, and whole BlockAckReqs.
-    std::vector<Bytes> left()
+    std::vector<Bytes> takeSentFrames()
     {
         std::vector<Bytes> frames;
         for (const auto &sent : air.sent) {
@@ -72,31 +72,32 @@ struct Agreements : testing::Test {
         air.sent.clear();
         return frames;
     }
-    Bytes answer()
+    Bytes takeFirstSentFrame()
     {
-        const auto frames = left();
+        const auto frames = takeSentFrames();
         return frames.empty() ? Bytes{} : frames.front();
     }
-    static Bytes proposal(u32 tid, u32 window, u32 policy = 2)
+    static Bytes addbaRequest(u32 tid, u32 window, u32 policy = 2)
     {
-        return Bytes{3, 0, 77} + two(1 | policy | tid << 2 | window << 6) + two(0) + two(100 << 4);
+        return Bytes{3, 0, 77} + le16Bytes(1 | policy | tid << 2 | window << 6) + le16Bytes(0) + le16Bytes(100 << 4);
     }
     const chip::Asked::Peer &firmware() const { return card.qchip.firmware->asked.stations[station->wcid]; }
-    void expectNone()
+    void expectNoSessions()
     {
         EXPECT_EQ((std::vector<u32>{0, 0, 0}),
                   (std::vector<u32>{table.numAsRecipient, table.numAsOriginator, table.numDoneOriginator}));
     }
 };
 
-TEST_F(Agreements, AStationHasOneForEveryTid)
+TEST_F(BlockAckSession, StationHasASessionForEachTid)
 {
     for (u8 tid = 0; tid < 8; tid++) {
-        act(proposal(tid, 32));
-        EXPECT_EQ((Bytes{3, 1, 77} + two(0) + two(3 | tid << 2 | 32 << 6) + two(0)), answer());
-        act(proposal(tid, 1)); // anybody may have sent it
+        receiveActionFrame(addbaRequest(tid, 32));
+        EXPECT_EQ((Bytes{3, 1, 77} + le16Bytes(0) + le16Bytes(3 | tid << 2 | 32 << 6) + le16Bytes(0)),
+                  takeFirstSentFrame());
+        receiveActionFrame(addbaRequest(tid, 1)); // anybody may have sent it
         EXPECT_EQ(32, firmware().received_ba[tid]);
-        left();
+        takeSentFrames();
     }
     EXPECT_EQ(0xFF, station->RXBAbitmap);
 
@@ -115,49 +116,51 @@ TEST_F(Agreements, AStationHasOneForEveryTid)
         EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), heard[tid]) << u32(tid);
 
     for (u8 tid = 0; tid < 8; tid++)
-        act(Bytes{3, 2} + two(tid << 12 | 1 << 11) + two(1));
-    EXPECT_TRUE(left().empty()) << "the peer knows";
+        receiveActionFrame(Bytes{3, 2} + le16Bytes(tid << 12 | 1 << 11) + le16Bytes(1));
+    EXPECT_TRUE(takeSentFrames().empty()) << "the peer knows";
     EXPECT_EQ(0, firmware().received_ba[3]);
-    expectNone();
+    expectNoSessions();
 }
 
-TEST_F(Agreements, EachProposalIsJudged)
+TEST_F(BlockAckSession, AddbaRequestIsAcceptedOrDeclined)
 {
-    const auto change = [](auto &&set) { return std::function<void(Agreements &)>(set); };
-    const auto nothing = change([](Agreements &) {});
+    const auto change = [](auto &&set) { return std::function<void(BlockAckSession &)>(set); };
+    const auto nothing = change([](BlockAckSession &) {});
     const struct {
         const char *what;
         Bytes body;
         int status; // -1: no answer
         u32 window;
-        std::function<void(Agreements &)> change, undo;
+        std::function<void(BlockAckSession &)> change, undo;
     } cases[] = {
-        {"no window", proposal(1, 0), 0, 64, nothing, nothing},
-        {"again, a smaller one", proposal(1, 4), 0, 4, nothing, nothing},
-        {"a TID that data cannot have", proposal(8, 32), 38, 32, nothing, nothing},
-        {"delayed answers", proposal(2, 32, 0), 1, 32, nothing, nothing},
+        {"no window", addbaRequest(1, 0), 0, 64, nothing, nothing},
+        {"again, a smaller one", addbaRequest(1, 4), 0, 4, nothing, nothing},
+        {"a TID that data cannot have", addbaRequest(8, 32), 38, 32, nothing, nothing},
+        {"delayed answers", addbaRequest(2, 32, 0), 1, 32, nothing, nothing},
         {"cut short", {3, 0, 77}, 1, 64, nothing, nothing},
-        {"a legacy station", proposal(2, 32), 37, 32,
-         change([](Agreements &t) { t.station->MaxHTPhyMode.MODE = MODE_OFDM; }),
-         change([](Agreements &t) { t.station->MaxHTPhyMode.MODE = MODE_HTMIX; })},
-        {"agreements are not wanted", proposal(2, 32), 37, 32,
-         change([](Agreements &t) { t.pAd->CommonCfg.BADecline = TRUE; }),
-         change([](Agreements &t) { t.pAd->CommonCfg.BADecline = FALSE; })},
-        {"a full house has all of theirs", proposal(3, 32), 0, 32,
-         change([](Agreements &t) { t.table.numAsRecipient += 8 * 126; }),
-         change([](Agreements &t) { t.table.numAsRecipient -= 8 * 126; })},
-        {"the table is full", proposal(2, 32), 38, 32, change([](Agreements &t) { t.table.numAsRecipient += 1021; }),
-         change([](Agreements &t) { t.table.numAsRecipient -= 1021; })},
-        {"not associated yet", proposal(2, 32), -1, 0, change([](Agreements &t) { t.station->Sst = SST_AUTH; }),
-         change([](Agreements &t) { t.station->Sst = SST_ASSOC; })},
-        {"our own frame, not understood", Bytes{0x83} + Bytes{0, 77} + two(2 | 3 << 2) + two(0) + two(0), -1, 0,
-         nothing, nothing},
+        {"a legacy station", addbaRequest(2, 32), 37, 32,
+         change([](BlockAckSession &t) { t.station->MaxHTPhyMode.MODE = MODE_OFDM; }),
+         change([](BlockAckSession &t) { t.station->MaxHTPhyMode.MODE = MODE_HTMIX; })},
+        {"agreements are not wanted", addbaRequest(2, 32), 37, 32,
+         change([](BlockAckSession &t) { t.pAd->CommonCfg.BADecline = TRUE; }),
+         change([](BlockAckSession &t) { t.pAd->CommonCfg.BADecline = FALSE; })},
+        {"a full house has all of theirs", addbaRequest(3, 32), 0, 32,
+         change([](BlockAckSession &t) { t.table.numAsRecipient += 8 * 126; }),
+         change([](BlockAckSession &t) { t.table.numAsRecipient -= 8 * 126; })},
+        {"the table is full", addbaRequest(2, 32), 38, 32,
+         change([](BlockAckSession &t) { t.table.numAsRecipient += 1021; }),
+         change([](BlockAckSession &t) { t.table.numAsRecipient -= 1021; })},
+        {"not associated yet", addbaRequest(2, 32), -1, 0,
+         change([](BlockAckSession &t) { t.station->Sst = SST_AUTH; }),
+         change([](BlockAckSession &t) { t.station->Sst = SST_ASSOC; })},
+        {"our own frame, not understood",
+         Bytes{0x83} + Bytes{0, 77} + le16Bytes(2 | 3 << 2) + le16Bytes(0) + le16Bytes(0), -1, 0, nothing, nothing},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
         c.change(*this);
-        act(c.body);
-        const Bytes frame = answer();
+        receiveActionFrame(c.body);
+        const Bytes frame = takeFirstSentFrame();
         c.undo(*this);
         EXPECT_EQ(c.status < 0, frame.empty());
         if (c.status < 0)
@@ -168,79 +171,79 @@ TEST_F(Agreements, EachProposalIsJudged)
     EXPECT_EQ(2u, table.numAsRecipient);
 }
 
-TEST_F(Agreements, OursIsProposedSevenTimes)
+TEST_F(BlockAckSession, AddbaRequestIsSentSevenTimes)
 {
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE); // one is enough
     EXPECT_EQ(1u, table.numAsOriginator);
     wait(1000);
-    auto frames = left();
+    auto frames = takeSentFrames();
     ASSERT_EQ(1u, frames.size());
-    EXPECT_EQ((Bytes{3, 0, 1} + two(2 | 5 << 2 | 64 << 6)), Bytes(frames[0].begin(), frames[0].begin() + 5));
+    EXPECT_EQ((Bytes{3, 0, 1} + le16Bytes(2 | 5 << 2 | 64 << 6)), Bytes(frames[0].begin(), frames[0].begin() + 5));
     wait(11'500);
-    frames = left();
+    frames = takeSentFrames();
     ASSERT_EQ(6u, frames.size());
     EXPECT_EQ(7, frames.back()[2]);
     wait(2000);
-    EXPECT_TRUE(left().empty());
-    expectNone();
+    EXPECT_TRUE(takeSentFrames().empty());
+    expectNoSessions();
 }
 
-TEST_F(Agreements, ThePeerAcceptsOrDeclinesOurs)
+TEST_F(BlockAckSession, AddbaResponseStartsOrEndsTheSession)
 {
     const auto respond = [this](u32 status, u32 window) {
         wait(30);
-        EXPECT_EQ(3, answer().at(0));
-        act(Bytes{3, 1, 1} + two(status) + two(2 | 5 << 2 | window << 6) + two(0));
+        EXPECT_EQ(3, takeFirstSentFrame().at(0));
+        receiveActionFrame(Bytes{3, 1, 1} + le16Bytes(status) + le16Bytes(2 | 5 << 2 | window << 6) + le16Bytes(0));
     };
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     respond(0, 16);
     EXPECT_EQ(1u << 5, station->TXBAbitmap);
     EXPECT_EQ(16, firmware().sent_ba[5]);
-    const Bytes request = answer();
+    const Bytes request = takeFirstSentFrame();
     ASSERT_EQ(20u, request.size()) << "the peer's window goes where we are";
     EXPECT_EQ(4u | 5u << 12, at(request, 16));
 
     BAOriSessionTearDown(pAd, station->wcid, 5, FALSE, FALSE);
     wait(20);
-    EXPECT_EQ((Bytes{3, 2} + two(5 << 12 | 1 << 11) + two(39)), answer());
-    expectNone();
+    EXPECT_EQ((Bytes{3, 2} + le16Bytes(5 << 12 | 1 << 11) + le16Bytes(39)), takeFirstSentFrame());
+    expectNoSessions();
 
     BAOriSessionSetUp(pAd, station, 5, 0, 10, TRUE);
     respond(37, 0);
-    expectNone();
+    expectNoSessions();
     pAd->CommonCfg.BACapability |= BA_CAP_AUTO;
     BAOriSessionSetUp(pAd, station, 5, 0, 10, FALSE);
     wait(2900);
-    EXPECT_TRUE(left().empty()) << "it was declined a moment ago";
+    EXPECT_TRUE(takeSentFrames().empty()) << "it was declined a moment ago";
     wait(200);
-    EXPECT_EQ(1u, left().size());
+    EXPECT_EQ(1u, takeSentFrames().size());
 }
 
-TEST_F(Agreements, WhoLeavesTakesThemAlong)
+TEST_F(BlockAckSession, SessionsEndWhenTheStationLeaves)
 {
     for (u8 tid = 0; tid < 8; tid++) {
-        act(proposal(tid, 64));
+        receiveActionFrame(addbaRequest(tid, 64));
         BAOriSessionSetUp(pAd, station, tid, 0, 10, TRUE);
     }
     for (const u16 number : {10, 12, 13}) // two wait for the one between
         air.receive(1, header(0x88, 1, number) + Bytes{0, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 1, 2}, {.mode = 2});
     wait(5);
-    left();
+    takeSentFrames();
     const u8 wcid = station->wcid;
     EXPECT_TRUE(MacTableDeleteEntry(pAd, wcid, STATION.data()));
     wait(50);
-    EXPECT_EQ(8u, left().size()) << "it is told of those that it had made";
-    expectNone();
+    EXPECT_EQ(8u, takeSentFrames().size()) << "it is told of those that it had made";
+    expectNoSessions();
 
     // A frame of its last moments may still wait for the management task.
     MLME_QUEUE_ELEM elem{};
-    const Bytes late = header(0xD0, 0, 0) + proposal(1, 64);
+    const Bytes late = header(0xD0, 0, 0) + addbaRequest(1, 64);
     std::copy(late.begin(), late.end(), elem.Msg);
     elem.MsgLen = u32(late.size());
     elem.Wcid = wcid;
     PeerAddBAReqAction(pAd, &elem);
-    expectNone();
+    expectNoSessions();
     card.kernel.received("vn0");
     EXPECT_EQ(packets, card.kernel.ledger().packets);
     EXPECT_EQ(timers, card.kernel.ledger().timers);

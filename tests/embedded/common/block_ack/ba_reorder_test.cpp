@@ -12,8 +12,8 @@
 
 enum : u8 { WHOLE = 0, LAST = 1, MIDDLE = 2, FIRST = 3 };
 
-struct Reorder : testing::Test {
-    static inline std::vector<u32> up; // frames that reached the interface
+struct BlockAckReorder : testing::Test {
+    static inline std::vector<u32> delivered; // frames that reached the interface
 
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -25,13 +25,13 @@ struct Reorder : testing::Test {
         ASSERT_EQ(0, card.open("vn0"));
         seat_station(pAd).BARecWcidArray[0] = 1;
         pAd->ApCfg.MBSSID[0].wdev.rx_pkt_foward = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *pkt) {
-            up.push_back(u32(pkt->data[14] | pkt->data[15] << 8));
+            delivered.push_back(u32(pkt->data[14] | pkt->data[15] << 8));
             return FALSE;
         };
     }
     void begin(u8 window, u32 first)
     {
-        up.clear();
+        delivered.clear();
         ba.Wcid = 1;
         ba.PrevSN = u16((first - 1) & 0xFFF); // as announced
         ba.REC_BA_Status = REC_BA_ACCEPTED;
@@ -39,7 +39,7 @@ struct Reorder : testing::Test {
         ba.PrevAmsduState = 0;
     }
     void wait(u32 ms) { card.kernel.run(1000 * ms); }
-    void hear(u32 sequence, u8 part, u32 id)
+    void receiveMpdu(u32 sequence, u8 part, u32 id)
     {
         const std::vector<u8> frame = station_frame(64);
         NDIS_PACKET *pkt;
@@ -58,7 +58,7 @@ struct Reorder : testing::Test {
         BhOff tasklet;
         BAReorder(pAd, &block, u8(pAd->ApCfg.MBSSID[0].wdev.wdev_idx));
     }
-    void ask(u16 start)
+    void receiveBlockAckRequest(u16 start)
     {
         u8 frame[20]{0x84};
         frame[16] = 4;
@@ -71,7 +71,7 @@ struct Reorder : testing::Test {
 // Numbers come in, the first one was announced unless "s" names another; f, m and l are parts of an A-MSDU. w: wait so
 // many ms. b: a BlockAckReq. x: no block is left. old: the last frame went up 120 ms ago. h: heard without an
 // agreement.
-TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
+TEST_F(BlockAckReorder, GapIsSkippedAfterItsTimeout)
 {
     const struct {
         const char *what, *in, *out;
@@ -125,22 +125,22 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
             else if (token[0] == 'w')
                 wait(value(1));
             else if (token[0] == 'b')
-                ask(u16(value(1)));
+                receiveBlockAckRequest(u16(value(1)));
             else {
                 const char last = token.back();
-                hear(value(0),
-                     last == 'f'   ? FIRST
-                     : last == 'm' ? MIDDLE
-                     : last == 'l' ? LAST
-                                   : WHOLE,
-                     u32(names.size()));
+                receiveMpdu(value(0),
+                            last == 'f'   ? FIRST
+                            : last == 'm' ? MIDDLE
+                            : last == 'l' ? LAST
+                                          : WHOLE,
+                            u32(names.size()));
                 names.push_back(token);
             }
             if (no_blocks)
                 pool.freelist.head = nullptr;
         }
         std::string out;
-        for (const u32 id : up)
+        for (const u32 id : delivered)
             out += (out.empty() ? "" : " ") + names[id];
         EXPECT_EQ(c.out, out);
         wait(500);
@@ -151,7 +151,7 @@ TEST_F(Reorder, EachGapIsWaitedForAndThenStepped)
 }
 
 // A peer that keeps to its window, and an air that delays, repeats and loses whole frames.
-TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
+TEST_F(BlockAckReorder, RandomLossAndDuplicatesAreDeliveredOnceAndInOrder)
 {
     struct Mpdu {
         u64 at; // us
@@ -190,26 +190,26 @@ TEST_F(Reorder, WhatArrivesGoesUpOnceAndInOrder)
             now = mpdu.at;
             for (u32 part = 0; part < mpdu.parts; part++) {
                 const bool amsdu = mpdu.parts > 1 || mpdu.first_id % 7 == 0;
-                hear(start + mpdu.number,
-                     !amsdu                   ? WHOLE
-                     : part == 0              ? FIRST
-                     : part == mpdu.parts - 1 ? LAST
-                                              : MIDDLE,
-                     mpdu.first_id + part);
+                receiveMpdu(start + mpdu.number,
+                            !amsdu                   ? WHOLE
+                            : part == 0              ? FIRST
+                            : part == mpdu.parts - 1 ? LAST
+                                                     : MIDDLE,
+                            mpdu.first_id + part);
             }
         }
         wait(2000);
-        EXPECT_EQ(expected, up);
+        EXPECT_EQ(expected, delivered);
         expectNothingHeld();
     }
 }
 
-TEST_F(Reorder, WhatStillWaitsAtTheEndIsFreed)
+TEST_F(BlockAckReorder, HeldFramesAreFreedOnClose)
 {
     const u64 packets = card.kernel.ledger().packets;
     begin(64, 9);
     for (const u8 part : {WHOLE, FIRST, MIDDLE, LAST})
-        hear(part ? 11 : 9, part, part);
+        receiveMpdu(part ? 11 : 9, part, part);
     EXPECT_EQ(packets + 3, card.kernel.ledger().packets);
     EXPECT_EQ(0, card.close("vn0"));
     EXPECT_EQ(nullptr, pool.mem);

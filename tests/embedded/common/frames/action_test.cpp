@@ -14,7 +14,7 @@
 
 using Bytes = std::vector<u8>;
 
-struct Actions : testing::Test {
+struct ActionFrames : testing::Test {
     OneCard card{{.profile = "WirelessMode=9\nChannel=1\n"}};
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
@@ -26,7 +26,7 @@ struct Actions : testing::Test {
         station = &seat_station(pAd);
         card.kernel.run(20000);
     }
-    void act(const Bytes &body)
+    void receiveActionFrame(const Bytes &body)
     {
         Bytes frame = {0xD0, 0, 0, 0};
         frame.insert(frame.end(), wdev.bssid, wdev.bssid + 6);
@@ -39,7 +39,7 @@ struct Actions : testing::Test {
     }
     // Bodies of the action frames that left.
     template <class Send>
-    std::vector<Bytes> left(Send send)
+    std::vector<Bytes> sentActionBodies(Send send)
     {
         card.qchip.data->sent.clear();
         send();
@@ -52,29 +52,29 @@ struct Actions : testing::Test {
     }
 };
 
-TEST_F(Actions, StationsChangeTheirWidthReceiversAndMode)
+TEST_F(ActionFrames, StationChangesWidthStreamsAndSmPowerSave)
 {
     wlan_config_set_ht_bw(&wdev, HT_BW_40M);
     station->MaxHTPhyMode.BW = BW_80;
-    act({7, 0, 1});
+    receiveActionFrame({7, 0, 1});
     EXPECT_EQ(u32(BW_40), station->HTPhyMode.BW);
-    act({7, 0, 0});
+    receiveActionFrame({7, 0, 0});
     EXPECT_EQ(u32(BW_20), station->HTPhyMode.BW);
-    act({0x87, 0, 1});
-    act({7, 0});
+    receiveActionFrame({0x87, 0, 1});
+    receiveActionFrame({7, 0});
     EXPECT_EQ(u32(BW_20), station->HTPhyMode.BW) << "one came back to us, one has no value";
 
     const struct {
         u8 control, mode;
     } modes[] = {{3, 1}, {1, 0}, {0, 3}, {2, 3}};
     for (const auto &m : modes) {
-        act({7, 1, m.control});
+        receiveActionFrame({7, 1, m.control});
         EXPECT_EQ(m.mode, station->MmpsMode) << u32(m.control);
     }
 
-    act({21, 2, 0x92});
+    receiveActionFrame({21, 2, 0x92});
     EXPECT_FALSE(station->OpModeNotifyValid) << "for beamforming only";
-    act({21, 2, 0x12});
+    receiveActionFrame({21, 2, 0x12});
     EXPECT_EQ((Bytes{1, 2, 1, 0}), (Bytes{station->OpModeNotifyValid, station->OpModeChannelWidth, station->OpModeRxNss,
                                           station->OpModeRxNssType}));
 }
@@ -101,7 +101,7 @@ TEST(SmPowerSave, StationInStaticModeGetsOneStream)
     house.air.tap = nullptr;
 }
 
-TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
+TEST_F(ActionFrames, CoexistenceReportNarrowsTheBssTo20MHz)
 {
     pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
     if (!pAd->Bss2040CoexistTimer.Valid) // the access point's start makes it
@@ -126,7 +126,7 @@ TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
         SCOPED_TRACE(c.what);
         wlan_config_set_ht_bw(&wdev, HT_BW_40M);
         wlan_config_set_ext_cha(&wdev, EXT_CHA_ABOVE);
-        const auto told = left([&] { act(c.body); });
+        const auto told = sentActionBodies([&] { receiveActionFrame(c.body); });
         EXPECT_EQ(c.narrow ? HT_BW_20M : HT_BW_40M, wlan_operate_get_ht_bw(&wdev));
         EXPECT_EQ(c.narrow ? 1u : 0u, told.size()) << "everybody hears of it";
         EXPECT_EQ(c.narrow, (pAd->CoexFlags & COEX_FALLBACK_RUNNING) != 0);
@@ -134,34 +134,34 @@ TEST_F(Actions, ANeighbourMakesTheBssGiveUp40MHz)
         EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "after 2 + 5 seconds";
     }
     station->Sst = SST_AUTH;
-    act({4, 0, 72, 1, 4});
+    receiveActionFrame({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "who is not associated has no say";
     station->Sst = SST_ASSOC;
     wdev.channel = 36;
-    act({4, 0, 72, 1, 4});
+    receiveActionFrame({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING) << "nor is there such a rule at 5 GHz";
     wdev.channel = channel;
     pAd->CommonCfg.bForty_Mhz_Intolerant = TRUE;
-    act({4, 0, 72, 1, 4});
+    receiveActionFrame({4, 0, 72, 1, 4});
     EXPECT_FALSE(pAd->CoexFlags & COEX_FALLBACK_RUNNING);
 }
 
-TEST_F(Actions, WhatWeAskAndTell)
+TEST_F(ActionFrames, SentFramesHaveTheRightBody)
 {
     wlan_config_set_ht_bw(&wdev, HT_BW_40M);
     pAd->BSSCoexist2040 = 0x5;
     const u8 wcid = station->wcid;
     using List = std::vector<Bytes>;
-    EXPECT_EQ((List{{7, 0, 1}}), left([&] { SendNotifyBWActionFrame(pAd, wcid, 0); }));
-    EXPECT_EQ((List{{7, 1, 3}, {7, 1, 1}, {7, 1, 0}}), left([&] {
+    EXPECT_EQ((List{{7, 0, 1}}), sentActionBodies([&] { SendNotifyBWActionFrame(pAd, wcid, 0); }));
+    EXPECT_EQ((List{{7, 1, 3}, {7, 1, 1}, {7, 1, 0}}), sentActionBodies([&] {
                   for (const u8 mode : {1, 0, 3})
                       SendSMPSAction(pAd, wcid, mode);
                   SendSMPSAction(pAd, u8(wcid + 1), 0);
               }));
-    const List coexistence = left([&] { SendBSS2040CoexistMgmtAction(pAd, 0, 0, FALSE); });
+    const List coexistence = sentActionBodies([&] { SendBSS2040CoexistMgmtAction(pAd, 0, 0, FALSE); });
     ASSERT_EQ(1u, coexistence.size());
     EXPECT_EQ((Bytes{4, 0, 72, 1, 4, 73, 1}), Bytes(coexistence[0].begin(), coexistence[0].end() - 1));
     EXPECT_EQ((List{{5,  0, 1, 0,    0,    38,   20,   0,    0,    5,    32, 255, 0, 0,
                      10, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFE, 0,  0,   0}}),
-              left([&] { SendBeaconRequest(pAd, wcid); }));
+              sentActionBodies([&] { SendBeaconRequest(pAd, wcid); }));
 }

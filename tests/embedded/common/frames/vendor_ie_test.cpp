@@ -25,7 +25,7 @@ static Bytes with_vht_cap(u8 tx_map_high)
     return element(19, body);
 }
 
-TEST(VendorElement, TellsWhatThePeerCanDo)
+TEST(VendorElement, PeerCapabilitiesAreParsed)
 {
     const struct {
         const char *what;
@@ -53,7 +53,7 @@ TEST(VendorElement, TellsWhatThePeerCanDo)
     }
 }
 
-TEST(VendorElement, IsBuiltAsAPeerReadsIt)
+TEST(VendorElement, BuiltElementIsParsedBack)
 {
     BareAdapter bare;
     VSMP_ADAPTER *pAd = bare.pAd;

@@ -13,7 +13,7 @@
 
 using Bytes = std::vector<u8>;
 
-static std::string said; // "+0,1 01005e010102 020202020202;" for a dynamic member; "-..." for one that leaves
+static std::string table_updates; // "+0,1 01005e010102 020202020202;" for a dynamic member; "-..." for one that leaves
 
 static std::string hex(const u8 *addr)
 {
@@ -23,22 +23,23 @@ static std::string hex(const u8 *addr)
     return text;
 }
 
-struct Multicast : testing::Test {
+struct IgmpSnooping : testing::Test {
     BareAdapter card;
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const Bytes member = Bytes(6, STATION_BYTE);
 
-    Multicast()
+    IgmpSnooping()
     {
         pAd->archOps.archMcastEntryInsert = [](VSMP_ADAPTER *, const u8 *group, u8, u8 type, const u8 *who, NetDevice *,
                                                u8 wcid) {
-            said += "+" + std::to_string(type) + "," + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
+            table_updates +=
+                "+" + std::to_string(type) + "," + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
             return u8(0);
         };
         pAd->archOps.archMcastEntryDelete = [](VSMP_ADAPTER *, const u8 *group, u8, const u8 *who, NetDevice *,
                                                u8 wcid) {
-            said += "-" + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
+            table_updates += "-" + std::to_string(wcid) + " " + hex(group) + " " + hex(who) + ";";
             return u8(0);
         };
         pAd->chipCap.hif_type = HIF_QL;
@@ -52,9 +53,9 @@ struct Multicast : testing::Test {
                         0, 1, 1,    1, 1, 2, 2, 2, 2, 0x94, 4, 0, 0}; // with an option
         packet.insert(packet.end(), message.begin(), message.end());
         const u8 dest[6] = {1, 0, 0x5E, 1, 1, 2};
-        said.clear();
+        table_updates.clear();
         IGMPSnooping(pAd, dest, member.data(), packet, &wdev, 1);
-        return said;
+        return table_updates;
     }
     std::string mld(const Bytes &message, u8 first_header = 0)
     {
@@ -64,23 +65,23 @@ struct Multicast : testing::Test {
             packet.insert(packet.end(), {58, 0, 5, 2, 0, 0, 0, 0});
         packet.insert(packet.end(), message.begin(), message.end());
         const u8 dest[6] = {0x33, 0x33, 0, 0, 0, 1};
-        said.clear();
+        table_updates.clear();
         MLDSnooping(pAd, dest, member.data(), packet, &wdev, 1);
-        return said;
+        return table_updates;
     }
     int add(std::string text)
     {
-        said.clear();
+        table_updates.clear();
         return Set_IgmpSn_AddEntry_Proc(pAd, text.data());
     }
     int remove(std::string text)
     {
-        said.clear();
+        table_updates.clear();
         return Set_IgmpSn_DelEntry_Proc(pAd, text.data());
     }
 };
 
-TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
+TEST_F(IgmpSnooping, IgmpAndMldReportsUpdateTheChipsTable)
 {
     const std::string group = "01005e010102 020202020202;";
     EXPECT_EQ("+1,1 " + group, igmp({0x16, 0, 0, 0, 239, 129, 1, 2}));
@@ -111,30 +112,30 @@ TEST_F(Multicast, ReportsOfStationsReachTheChipsTable)
     EXPECT_EQ("+1,1 333300000007 020202020202;", mld(v2));
 }
 
-TEST_F(Multicast, CommandsNameGroupsAndMembers)
+TEST_F(IgmpSnooping, CommandsAddAndRemoveGroupsAndMembers)
 {
     EXPECT_FALSE(add("239.1.2.3")) << "a closed network has no groups: the index that it shows is another's";
     HDEV_OBJ open{};
     wdev.pHObj = &open;
     EXPECT_TRUE(add("239.1.0.3-00:11:22:33:44:55-02:02:02:02:02:02"));
-    EXPECT_EQ("+0,0 01005e010003 ;+0,0 01005e010003 001122334455;+0,1 01005e010003 020202020202;", said);
+    EXPECT_EQ("+0,0 01005e010003 ;+0,0 01005e010003 001122334455;+0,1 01005e010003 020202020202;", table_updates);
     for (const char *refused :
          {"ff:ff:ff:ff:ff:ff", "00:11:22:33:44:55", "239.1.2", "239.1.2.1000", "239.x.2.3", "", "-"}) {
         EXPECT_FALSE(add(refused)) << refused;
-        EXPECT_EQ("", said) << refused;
+        EXPECT_EQ("", table_updates) << refused;
     }
     EXPECT_FALSE(add("01:00:5e:01:02:03-01:00:5e:00:00:01"));
-    EXPECT_EQ("+0,0 01005e010203 ;", said);
+    EXPECT_EQ("+0,0 01005e010203 ;", table_updates);
     EXPECT_TRUE(remove("01:00:5e:01:02:03"));
-    EXPECT_EQ("-0 01005e010203 ;", said);
+    EXPECT_EQ("-0 01005e010203 ;", table_updates);
     EXPECT_TRUE(remove("01:00:5e:01:02:03-00:11:22:33:44:55"));
-    EXPECT_EQ("-0 01005e010203 001122334455;", said);
+    EXPECT_EQ("-0 01005e010203 001122334455;", table_updates);
     EXPECT_FALSE(Set_IgmpSn_AddEntry_Proc(pAd, nullptr));
 }
 
 // A television must not be sent to everybody because the neighbouring network got another name. What was typed ends
 // when the interface comes up anew.
-TEST(Groups, AreFollowedUntilTheInterfaceComesUpAnew)
+TEST(IgmpSnoopingOnAir, SnoopingStaysEnabledUntilItsInterfaceRestarts)
 {
     House house("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));

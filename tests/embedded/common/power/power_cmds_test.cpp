@@ -15,7 +15,7 @@ struct PowerCommands : testing::Test, OneCard {
         EXPECT_EQ(0, open("vn1"));
         kernel.run(100'000);
     }
-    u64 told() // commands that reached the firmware
+    u64 countFirmwareCommands() // commands that reached the firmware
     {
         kernel.run(10'000);
         return commands;
@@ -23,7 +23,7 @@ struct PowerCommands : testing::Test, OneCard {
     u64 commands = 0;
 };
 
-TEST_F(PowerCommands, ReachTheFirmwareOnlyWhenTheyAreRight)
+TEST_F(PowerCommands, OnlyValidCommandsReachTheFirmware)
 {
     qchip.firmware->watcher = [this](const chip::Command &) { commands++; };
     COMMON_CONFIG &cfg = pAd->CommonCfg;
@@ -51,9 +51,9 @@ TEST_F(PowerCommands, ReachTheFirmwareOnlyWhenTheyAreRight)
         {"vn0", "pbc_ubound=7:8:9", true, 0},
     };
     for (const auto &c : cases) {
-        const u64 before = told();
+        const u64 before = countFirmwareCommands();
         EXPECT_EQ(c.taken, set(c.device, c.command) == 0) << c.command;
-        EXPECT_EQ(c.commands, told() - before) << c.command;
+        EXPECT_EQ(c.commands, countFirmwareCommands() - before) << c.command;
     }
     EXPECT_EQ((std::array<u8, 3>{0, 1, 0}),
               (std::array<u8, 3>{cfg.TxPowerSKUEn[0], cfg.TxPowerSKUEn[1], cfg.EDCCACtrl[0]}));
@@ -68,7 +68,7 @@ TEST_F(PowerCommands, ReachTheFirmwareOnlyWhenTheyAreRight)
     qchip.firmware->watcher = nullptr;
 }
 
-TEST_F(PowerCommands, CarrierSenseIsFixedOnTheFirstBandOnly)
+TEST_F(PowerCommands, CarrierSenseThresholdIsWrittenOnTheFirstBandOnly)
 {
     const SMART_CARRIER_SENSE_CTRL &first = pAd->SCSCtrl[0], &second = pAd->SCSCtrl[1];
     const u32 untouched = qchip.peek(0x12310);
@@ -89,7 +89,7 @@ TEST_F(PowerCommands, CarrierSenseIsFixedOnTheFirstBandOnly)
                                    first.OfdmLowBoundary, first.FixedCckBoundary, first.FixedOfdmBoundary}));
 }
 
-TEST_F(PowerCommands, ShowWhatIsInForce)
+TEST_F(PowerCommands, ShowCommandsPrintCurrentValues)
 {
     for (const char *command : {"SKUInfo=", "BFBackoffInfo=", "TxPowerCompInfo=", "hw_nat_register=1"})
         EXPECT_EQ(0, set("vn0", command)) << command;

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Uapsd, AStationChoosesByAccessCategory)
+TEST(Uapsd, QosInfoSelectsAccessCategories)
 {
     BareAdapter card;
     MAC_TABLE_ENTRY &entry = card.pAd->MacTab.Content[1];

@@ -13,7 +13,7 @@ struct CutThrough : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
 
-    u16 take(u8 type = CT_TYPE_DATA) // a token, and a packet for it that was never mapped
+    u16 takeToken(u8 type = CT_TYPE_DATA) // a token, and a packet for it that was never mapped
     {
         NDIS_PACKET *pkt = board.packet(60);
         const u16 token = cut_through_tx_enq(ctrl, pkt, type, 0, 0);
@@ -21,7 +21,7 @@ struct CutThrough : testing::Test {
             VSMPFreeNdisPacket(pAd, pkt);
         return token;
     }
-    int giveBack(u32 token) // the type, -1: it held none
+    int returnToken(u32 token) // the type, -1: it held none
     {
         u8 type = 0;
         NDIS_PACKET *pkt = cut_through_tx_deq(ctrl, token, &type);
@@ -30,30 +30,30 @@ struct CutThrough : testing::Test {
     }
 };
 
-TEST_F(CutThrough, TokensGoRoundInTheOrderOfTheirReturn)
+TEST_F(CutThrough, TokensAreReusedInTheOrderOfTheirReturn)
 {
     for (u32 i = 0; i < CT_TOKEN_NUM; i++)
-        ASSERT_EQ(i, take(i % 2 ? CT_TYPE_MGMT : CT_TYPE_DATA));
-    EXPECT_EQ(CT_TOKEN_NONE, take());
+        ASSERT_EQ(i, takeToken(i % 2 ? CT_TYPE_MGMT : CT_TYPE_DATA));
+    EXPECT_EQ(CT_TOKEN_NONE, takeToken());
 
-    EXPECT_EQ(CT_TYPE_MGMT, giveBack(7));
-    EXPECT_EQ(CT_TYPE_MGMT, giveBack(3));
-    EXPECT_EQ(CT_TYPE_DATA, giveBack(4000));
-    EXPECT_EQ(-1, giveBack(7)) << "reported twice";
-    EXPECT_EQ(-1, giveBack(CT_TOKEN_NUM)) << "no such token";
+    EXPECT_EQ(CT_TYPE_MGMT, returnToken(7));
+    EXPECT_EQ(CT_TYPE_MGMT, returnToken(3));
+    EXPECT_EQ(CT_TYPE_DATA, returnToken(4000));
+    EXPECT_EQ(-1, returnToken(7)) << "reported twice";
+    EXPECT_EQ(-1, returnToken(CT_TOKEN_NUM)) << "no such token";
     EXPECT_EQ(3u, board.tokensFree());
     for (u16 expected : {7, 3, 4000, +CT_TOKEN_NONE})
-        EXPECT_EQ(expected, take());
+        EXPECT_EQ(expected, takeToken());
 
     for (u32 round = 0; round < 3; round++)
         for (u32 i = 0; i < 2000; i++) {
-            ASSERT_NE(-1, giveBack(i));
-            ASSERT_EQ(i, take());
+            ASSERT_NE(-1, returnToken(i));
+            ASSERT_EQ(i, takeToken());
         }
 }
 
 // A queue that wakes while tokens or slots still lack only spins; one that never wakes is dead.
-TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
+TEST_F(CutThrough, DeviceQueueWakesWhenNothingBlocksIt)
 {
     const auto stopped = [&] { return kern::queue_stopped(board.dev); };
     kern::queue_start(board.dev);
@@ -73,7 +73,7 @@ TEST_F(CutThrough, ADeviceRunsAgainWhenTheLastReasonIsGone)
 }
 
 // Without its record, nothing would wake the device's queue again.
-TEST_F(CutThrough, QueueKeepsRunningWithoutMemoryForItsRecord)
+TEST_F(CutThrough, DeviceQueueIsNotStoppedWithoutMemory)
 {
     kern::queue_start(board.dev);
     board.kernel.faults.allocation = 1;
@@ -81,7 +81,7 @@ TEST_F(CutThrough, QueueKeepsRunningWithoutMemoryForItsRecord)
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
-TEST_F(CutThrough, ADeviceThatGoesIsNotWokenAfterwards)
+TEST_F(CutThrough, DeletedDeviceIsNotWoken)
 {
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
     VsmpOsSetNetDevPriv(second, pAd);
@@ -98,7 +98,7 @@ TEST_F(CutThrough, ADeviceThatGoesIsNotWokenAfterwards)
     EXPECT_FALSE(kern::queue_stopped(board.dev));
 }
 
-TEST_F(CutThrough, AMarkThatCouldNeverBeReachedIsClamped)
+TEST_F(CutThrough, LowWaterMarkIsClamped)
 {
     const struct {
         const char *text;
@@ -115,9 +115,9 @@ TEST_F(CutThrough, AMarkThatCouldNeverBeReachedIsClamped)
     }
 }
 
-TEST_F(CutThrough, TheDumpShowsWhatIsHeld)
+TEST_F(CutThrough, DumpShowsFreeAndUsedTokens)
 {
-    take();
+    takeToken();
     dump_ct_token_list(ctrl, 1);
     EXPECT_TRUE(board.kernel.logged("\tFree ID Head/Tail = 1/4096"));
     EXPECT_TRUE(board.kernel.logged("\t\tID[1]=1 ID[2]=2 "));

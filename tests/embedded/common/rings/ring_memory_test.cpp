@@ -12,7 +12,7 @@ struct RingMemory : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-TEST_F(RingMemory, EverySlotStartsWithItsOwnBuffer)
+TEST_F(RingMemory, EachSlotGetsItsOwnBuffer)
 {
     for (u32 mode : {+CT_MODE_TX, CT_MODE_TX | CT_MODE_RX}) {
         VSMPResetTxRxRingMemory(pAd);
@@ -41,7 +41,7 @@ TEST_F(RingMemory, EverySlotStartsWithItsOwnBuffer)
 }
 
 // Whatever is refused, the status says so, and the teardown finds all that was made: the kernel tells what is left.
-TEST_F(RingMemory, AFailureLeavesNothingBehind)
+TEST_F(RingMemory, FailedAllocationLeaksNothing)
 {
     // Control block, two lists of tokens; then buffers of both RX rings, and the reassembly packet.
     constexpr u32 before_rings = 3;

@@ -13,7 +13,7 @@ struct RingMonitor : testing::Test {
 };
 
 // The eleventh poll reports the stall. Then the count starts again.
-TEST_F(RingMonitor, TenStalledPollsInARowAreAStall)
+TEST_F(RingMonitor, EleventhStalledPollReportsAStall)
 {
     const struct {
         int (*monitor)(VSMP_ADAPTER *);
@@ -34,7 +34,7 @@ TEST_F(RingMonitor, TenStalledPollsInARowAreAStall)
     }
 }
 
-TEST_F(RingMonitor, ABeaconTakesTheLastFreeSlot)
+TEST_F(RingMonitor, BeaconIsSentThroughTheLastFreeSlot)
 {
     WDEV &wdev = board.bss.wdev;
     TX_RING &ring = pAd->TxRing[0];
@@ -54,7 +54,7 @@ TEST_F(RingMonitor, ABeaconTakesTheLastFreeSlot)
     VSMPFreeNdisPacket(pAd, wdev.bcn_buf.BeaconPkt);
 }
 
-TEST_F(RingMonitor, ADescriptorIsPrintedFieldByField)
+TEST_F(RingMonitor, DescriptorDumpShowsEachField)
 {
     const PCI_DMA_DESC desc = {
         .SDPtr0 = 0x1000, .word1 = 76u << 16 | 72 | DESC_LASTSEC1 | DESC_DMADONE, .SDPtr1 = 0x2000};

@@ -32,7 +32,7 @@ struct RxRing : testing::Test {
         bytes[16] = 0x08, bytes[17] = 0;
         return bytes;
     }
-    static Bytes tokensBack(std::initializer_list<u16> tokens)
+    static Bytes tokenReturnEvent(std::initializer_list<u16> tokens)
     {
         Bytes bytes(8 + 2 * tokens.size());
         put32(bytes, 0, u32(bytes.size()) | u32(tokens.size()) << 16 | 6u << 29);
@@ -40,7 +40,7 @@ struct RxRing : testing::Test {
             bytes[8 + 2 * i] = u8(tokens.begin()[i]), bytes[9 + 2 * i] = u8(tokens.begin()[i] >> 8);
         return bytes;
     }
-    void arrives(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.toHost(up, buffer, false); }
+    void receiveBuffer(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.toHost(up, buffer, false); }
 
     // What the next call gives: the frame without its descriptor, or nothing.
     Bytes next(u8 number = 0)
@@ -50,7 +50,7 @@ struct RxRing : testing::Test {
         if (!pkt)
             return {};
         Bytes bytes(pkt->data, pkt->data + pkt->len);
-        free_received(pAd, pRxBlk, pkt);
+        free_received_frame(pAd, pRxBlk, pkt);
         return bytes;
     }
     static Bytes payload(const Bytes &buffer) { return {buffer.begin() + 16, buffer.end()}; }
@@ -59,13 +59,13 @@ struct RxRing : testing::Test {
     void advanceTo(u32 slot)
     {
         while (ring.RxSwReadIdx != slot) {
-            arrives(frame(60));
+            receiveBuffer(frame(60));
             next();
         }
     }
 };
 
-TEST_F(RxRing, LongQueueIsTakenInTurnsAndTheChipToldOnceForEachPortion)
+TEST_F(RxRing, CpuIndexIsWrittenOncePer32Slots)
 {
     u32 told = 0;
     board.card.onWrite(0x4408, [&](u32, u32 written) {
@@ -73,7 +73,7 @@ TEST_F(RxRing, LongQueueIsTakenInTurnsAndTheChipToldOnceForEachPortion)
         return written;
     });
     for (u32 i = 0; i < 90; i++)
-        arrives(frame(1500));
+        receiveBuffer(frame(1500));
     EXPECT_TRUE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(65u, pAd->RxFrameCnt);
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
@@ -82,11 +82,11 @@ TEST_F(RxRing, LongQueueIsTakenInTurnsAndTheChipToldOnceForEachPortion)
     EXPECT_EQ(89u, board.card.peek(0x4408));
 }
 
-TEST_F(RxRing, FramesOverSeveralSlotsArriveWholeAlsoOverTheRingsEnd)
+TEST_F(RxRing, ScatteredFramesAreJoinedAcrossTheRingsEnd)
 {
     advanceTo(510);
     for (const std::size_t length : {4000, 1900, 1901, 60}) {
-        arrives(frame(length));
+        receiveBuffer(frame(length));
         EXPECT_EQ(payload(frame(length)), next()) << length;
     }
     EXPECT_EQ((510u + 3 + 1 + 2 + 1) % 512, ring.RxSwReadIdx);
@@ -98,19 +98,19 @@ TEST_F(RxRing, FramesOverSeveralSlotsArriveWholeAlsoOverTheRingsEnd)
     };
     Bytes event = frame(3000);
     put32(event, 0, 3000 | 7u << 29);
-    arrives(event, chip::Up::Rx1);
+    receiveBuffer(event, chip::Up::Rx1);
     EXPECT_FALSE(RxRing1DoneInterruptHandle(pAd));
     EXPECT_EQ(payload(event), seen);
 }
 
-TEST_F(RxRing, WithoutMemoryAFrameIsLostButNoToken)
+TEST_F(RxRing, MemoryShortageLosesFramesButNoTokens)
 {
     const u32 free_tokens = board.tokensFree();
     const u32 packets = board.packetsAlive();
     const u16 token = cut_through_tx_enq(pAd->PktTokenCtrl, board.packet(100), CT_TYPE_DATA, 0, 0);
-    arrives(tokensBack({token}));
-    arrives(frame(100));
-    arrives(frame(200));
+    receiveBuffer(tokenReturnEvent({token}));
+    receiveBuffer(frame(100));
+    receiveBuffer(frame(200));
 
     board.kernel.faults.allocation = 1;
     EXPECT_EQ(Bytes{}, next());
@@ -122,20 +122,20 @@ TEST_F(RxRing, WithoutMemoryAFrameIsLostButNoToken)
     board.kernel.faults.allocation = 2; // a buffer, but no packet around the old one
     EXPECT_EQ(Bytes{}, next());
     for (u32 n = 1; n < 8; n++) { // somewhere in a long frame
-        arrives(frame(5000));
+        receiveBuffer(frame(5000));
         board.kernel.faults.allocation = n;
         const Bytes got = next();
         EXPECT_TRUE(got.empty() || got == payload(frame(5000)));
-        arrives(frame(70));
+        receiveBuffer(frame(70));
         board.kernel.faults.allocation = 0;
         EXPECT_EQ(payload(frame(70)), next()) << "the next frame is read from its own start";
     }
 }
 
-TEST_F(RxRing, ABufferThatCantBeMappedAgainWaitsForIt)
+TEST_F(RxRing, FailedDmaMappingIsRetried)
 {
-    arrives(frame(100));
-    arrives(frame(200));
+    receiveBuffer(frame(100));
+    receiveBuffer(frame(200));
     pAd->bPdmaReset = 0;
     board.kernel.faults.allocation = 1;
     board.kernel.faults.mapping = 1;
@@ -145,78 +145,78 @@ TEST_F(RxRing, ABufferThatCantBeMappedAgainWaitsForIt)
     EXPECT_EQ(payload(frame(200)), next());
 }
 
-TEST_F(RxRing, AfterADmaResetElevenBuffersGoBackUnread)
+TEST_F(RxRing, ElevenFramesAreDroppedAfterADmaReset)
 {
     pAd->bPdmaReset = 1;
     for (u32 i = 1; i <= 12; i++) {
-        arrives(frame(100 + i));
+        receiveBuffer(frame(100 + i));
         EXPECT_EQ(i == 12 ? payload(frame(112)) : Bytes{}, next()) << i;
         EXPECT_EQ(i < 12, again);
     }
     EXPECT_FALSE(pAd->bPdmaReset);
 }
 
-TEST_F(RxRing, WhatIsNoFrameIsDroppedWithAllItsSlots)
+TEST_F(RxRing, InvalidFrameIsDroppedWithAllItsSlots)
 {
     const auto spoil = [&](u32 slot, u32 word1) { ring.Cell[slot].AllocVa->word1 = word1; };
     const u32 done = DESC_DMADONE, last = DESC_LASTSEC0;
 
-    arrives(frame(100));
-    arrives(frame(100));
+    receiveBuffer(frame(100));
+    receiveBuffer(frame(100));
     spoil(0, done | last | 1901 << 16); // longer than its buffer
     EXPECT_EQ(Bytes{}, next());
     EXPECT_EQ(payload(frame(100)), next());
 
     for (u32 i = 0; i < 12; i++)
-        arrives(frame(1900));
+        receiveBuffer(frame(1900));
     for (u32 i = 2; i < 13; i++)
         spoil(i, done | 1900 << 16); // 22800 bytes
     EXPECT_EQ(Bytes{}, next());
     EXPECT_EQ(14u, ring.RxSwReadIdx);
 
-    arrives(frame(1900));
+    receiveBuffer(frame(1900));
     spoil(14, done | 1900 << 16); // the rest is still to come
     EXPECT_EQ(Bytes{}, next());
     EXPECT_TRUE(again);
     EXPECT_EQ(14u, ring.RxSwReadIdx);
-    arrives(frame(50));
+    receiveBuffer(frame(50));
     EXPECT_EQ(1900u - 16, next().size()) << "as long as its descriptor says";
     EXPECT_EQ(16u, ring.RxSwReadIdx);
 }
 
-TEST_F(RxRing, TakesNothingFromACardThatIsGoneOrADriverThatIsNotReady)
+TEST_F(RxRing, FramesAreDroppedWhileCardOrDriverIsNotReady)
 {
-    arrives(frame(100));
+    receiveBuffer(frame(100));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
     EXPECT_EQ(Bytes{}, next());
     EXPECT_EQ(1u, ring.RxSwReadIdx);
 
     flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-    arrives(frame(100));
+    receiveBuffer(frame(100));
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(0u, pAd->RxFrameCnt);
 
-    arrives(frame(100));
+    receiveBuffer(frame(100));
     board.card.vanish();
     EXPECT_EQ(Bytes{}, next());
     EXPECT_FALSE(vsmp_rx_done_handle(pAd));
     EXPECT_EQ(2u, ring.RxSwReadIdx);
 }
 
-TEST_F(RxRing, TokensComeBackOnceEachAndOthersAreTold)
+TEST_F(RxRing, EachTxTokenIsFreedOnceAndInvalidOnesAreLogged)
 {
     const u32 free_tokens = board.tokensFree();
     u16 token[3];
     for (u16 &t : token)
         t = cut_through_tx_enq(pAd->PktTokenCtrl, board.packet(100), CT_TYPE_DATA, 0, 0);
 
-    Bytes wrong = tokensBack({token[0], token[1]});
+    Bytes wrong = tokenReturnEvent({token[0], token[1]});
     wrong[0]++;
-    arrives(wrong);
+    receiveBuffer(wrong);
     next();
     EXPECT_EQ(free_tokens - 3, board.tokensFree());
 
-    arrives(tokensBack({token[2], token[0], token[0], 4095, 5000, token[1]}));
+    receiveBuffer(tokenReturnEvent({token[2], token[0], token[0], 4095, 5000, token[1]}));
     next();
     EXPECT_EQ(free_tokens, board.tokensFree());
     EXPECT_EQ(3u, board.kernel.countLogged("but PktPtr is NULL"));

@@ -20,7 +20,7 @@ struct TxRings : testing::Test {
         blk.MpduHeaderLen = 24;
         blk.HdrPadLen = 2;
     }
-    void load(NDIS_PACKET *pkt)
+    void loadPacket(NDIS_PACKET *pkt)
     {
         blk.cur_pkt = pkt;
         blk.pSrcBufData = pkt->data;
@@ -36,12 +36,12 @@ struct TxRings : testing::Test {
     u16 free_num = 1023;
 };
 
-TEST_F(TxRings, AnAggregateCarriesItsLengthInFront)
+TEST_F(TxRings, AggregateBeginsWithItsLength)
 {
     blk.TxFrameType = TX_VESNOR_FRAME;
     blk.TotalFrameNum = 2;
     for (u8 n : {0, 1}) {
-        load(board.packet(300));
+        loadPacket(board.packet(300));
         EXPECT_EQ(n, VsmpPCI_WriteMultiTxResource(pAd, &blk, n, &free_num));
     }
     VsmpPCI_FinalWriteTxResource(pAd, &blk, 0x1234, 0);
@@ -55,15 +55,15 @@ TEST_F(TxRings, AnAggregateCarriesItsLengthInFront)
 }
 
 // Three fragments, each with a mapping of its own; the packet goes with the last. Then a frame that is only a header.
-TEST_F(TxRings, ReclaimFreesWhatTheSlotHolds)
+TEST_F(TxRings, ReclaimFreesPacketsAndMappings)
 {
     blk.TotalFragNum = 2;
-    load(board.packet(300));
+    loadPacket(board.packet(300));
     for (u8 n : {0, 1, 2}) {
         blk.SrcBufLen = 100;
         EXPECT_EQ(n, VsmpPCI_WriteFragTxResource(pAd, &blk, n, &free_num));
     }
-    load(board.packet(60));
+    loadPacket(board.packet(60));
     blk.SrcBufLen = 0;
     EXPECT_EQ(3, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     EXPECT_EQ(58u << 16 | DESC_LASTSEC0, desc(3).word1);
@@ -84,9 +84,9 @@ TEST_F(TxRings, ReclaimFreesWhatTheSlotHolds)
     EXPECT_EQ(0u, board.kernel.ledger().mapped_to);
 }
 
-TEST_F(TxRings, WhatDoesNotFitStaysTheCallers)
+TEST_F(TxRings, RefusedPacketStaysTheCallers)
 {
-    load(board.packet(300));
+    loadPacket(board.packet(300));
     blk.MpduHeaderLen = 128 - 32 - 2 + 1;
     EXPECT_EQ(TX_SLOT_NONE, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     blk.MpduHeaderLen = 24;
@@ -96,7 +96,7 @@ TEST_F(TxRings, WhatDoesNotFitStaysTheCallers)
 
     for (u32 slot = 0; slot < 1023; slot++) {
         EXPECT_EQ(slot, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
-        load(board.packet(60));
+        loadPacket(board.packet(60));
     }
     EXPECT_EQ(TX_SLOT_NONE, VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num));
     EXPECT_EQ(0, free_num);
@@ -104,14 +104,14 @@ TEST_F(TxRings, WhatDoesNotFitStaysTheCallers)
 }
 
 // A station whose place in the queue's order was lost gets one back when a frame of its own has left.
-TEST_F(TxRings, AStationWithMorePacketsIsServedAgain)
+TEST_F(TxRings, StationWithMorePacketsIsQueuedAgain)
 {
     TR_ENTRY &station = pAd->MacTab.tr_entry[RingBoard::STATION];
     station.enq_cap = 1;
     station.tx_queue[QID_VI].Number = 5;
     station.TokenCount[QID_VI] = 1;
     for (u32 i = 0; i < 2; i++) {
-        load(board.packet(60));
+        loadPacket(board.packet(60));
         VsmpPCI_WriteSingleTxResource(pAd, &blk, TRUE, &free_num);
     }
     dma_idx = 2;

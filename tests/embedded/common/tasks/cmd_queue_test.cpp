@@ -13,7 +13,7 @@ struct CmdQueue : testing::Test {
     {
         return VSEnqueueInternalCmd(pAd, command, data.data(), u32(data.size()));
     }
-    std::vector<std::string> told() // by the handlers, since the last look
+    std::vector<std::string> takeHandlerLogs() // by the handlers, since the last look
     {
         std::vector<std::string> lines;
         for (const kern::LogLine &line : board.kernel.log)
@@ -30,10 +30,10 @@ using Lines = std::vector<std::string>;
 
 // Whoever runs with interrupts off leaves the work to the thread, which does it in order. Numbers without a handler
 // are told, and need no other layer.
-TEST_F(CmdQueue, WorkFromAnyContextIsDoneInOrderByTheThread)
+TEST_F(CmdQueue, CommandsFromAnyContextRunInOrderInTheThread)
 {
     ASSERT_EQ(0, VsmpMgmtTaskInit(pAd));
-    told(); // the task of protected setup begins as well
+    takeHandlerLogs();            // the task of protected setup begins as well
     EXPECT_EQ(0, queue(11, {1})); // before the thread's first turn
 
     static CmdQueue *test;
@@ -45,17 +45,17 @@ TEST_F(CmdQueue, WorkFromAnyContextIsDoneInOrderByTheThread)
     EXPECT_EQ(0, queue(CMDTHREAD_APCLI_IF_DOWN, {1}));
     EXPECT_EQ(0, queue(13));
     EXPECT_EQ(4u, pAd->CmdQ.size);
-    EXPECT_EQ(Lines{}, told());
+    EXPECT_EQ(Lines{}, takeHandlerLogs());
 
     board.kernel.run(1000);
     EXPECT_EQ((Lines{"No corresponding CMDHdlr for this CMD(b)", "No corresponding CMDHdlr for this CMD(c)",
                      "cmd>  CMDTHREAD_APCLI_IF_DOWN! apidx=1, apcliEn=0", "No corresponding CMDHdlr for this CMD(d)"}),
-              told());
+              takeHandlerLogs());
     EXPECT_EQ(0u, pAd->CmdQ.size);
 }
 
 // Data comes from other layers' events: what is too short or names no link reaches no handler's table.
-TEST_F(CmdQueue, WhatIsUnknownOrTooShortIsToldAndDropped)
+TEST_F(CmdQueue, UnknownOrShortCommandIsLoggedAndDropped)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
     pAd->Flags |= fVSMP_ADAPTER_MLME_INITIALIZED;
@@ -68,7 +68,7 @@ TEST_F(CmdQueue, WhatIsUnknownOrTooShortIsToldAndDropped)
     queue(CMDTHREAD_WSC_APCLI_LINK_DOWN, {255});
     CMDHandler(pAd);
 
-    Lines lines = told();
+    Lines lines = takeHandlerLogs();
     ASSERT_EQ(11u, lines.size());
     for (u32 i = 0; i < 4; i++)
         EXPECT_TRUE(lines[i].starts_with("No corresponding CMDHdlr for this CMD("));
@@ -78,7 +78,7 @@ TEST_F(CmdQueue, WhatIsUnknownOrTooShortIsToldAndDropped)
 }
 
 // The kernel's end finds a node or a copy that is left behind.
-TEST_F(CmdQueue, EveryStateKeepsOrFreesWhatItTakes)
+TEST_F(CmdQueue, CommandsAreFreedInEveryState)
 {
     EXPECT_EQ(0, queue(CMDTHREAD_AP_SOFT_RESTART, {1})); // stopped: refused, and no error
     EXPECT_EQ(0u, pAd->CmdQ.size);
@@ -110,7 +110,7 @@ TEST_F(CmdQueue, EveryStateKeepsOrFreesWhatItTakes)
     EXPECT_FALSE(board.kernel.logged("cmd> "));
 }
 
-TEST_F(CmdQueue, ATaskIsStartedOnceAndStoppedOnce)
+TEST_F(CmdQueue, TaskStartsOnceAndStopsOnce)
 {
     VSMP_OS_TASK task{};
     EXPECT_EQ(1, VsmpOSTaskKill(&task));

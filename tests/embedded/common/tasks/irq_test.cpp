@@ -44,7 +44,7 @@ struct Irq : testing::Test {
 };
 
 // Each source is masked while its tasklet has work to do, and comes back afterwards.
-TEST_F(Irq, EverySourceOfARingComesBack)
+TEST_F(Irq, RingInterruptIsUnmaskedAfterItsTasklet)
 {
     DebugLevel = LOG_LOUD;
     for (u32 source :
@@ -65,7 +65,7 @@ TEST_F(Irq, EverySourceOfARingComesBack)
 
 // Whatever ends it early, the pre-TBTT group is switched on again, or no beacon would ever be refreshed. So is the
 // access to the registers: a source that they hide can't be acknowledged, and the line would stay raised for good.
-TEST_F(Irq, AnEarlyEndStillAcknowledgesAndRestoresThePreTbttGroup)
+TEST_F(Irq, RefusedInterruptIsAcknowledgedAndKeepsPreTbttEnabled)
 {
     const struct {
         u32 flags, source;
@@ -93,7 +93,7 @@ TEST_F(Irq, AnEarlyEndStillAcknowledgesAndRestoresThePreTbttGroup)
     }
 }
 
-TEST_F(Irq, AllOnesMeanThatTheCardIsGoneUnlessTheDriverHalts)
+TEST_F(Irq, AllOnesMarkTheCardAsGoneUnlessTheDriverHalts)
 {
     card.gone = true;
     pAd->Flags |= fVSMP_ADAPTER_HALT_IN_PROGRESS;
@@ -108,7 +108,7 @@ TEST_F(Irq, AllOnesMeanThatTheCardIsGoneUnlessTheDriverHalts)
 }
 
 // An interrupt that shows while the tasklet works must not be lost: the tasklet runs once more.
-TEST_F(Irq, ASourceThatFiresDuringItsWorkIsServedAgainWhileMasked)
+TEST_F(Irq, InterruptDuringItsTaskletRunsTheTaskletAgain)
 {
     static RegisterCard *device;
     static std::vector<u32> masks; // as the chip has them, at each run
@@ -130,7 +130,7 @@ TEST_F(Irq, ASourceThatFiresDuringItsWorkIsServedAgainWhileMasked)
     EXPECT_EQ(pAd->int_enable_reg, chipMask());
 }
 
-TEST_F(Irq, EachBottomHalfRefusesOnItsOwnConditions)
+TEST_F(Irq, BottomHalvesRefuseWorkDuringHaltAndRecovery)
 {
     const struct {
         u32 source;
@@ -163,7 +163,7 @@ TEST_F(Irq, EachBottomHalfRefusesOnItsOwnConditions)
 }
 
 // After an ownership notice the same source must still tell of errors.
-TEST_F(Irq, TheMcuSourceStaysOpenAfterOwnershipAndErrors)
+TEST_F(Irq, McuInterruptStaysEnabledAfterOwnershipAndErrors)
 {
     card.registers[0x2204] = 16;
     for (const u32 cause : {0x1u, 0x4u, 0x5u}) {
@@ -180,7 +180,7 @@ TEST_F(Irq, TheMcuSourceStaysOpenAfterOwnershipAndErrors)
     }
 }
 
-TEST_F(Irq, AStormOfSourcesEndsWithAllOfThemOpen)
+TEST_F(Irq, AllInterruptsAreEnabledAfterAStorm)
 {
     static u32 left;
     left = 2000;

@@ -7,18 +7,19 @@
 
 #include <gtest/gtest.h>
 
-static u32 ended;
+static u32 cac_end_messages;
 
 // Nobody wakes the task for a message that a check's end queues: the clock does. The check takes its full time on a
 // channel that is free, and never ends on one that radar has closed.
-TEST(Clock, AChannelIsListenedToBeforeItIsUsed)
+TEST(MlmePeriodic, CacTakesItsFullTimeAndNeverEndsInNonOccupancy)
 {
     OneCard card{{.profile = "Channel=52\nWirelessMode=14\nIEEE80211H=1\n"}};
     VSMP_ADAPTER *pAd = card.pAd;
     ASSERT_EQ(0, card.open("vn0"));
     StateMachineInit(
         &pAd->Mlme.DfsMachine, pAd->Mlme.ActFunc, DFS_ST_NUM, DFS_MSG_NUM,
-        [](VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem) { ended += elem->MsgType == DFS_MSG_CAC_END_UPDATE; }, 0, 0);
+        [](VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem) { cac_end_messages += elem->MsgType == DFS_MSG_CAC_END_UPDATE; }, 0,
+        0);
     pAd->RateAdaptInterval = 50; // shorter than a tick
     CHANNEL_ENTRY *channel = pAd->ChannelList;
     while (channel->Channel != 52)
@@ -32,13 +33,13 @@ TEST(Clock, AChannelIsListenedToBeforeItIsUsed)
     channel->NonOccupancy = 0;
     card.kernel.run(60'500'000);
     EXPECT_EQ(RD_SILENCE_MODE, pAd->Dot11_H.RDMode);
-    EXPECT_EQ(0u, ended);
+    EXPECT_EQ(0u, cac_end_messages);
     card.kernel.run(2'000'000);
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
-    EXPECT_EQ(1u, ended);
+    EXPECT_EQ(1u, cac_end_messages);
 }
 
-TEST(Clock, AStationsQualityComesFromSignalAndErrors)
+TEST(MlmePeriodic, ChannelQualityComesFromRssiAndErrors)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;

@@ -6,24 +6,24 @@
 
 #include <gtest/gtest.h>
 
-static std::vector<std::string> ran; // "message state" of each action
+static std::vector<std::string> handled_messages; // "message state" of each action
 
 template <char STATE>
-static void note(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
+static void recordMessage(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
-    ran.push_back(std::to_string(elem->MsgType) + STATE);
+    handled_messages.push_back(std::to_string(elem->MsgType) + STATE);
 }
 
 // An own machine whose messages count from 34 on, in two states.
-TEST(StateMachine, OnlyPairsOfItsTableHaveActions)
+TEST(StateMachine, StatesAndMessagesOutsideTheTableAreIgnored)
 {
     STATE_MACHINE machine{};
     MLME_QUEUE_ELEM elem{};
     const auto run = [&](u32 msg, u32 state) {
-        ran.clear();
+        handled_messages.clear();
         elem.MsgType = msg;
         StateMachinePerformAction(nullptr, &machine, &elem, state);
-        return ran.size();
+        return handled_messages.size();
     };
     EXPECT_EQ(0u, run(0, 0)) << "not initialised yet";
 
@@ -33,7 +33,7 @@ TEST(StateMachine, OnlyPairsOfItsTableHaveActions)
     EXPECT_EQ(0u, run(36, 1));
     for (u32 state = 0; state < 4; state++)
         for (u32 msg = 30; msg < 40; msg++)
-            StateMachineSetAction(&machine, state, msg, note<'x'>);
+            StateMachineSetAction(&machine, state, msg, recordMessage<'x'>);
     EXPECT_EQ(nullptr, table[6]);
     for (u32 state = 0; state < 4; state++)
         for (u32 msg = 30; msg < 40; msg++)
@@ -47,16 +47,19 @@ struct Mlme : testing::Test {
 
     Mlme()
     {
-        ran.clear();
+        handled_messages.clear();
         pAd->Flags = fVSMP_ADAPTER_START_UP;
         pAd->chipCap.max_rept_num = 32;
         MlmeQueueInit(pAd, &mlme.Queue);
-        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, note<'a'>, 0, 0);
+        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, recordMessage<'a'>, 0, 0);
     }
-    int ask(u32 machine, u32 msg, u32 priv = 0, u32 len = 0) { return MlmeEnqueue(pAd, machine, msg, len, "", priv); }
+    int enqueueMessage(u32 machine, u32 msg, u32 priv = 0, u32 len = 0)
+    {
+        return MlmeEnqueue(pAd, machine, msg, len, "", priv);
+    }
 };
 
-TEST_F(Mlme, ReceivedFramesLeaveHalfOfTheQueueToTheDriver)
+TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
 {
     const u8 action[30] = {0xD0};
     const s8 signal[6] = {-50, -51, -52, -53, 20, 36};
@@ -73,43 +76,43 @@ TEST_F(Mlme, ReceivedFramesLeaveHalfOfTheQueueToTheDriver)
     const MLME_QUEUE_ELEM &elem = mlme.Queue.Entry[127];
     EXPECT_TRUE(elem.Wcid == 1 && elem.Channel == 36 && elem.Signal == 20 && elem.RxSignal[3] == -53 &&
                 elem.RxPhyMode == 2 && elem.MsgLen == 30);
-    EXPECT_FALSE(ask(ACTION_STATE_MACHINE, 1, 0, 1601));
-    while (asked < 300 && ask(ACTION_STATE_MACHINE, 1))
+    EXPECT_FALSE(enqueueMessage(ACTION_STATE_MACHINE, 1, 0, 1601));
+    while (asked < 300 && enqueueMessage(ACTION_STATE_MACHINE, 1))
         asked++;
     EXPECT_EQ(128u, asked);
 
     MlmeHandler(pAd);
-    EXPECT_EQ(256u, ran.size());
+    EXPECT_EQ(256u, handled_messages.size());
     EXPECT_TRUE(MlmeQueueEmpty(&mlme.Queue));
     EXPECT_TRUE(hear(30)) << "there is room again";
     flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-    EXPECT_FALSE(hear(30) || ask(ACTION_STATE_MACHINE, 1));
+    EXPECT_FALSE(hear(30) || enqueueMessage(ACTION_STATE_MACHINE, 1));
     MlmeHandler(pAd);
-    EXPECT_EQ(256u, ran.size());
+    EXPECT_EQ(256u, handled_messages.size());
 }
 
 // What an action queues runs in the same go, and an action can't start the dispatcher a second time.
-TEST_F(Mlme, AnActionsOwnMessagesFollowIt)
+TEST_F(Mlme, MessageQueuedByAHandlerRunsAfterIt)
 {
     StateMachineSetAction(&mlme.ActMachine, 0, 1, [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem) {
         MlmeEnqueue(pAd, ACTION_STATE_MACHINE, 2, 0, nullptr, 0);
         MlmeHandler(pAd);
-        note<'f'>(pAd, elem);
+        recordMessage<'f'>(pAd, elem);
     });
-    ask(ACTION_STATE_MACHINE, 1);
+    enqueueMessage(ACTION_STATE_MACHINE, 1);
     MlmeHandler(pAd);
-    EXPECT_EQ((std::vector<std::string>{"1f", "2a"}), ran);
+    EXPECT_EQ((std::vector<std::string>{"1f", "2a"}), handled_messages);
 }
 
 // Links and repeater clients share a machine; each message meets the state of the one that it is for.
-TEST_F(Mlme, ClientsHaveStatesOfTheirOwn)
+TEST_F(Mlme, EachLinkAndRepeaterClientHasItsOwnState)
 {
-    StateMachineInit(&mlme.ApCliAuthMachine, mlme.ApCliAuthFunc, 3, 5, note<'0'>, 0, 0);
+    StateMachineInit(&mlme.ApCliAuthMachine, mlme.ApCliAuthFunc, 3, 5, recordMessage<'0'>, 0, 0);
     for (u32 msg = 0; msg < 5; msg++) {
-        StateMachineSetAction(&mlme.ApCliAuthMachine, 1, msg, note<'1'>);
-        StateMachineSetAction(&mlme.ApCliAuthMachine, 2, msg, note<'2'>);
+        StateMachineSetAction(&mlme.ApCliAuthMachine, 1, msg, recordMessage<'1'>);
+        StateMachineSetAction(&mlme.ApCliAuthMachine, 2, msg, recordMessage<'2'>);
     }
-    ask(APCLI_AUTH_STATE_MACHINE, 0, 64); // there is no repeater
+    enqueueMessage(APCLI_AUTH_STATE_MACHINE, 0, 64); // there is no repeater
     MlmeHandler(pAd);
 
     REPT_CLI_ENTRY clients[32] = {};
@@ -119,16 +122,16 @@ TEST_F(Mlme, ClientsHaveStatesOfTheirOwn)
     pAd->pRepeaterCliPool = clients;
     pAd->ApCfg.ApCliTab[1].AuthState = 1;
     for (const u32 priv : {0u, 1u, 2u, 0xFFFFu, 64u, 95u, 96u})
-        ask(APCLI_AUTH_STATE_MACHINE, priv % 5, priv);
-    ask(99, 0);
+        enqueueMessage(APCLI_AUTH_STATE_MACHINE, priv % 5, priv);
+    enqueueMessage(99, 0);
     MlmeHandler(pAd);
-    EXPECT_EQ((std::vector<std::string>{"00", "11", "02"}), ran);
+    EXPECT_EQ((std::vector<std::string>{"00", "11", "02"}), handled_messages);
     EXPECT_EQ(2u, board.kernel.countLogged("trying to access a non-inserted reptEntry"));
     EXPECT_TRUE(board.kernel.logged("Illegal SM 99"));
     pAd->pRepeaterCliPool = nullptr;
 }
 
-TEST_F(Mlme, MessagesOfProtectedSetupGoToTheirOwnTaskWhole)
+TEST_F(Mlme, WpsMessagesGoToTheWpsTask)
 {
     const auto tell = [&] { return MlmeEnqueueForWsc(pAd, 7, 9, WSC_STATE_MACHINE, 35, 4, "WPS"); };
     EXPECT_TRUE(tell());

@@ -30,14 +30,14 @@ struct FastPathTx : testing::Test {
         expected.emplace_back(pkt->data, pkt->data + pkt->len);
         FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
     }
-    u32 onAir() const { return u32(board.card.data->sent.size()); }
-    void expectOnAir()
+    u32 sentFrameCount() const { return u32(board.card.data->sent.size()); }
+    void expectFramesSent()
     {
-        ASSERT_EQ(expected.size(), onAir());
+        ASSERT_EQ(expected.size(), sentFrameCount());
         for (std::size_t i = 0; i < expected.size(); i++)
             ASSERT_EQ(expected[i], board.card.data->sent[i].frame) << i;
     }
-    void expectAllBack()
+    void expectAllResourcesFreed()
     {
         EXPECT_EQ(CT_TOKEN_NUM, board.tokensFree());
         EXPECT_EQ(FP_TX_ELEMENT_NUM, pAd->FPTxElementFreeNum);
@@ -47,7 +47,7 @@ struct FastPathTx : testing::Test {
 };
 
 // Longer than the ring, so it is refused and taken up again several times.
-TEST_F(FastPathTx, ABurstLongerThanTheRingArrivesWholeAndInOrder)
+TEST_F(FastPathTx, BurstLongerThanTheRingIsSentInOrder)
 {
     send(14);
     expected.clear(); // too short
@@ -59,13 +59,13 @@ TEST_F(FastPathTx, ABurstLongerThanTheRingArrivesWholeAndInOrder)
     EXPECT_GT(ctrl->TxRingFullNum, 0u);
     EXPECT_TRUE(kern::queue_stopped(board.dev));
     board.served(200000);
-    expectOnAir();
-    expectAllBack();
+    expectFramesSent();
+    expectAllResourcesFreed();
     EXPECT_EQ(3000u, counters.TxCount);
     EXPECT_EQ(0u, counters.TxErrorCount) << "a frame that only waited was not lost";
 }
 
-TEST_F(FastPathTx, TheChipIsToldOnceForEachBurst)
+TEST_F(FastPathTx, CpuIndexIsWrittenOncePerBurst)
 {
     const u64 before = board.card.accesses();
     {
@@ -75,11 +75,11 @@ TEST_F(FastPathTx, TheChipIsToldOnceForEachBurst)
     }
     EXPECT_EQ(1u, board.card.accesses() - before);
     board.served();
-    expectOnAir();
+    expectFramesSent();
 }
 
 // Each band has a ring of its own.
-TEST_F(FastPathTx, OnlyTheRingThatWasUsedIsKicked)
+TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
 {
     HDEV_OBJ on_band1 = {.pHdev = &pAd->pHdevCfg->Hdev[1]};
     on_band1.pHdev->HdevIdx = 1;
@@ -90,10 +90,10 @@ TEST_F(FastPathTx, OnlyTheRingThatWasUsedIsKicked)
     EXPECT_EQ(1u, board.card.peek(pAd->TxRing[0].RegCpuIdx));
     EXPECT_EQ(2u, board.card.peek(pAd->TxRing[1].RegCpuIdx));
     board.served();
-    expectAllBack();
+    expectAllResourcesFreed();
 }
 
-TEST_F(FastPathTx, ManagementGoesFirst)
+TEST_F(FastPathTx, ManagementFramesAreSentBeforeData)
 {
     NDIS_PACKET *beacon = board.managementPacket(100);
     const std::vector<u8> frame(beacon->data + 32, beacon->data + beacon->len);
@@ -104,16 +104,16 @@ TEST_F(FastPathTx, ManagementGoesFirst)
         VsmpPCIMgmtKickOut(pAd, 16, board.managementPacket(0), nullptr); // nothing behind its descriptor
     }
     board.served();
-    ASSERT_EQ(2u, onAir());
+    ASSERT_EQ(2u, sentFrameCount());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
     EXPECT_TRUE(board.card.data->sent[0].management);
     EXPECT_FALSE(board.card.data->sent[0].ethernet);
     EXPECT_TRUE(board.card.data->sent[1].ethernet);
-    expectAllBack();
+    expectAllResourcesFreed();
 }
 
 // Whoever gets its place in the table would get them, too, or everybody: the chip has no key for them any more.
-TEST_F(FastPathTx, WhatWaitsGoesWithItsStation)
+TEST_F(FastPathTx, QueuedFramesAreDroppedWhenTheirStationLeaves)
 {
     {
         BhOff burst;
@@ -124,12 +124,12 @@ TEST_F(FastPathTx, WhatWaitsGoesWithItsStation)
         vsmp_tx_swq_exit(pAd, RingBoard::STATION);
     }
     board.served();
-    EXPECT_EQ(0u, onAir());
-    expectAllBack();
+    EXPECT_EQ(0u, sentFrameCount());
+    expectAllResourcesFreed();
 }
 
 // Whatever stops a frame, its packet has one owner, and the next frame goes.
-TEST_F(FastPathTx, AFrameThatCannotBeSentIsDroppedAlone)
+TEST_F(FastPathTx, UnsendableFrameIsDroppedAndTheNextIsSent)
 {
     const struct {
         const char *what;
@@ -148,14 +148,14 @@ TEST_F(FastPathTx, AFrameThatCannotBeSentIsDroppedAlone)
         EXPECT_EQ(++dropped, counters.TxErrorCount);
         send(201);
         board.served();
-        expectOnAir();
-        expectAllBack();
+        expectFramesSent();
+        expectAllResourcesFreed();
     }
     FullOffloadFrameTx(pAd, board.packet(200, WCID_NONE), QID_BE, 0);
-    expectAllBack();
+    expectAllResourcesFreed();
 }
 
-TEST_F(FastPathTx, WithoutNodesFramesAreDropped)
+TEST_F(FastPathTx, FramesAreDroppedWhenTheQueueIsFull)
 {
     BhOff burst;
     for (u32 i = 0; i < FP_TX_ELEMENT_NUM + 2; i++)
@@ -165,7 +165,7 @@ TEST_F(FastPathTx, WithoutNodesFramesAreDropped)
 }
 
 // The frame that finds no token waits in front of its queue, with the network's queue stopped.
-TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
+TEST_F(FastPathTx, FramesWaitInOrderForTokens)
 {
     board.card.data->hold_tokens = true;
     for (u32 i = 0; i < 4000; i += 100) {
@@ -181,12 +181,12 @@ TEST_F(FastPathTx, ShortOfTokensFramesWaitInOrder)
     board.card.data->hold_tokens = false;
     board.card.data->wake();
     board.served(100000);
-    expectOnAir();
-    expectAllBack();
+    expectFramesSent();
+    expectAllResourcesFreed();
 }
 
 // After radar: a frame that waited for a token would hold up the other band's frames until the new channel is checked.
-TEST_F(FastPathTx, ABandThatLeavesItsChannelHoldsUpNoFrames)
+TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 {
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
     send(100);
@@ -201,7 +201,7 @@ TEST_F(FastPathTx, ABandThatLeavesItsChannelHoldsUpNoFrames)
 
 // A film waits in front of the others, in order, and its next frames don't pass it. Nor does it keep the others
 // waiting.
-TEST_F(FastPathTx, AFilmStaysInOrderAndLeavesRoomForOthers)
+TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
 {
     u8 next = 0;
     const auto film = [&](u32 frames) {
@@ -233,19 +233,19 @@ TEST_F(FastPathTx, AFilmStaysInOrderAndLeavesRoomForOthers)
             ASSERT_EQ(next++, one.frame[16]);
         }
     EXPECT_EQ(210u, next);
-    expectAllBack();
+    expectAllResourcesFreed();
 }
 
 // The engine stands still with frames in the ring, and reports of returned tokens lie unread on either ring.
-TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
+TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
 {
     for (const chip::Up reports : {chip::Up::Rx0, chip::Up::Rx1}) {
         board.card.data->token_ring = reports;
-        const u32 before = onAir();
+        const u32 before = sentFrameCount();
         for (u32 i = 0; i < 700; i++)
             send(100);
         board.kernel.run(10000);
-        EXPECT_EQ(before + 700, onAir());
+        EXPECT_EQ(before + 700, sentFrameCount());
         EXPECT_EQ(CT_TOKEN_NUM - 700, board.tokensFree());
 
         VS54XXDMADisable(pAd);
@@ -259,18 +259,18 @@ TEST_F(FastPathTx, AResetOfTheDmaEngineLosesOnlyWhatItDrops)
         send(101);
         board.served();
         EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
-        expectAllBack();
+        expectAllResourcesFreed();
     }
 }
 
 // All registers read as ones: nothing is taken for done, and the fixture's end finds everything in its place.
-TEST_F(FastPathTx, ACardThatIsGoneTakesNoMoreWork)
+TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
 {
     for (u32 i = 0; i < 300; i++)
         send(100);
     board.card.vanish();
     board.served(1000);
-    EXPECT_EQ(300u, TX_RING_SIZE - 1 - tx_ring_free(pAd, 0));
+    EXPECT_EQ(300u, TX_RING_SIZE - 1 - tx_ring_free_slots(pAd, 0));
     VSMPRingCleanUp(pAd, 0);
     VSMPRingCleanUp(pAd, QID_CTRL);
     VSMPRingCleanUp(pAd, QID_RX);
@@ -283,7 +283,7 @@ TEST_F(FastPathTx, ACardThatIsGoneTakesNoMoreWork)
 }
 
 // A frame whose 802.11 header the driver built, alone and in fragments that share one packet.
-TEST_F(FastPathTx, AnOwnHeaderAndItsPayloadBecomeOneFrame)
+TEST_F(FastPathTx, BuiltHeaderAndPayloadAreSentAsOneFrame)
 {
     const auto sendBuilt = [&](NDIS_PACKET *pkt, u8 frag_pos) {
         TX_BLK blk = {};
@@ -317,14 +317,14 @@ TEST_F(FastPathTx, AnOwnHeaderAndItsPayloadBecomeOneFrame)
         sendBuilt(pkt, position);
     sendBuilt(board.packet(514), FRAG_NONE);
     board.served();
-    ASSERT_EQ(3u, onAir());
+    ASSERT_EQ(3u, sentFrameCount());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
     EXPECT_EQ(frame, board.card.data->sent[1].frame);
-    expectAllBack();
+    expectAllResourcesFreed();
 }
 
 // Toward a root access point: the link's own address, once, and never in bytes that somebody else still uses.
-TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
+TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     for (u8 i = 0; i < ADDR_LEN; i++)
@@ -341,7 +341,7 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
     board.served();
 
     EXPECT_EQ(before, std::vector<u8>(original->data, original->data + 100));
-    ASSERT_EQ(1u, onAir());
+    ASSERT_EQ(1u, sentFrameCount());
     const auto &sent = board.card.data->sent[0];
     EXPECT_EQ(RingBoard::STATION, sent.station) << "the chip can't find it by the destination";
     EXPECT_EQ(std::vector<u8>(link.wdev.if_addr, link.wdev.if_addr + 6), std::vector(&sent.frame[6], &sent.frame[12]));
@@ -356,7 +356,7 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
     board.station.Activity = 479;
     FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
     board.served();
-    ASSERT_EQ(2u, onAir());
+    ASSERT_EQ(2u, sentFrameCount());
     const auto &frame = board.card.data->sent[1].frame;
     EXPECT_EQ(std::vector<u8>({2, 4, 6, 8, 10, 12}), std::vector(&frame[6], &frame[12]));
     EXPECT_EQ(0u, board.station.Activity);
@@ -364,7 +364,7 @@ TEST_F(FastPathTx, OverAClientLinkAFrameGetsTheLinksAddress)
 }
 
 // The same on a whole board, with its own interrupts.
-TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
+TEST(FastPathOnABoard, PacketsOfTheNetworkStackAreSent)
 {
     Board board;
     ASSERT_EQ(0, board.open("vn0"));
@@ -387,7 +387,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackReachTheAir)
     EXPECT_EQ(0, board.close("vn0"));
 }
 
-TEST(FastPathOnABoard, ACardThatGoesInTheMiddleOfABurstLeavesNothing)
+TEST(FastPathOnABoard, CardRemovedDuringABurstLeaksNothing)
 {
     Board board;
     ASSERT_EQ(0, board.open("vn0"));

@@ -48,7 +48,7 @@ struct MgmtTx : testing::Test {
     }
 };
 
-TEST_F(MgmtTx, AFrameLeavesOnItsSendersBandWithANumberOfItsOwn)
+TEST_F(MgmtTx, SequenceNumberQueueAndAckPolicyAreSet)
 {
     pAd->mgmt_seq = 4095;
     std::vector<u8> frame = sent([&] { EXPECT_EQ(0, send(FC_AUTH, wdev.if_addr)); });
@@ -70,7 +70,7 @@ TEST_F(MgmtTx, AFrameLeavesOnItsSendersBandWithANumberOfItsOwn)
     }
 }
 
-TEST_F(MgmtTx, WhatCannotLeaveIsRefused)
+TEST_F(MgmtTx, UnsendableFrameIsRefused)
 {
     const auto nothing = [this](u8 fc0, const u8 *from) {
         return sent([&] { EXPECT_NE(0, send(fc0, from)); }).empty();
@@ -92,12 +92,14 @@ TEST_F(MgmtTx, WhatCannotLeaveIsRefused)
     pAd->Flags &= ~u32(fVSMP_ADAPTER_HALT_IN_PROGRESS);
 }
 
-TEST_F(MgmtTx, SharedSenders)
+TEST_F(MgmtTx, DisassocActionAndNullFramesAreBuilt)
 {
     MAC_TABLE_ENTRY *entry = MacTableInsertEntry(pAd, STATION, &wdev, ENTRY_TYPE_STA_CLIENT);
     ASSERT_TRUE(entry);
-    const FrameSender from = sender_toward(pAd, entry);
-    std::vector<u8> frame = sent([&] { send_farewell(pAd, {FrameKind::Disassoc, STATION, from, 8, 0}); });
+    const FrameSender from = find_frame_sender(pAd, entry);
+    std::vector<u8> frame = sent([&] {
+        send_deauth_or_disassoc_frame(pAd, {FrameKind::Disassoc, STATION, from, 8, 0});
+    });
     ASSERT_EQ(26u, frame.size());
     EXPECT_EQ(0xA0, frame[0]);
     EXPECT_EQ(0, memcmp(&frame[10], wdev.if_addr, 6));

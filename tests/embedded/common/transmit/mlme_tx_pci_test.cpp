@@ -50,7 +50,7 @@ struct MlmeTx : testing::Test {
 
 static const char STATION[] = "\x02\x11\x22\x33\x44\x55", ALL[] = "\xFF\xFF\xFF\xFF\xFF\xFF";
 
-TEST_F(MlmeTx, SequenceNumbersGoToManagementAndDataOnly)
+TEST_F(MlmeTx, PsPollKeepsItsAidAndGetsNoSequenceNumber)
 {
     pAd->mgmt_seq = 4095;
     EXPECT_EQ(0, send(0xB0, STATION)); // authentication
@@ -66,7 +66,7 @@ TEST_F(MlmeTx, SequenceNumbersGoToManagementAndDataOnly)
     EXPECT_EQ(1, pAd->mgmt_seq);
 }
 
-TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
+TEST_F(MlmeTx, ForbiddenFrameIsRefused)
 {
     EXPECT_EQ(1, send(0xD0, STATION)) << "an action frame to nobody known";
     EXPECT_EQ(1, send(0xB0, STATION, 23)) << "shorter than its header";
@@ -87,7 +87,7 @@ TEST_F(MlmeTx, WhatMayNotLeaveIsRefused)
 }
 
 // One address, two entries: the link's own, and that of a repeater client, which the look-up finds first.
-TEST_F(MlmeTx, TowardARootAccessPointTheLinkAndItsClientsKeepTheirEntries)
+TEST_F(MlmeTx, LinkAndRepeaterClientSendWithTheirOwnWcid)
 {
     constexpr u8 link = 2, client = 3;
     for (u8 wcid : {link, client}) {
@@ -113,7 +113,7 @@ TEST_F(MlmeTx, TowardARootAccessPointTheLinkAndItsClientsKeepTheirEntries)
     EXPECT_EQ(client, board.card.data->sent.back().station);
 }
 
-TEST_F(MlmeTx, PsPoll)
+TEST_F(MlmeTx, PsPollIsBuilt)
 {
     u8 frame[PS_POLL_LEN];
     ComposePsPoll(pAd, frame, 5, wdev.if_addr, reinterpret_cast<const u8 *>(STATION));

@@ -9,7 +9,7 @@
 namespace {
 
 // Frames that leave on 5 GHz at a rate that exists on 2.4 GHz alone.
-u32 unheard(House &house, const std::function<void()> &talk)
+u32 countCckFramesOn5GHz(House &house, const std::function<void()> &talk)
 {
     u32 cck = 0;
     house.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8>) {
@@ -23,7 +23,7 @@ u32 unheard(House &house, const std::function<void()> &talk)
 
 } // namespace
 
-TEST(RateOfBand, GroupFramesAreHeardAfterACommand)
+TEST(TxRateOfBand, GroupFramesUseNoCckOn5GHzAfterMcastMcs)
 {
     House house("SSID=ci\nWirelessMode=14\nChannel=36\nFragThreshold=600;600\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -31,10 +31,10 @@ TEST(RateOfBand, GroupFramesAreHeardAfterACommand)
     house.set("vn0", "McastMcs=3");
     const u8 bss = house.pAd->ApCfg.MBSSID[0].wdev.bss_info_argument.BssIndex;
     EXPECT_NE(0, house.qchip.firmware->asked.bsses[bss].broadcast_rate >> 13) << "what the firmware sends with";
-    EXPECT_EQ(0u, unheard(house, [&] { house.stack("vn0").send(air::EVERYONE, std::string(1400, 'x')); }));
+    EXPECT_EQ(0u, countCckFramesOn5GHz(house, [&] { house.stack("vn0").send(air::EVERYONE, std::string(1400, 'x')); }));
 }
 
-TEST(RateOfBand, ArpIsHeardAfterTheOtherBandHasMoved)
+TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
 {
     House house(
         "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\nFragThreshold=600;600\n");
@@ -46,7 +46,7 @@ TEST(RateOfBand, ArpIsHeardAfterTheOtherBandHasMoved)
     house.wait(500);
     CT_CTRL_BLOCK &tokens = *house.pAd->PktTokenCtrl;
     const auto low_mark = tokens.TxTokenLowMark;
-    EXPECT_EQ(0u, unheard(house, [&] {
+    EXPECT_EQ(0u, countCckFramesOn5GHz(house, [&] {
                   tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 1;
                   house.kernel.send(
                       "vn1", air::ethernet(phone.address(), house.stack("vn1").address(), std::string(1400, 'x')));

@@ -67,9 +67,9 @@ struct TxQueue : testing::Test {
         VSMPFreeNdisPacket(pAd, pkt);
         return false;
     }
-    std::vector<chip::DataPath::Kept> leave()
+    std::vector<chip::DataPath::Kept> sendQueuedPackets()
     {
-        dequeue_all(pAd);
+        dequeue_all_tx_queues(pAd);
         board.served();
         auto sent = std::move(board.card.data->sent);
         board.card.data->sent.clear();
@@ -77,7 +77,7 @@ struct TxQueue : testing::Test {
     }
 };
 
-TEST_F(TxQueue, EachStationHasItsShareAndEachQueueItsRoom)
+TEST_F(TxQueue, FullQueueRefusesPackets)
 {
     u32 taken = 0;
     while (enqueue(QID_BE, tr))
@@ -88,7 +88,7 @@ TEST_F(TxQueue, EachStationHasItsShareAndEachQueueItsRoom)
     vsmp_tx_swq_exit(pAd, STATION);
     EXPECT_EQ(packets, board.packetsAlive());
     EXPECT_EQ(0u, tr.QueuedPktNum);
-    EXPECT_EQ(0u, leave().size()) << "only places are left, and they are given up";
+    EXPECT_EQ(0u, sendQueuedPackets().size()) << "only places are left, and they are given up";
     EXPECT_TRUE(enqueue(QID_BE, tr));
 
     tr.enq_cap = FALSE;
@@ -101,20 +101,20 @@ TEST_F(TxQueue, EachStationHasItsShareAndEachQueueItsRoom)
     EXPECT_FALSE(vsmp_tx_swq_exit(pAd, 200));
 }
 
-TEST_F(TxQueue, VoiceGoesFirstAndBestEffortLast)
+TEST_F(TxQueue, VoiceIsSentFirstAndBestEffortLast)
 {
     for (const u8 qidx : {QID_BE, QID_VI, QID_BK, QID_VO, QID_BE, QID_VO})
         EXPECT_TRUE(enqueue(qidx, qidx == QID_BK ? pAd->MacTab.tr_entry[OTHER] : tr));
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    EXPECT_EQ(0u, leave().size());
+    EXPECT_EQ(0u, sendQueuedPackets().size());
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     Bytes order;
-    for (const auto &sent : leave())
+    for (const auto &sent : sendQueuedPackets())
         order.push_back(sent.frame.back());
     EXPECT_EQ((Bytes{QID_VO, QID_VO, QID_VI, QID_BK, QID_BE, QID_BE}), order);
 }
 
-TEST_F(TxQueue, PacketsAreDroppedForAReason)
+TEST_F(TxQueue, DroppedPacketIsLoggedWithItsReason)
 {
     const u32 level = DebugLevel;
     DebugLevel = LOG_INFO;
@@ -144,19 +144,19 @@ TEST_F(TxQueue, PacketsAreDroppedForAReason)
         EXPECT_EQ(c.reason >= 0, board.kernel.countLogged(text) > before) << c.what;
     }
     DebugLevel = level;
-    EXPECT_EQ(2u, leave().size());
+    EXPECT_EQ(2u, sendQueuedPackets().size());
 }
 
 // The receiver puts the body together again: header and LLC/SNAP of each kind of frame, and no piece above the
 // threshold.
-TEST_F(TxQueue, LongFramesAreCutAndGroupFramesGetTheirHeader)
+TEST_F(TxQueue, LongFramesAreFragmentedAndGroupFramesAreNot)
 {
     wlan_operate_set_frag_thld(&wdev, 1000);
     const Bytes frame = station_frame(2000, 0x33);
     Bytes body;
     const auto join = [&] {
         ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
-        const auto pieces = leave();
+        const auto pieces = sendQueuedPackets();
         ASSERT_EQ(3u, pieces.size());
         body.clear();
         for (u32 i = 0; i < pieces.size(); i++) {
@@ -186,12 +186,12 @@ TEST_F(TxQueue, LongFramesAreCutAndGroupFramesGetTheirHeader)
     // With an agreement retries are cheap.
     board.station.TXBAbitmap = 1;
     ASSERT_EQ(0, APSendPacket(pAd, packet(frame)));
-    EXPECT_EQ(1u, leave().size());
+    EXPECT_EQ(1u, sendQueuedPackets().size());
 
     Bytes to_all = station_frame(100, 0x33);
     std::fill_n(to_all.begin(), 6, u8(0xFF));
     ASSERT_EQ(0, APSendPacket(pAd, packet(to_all, GROUP)));
-    const auto group = leave();
+    const auto group = sendQueuedPackets();
     ASSERT_EQ(1u, group.size());
     Bytes header = {0x08, 0x02, 0, 0};
     header.insert(header.end(), 6, 0xFF), header.insert(header.end(), 6, 4), header.insert(header.end(), 6, 2);
@@ -200,7 +200,7 @@ TEST_F(TxQueue, LongFramesAreCutAndGroupFramesGetTheirHeader)
 }
 
 // A datagram without one of its fragments is worth nothing: it does not take the air.
-TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
+TEST_F(TxQueue, IpFragmentsAreSentOnlyAsAWholeDatagram)
 {
     const auto fragment = [&](u8 id, u16 offset, u16 len, bool more, u8 to = 9) {
         Bytes frame = station_frame(14 + 20 + len);
@@ -216,12 +216,12 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     EXPECT_EQ(0, send(fragment(1, 0, 1480, true)));
     EXPECT_EQ(0, send(fragment(1, 0, 1480, true, 7))) << "another receiver's, by chance with the same number";
     NDIS_PACKET *short_one = fragment(9, 0, 8, true);
-    EXPECT_TRUE(needs_software_path(pAd, &wdev, short_one)) << "the short ones must find the others";
+    EXPECT_TRUE(needs_software_queue(pAd, &wdev, short_one)) << "the short ones must find the others";
     VSMPFreeNdisPacket(pAd, short_one);
-    EXPECT_EQ(0u, leave().size());
+    EXPECT_EQ(0u, sendQueuedPackets().size());
     EXPECT_EQ(0, send(fragment(1, 1480, 1480, true)));
     EXPECT_EQ(0, send(fragment(1, 2960, 100, false)));
-    EXPECT_EQ(3u, leave().size());
+    EXPECT_EQ(3u, sendQueuedPackets().size());
     EXPECT_EQ(1, send(fragment(1, 2960, 100, false, 7))) << "one is missing: all go";
     EXPECT_EQ(0u, pAd->IpAssembleNum);
 
@@ -230,11 +230,11 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     EXPECT_EQ(0, send(fragment(4, 1480, 1376, true)));
     EXPECT_EQ(0, send(fragment(4, 2856, 104, true)));
     EXPECT_EQ(0, send(fragment(4, 2960, 100, false)));
-    EXPECT_EQ(5u, leave().size());
+    EXPECT_EQ(5u, sendQueuedPackets().size());
 
     EXPECT_EQ(1, send(fragment(2, 2400, 2400, false))) << "nobody waits for it";
     EXPECT_EQ(0, send(fragment(2, 1480, 100, false))) << "the first one may have left before any was held";
-    EXPECT_EQ(1u, leave().size());
+    EXPECT_EQ(1u, sendQueuedPackets().size());
     EXPECT_EQ(0, send(fragment(3, 0, 0, true))) << "without payload it is no fragment";
     for (u8 id = 0; id < 70; id++)
         send(fragment(id, 0, 8, true));
@@ -244,7 +244,7 @@ TEST_F(TxQueue, DatagramsLeaveWholeOrNotAtAll)
     EXPECT_GE(TX_SWQ_SIZE, board.packetsAlive() - packets) << "a datagram without an end";
 }
 
-TEST_F(TxQueue, PacketsGoToStationsOfTheirOwnInterface)
+TEST_F(TxQueue, PacketsAreSentOnlyToStationsOfTheSameInterface)
 {
     MBSS_ENTRY &second = pAd->ApCfg.MBSSID[1];
     second.wdev.wdev_type = WDEV_TYPE_AP;

@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-struct Bursts : testing::Test {
+struct TxBurst : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
@@ -20,7 +20,7 @@ struct Bursts : testing::Test {
     }
 };
 
-TEST_F(Bursts, EndWhileOtherQueuesAreBusy)
+TEST_F(TxBurst, BestEffortBurstsStopWhileOtherQueuesAreBusy)
 {
     constexpr u32 threshold = 50, prio = 1 << 8;
     const struct {
@@ -38,7 +38,7 @@ TEST_F(Bursts, EndWhileOtherQueuesAreBusy)
     EXPECT_EQ(3, query_tx_burst_prio(pAd, &wdev));
 }
 
-TEST_F(Bursts, KeepOurShareBesideOthers)
+TEST_F(TxBurst, InterferenceRequestsBestEffortBursts)
 {
     constexpr u32 prio = 1 << 7;
     const struct {
