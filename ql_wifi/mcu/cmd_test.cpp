@@ -11,7 +11,7 @@ int QlCmdATETest(VSMP_ADAPTER *pAd, const CMD_ATE_TEST &test)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_ATE_TEST, .flags = FW_TELL, .category = LOG_BF};
     LOG(LOG_BF, LOG_TRACE, "%s:struct size %lu", __func__, sizeof test);
-    ate_note_function(pAd, test.function, test.param);
+    ate_track_function(pAd, test.function, test.param);
     return send_cmd(pAd, __func__, op, test);
 }
 
@@ -156,6 +156,6 @@ int QlCmdATESetPowerDropLevel(VSMP_ADAPTER *pAd, u8 level, u8 band)
 int QlCmdClockSwitchDisable(VSMP_ADAPTER *pAd, u8 disable)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_CLOCK_SWITCH_DISABLE, .flags = CMD_FLAG_NEED_RSP, .category = LOG_BF};
-    ate_note_function(pAd, ATE_BK_CLOCKS, {});
+    ate_track_function(pAd, ATE_BK_CLOCKS, {});
     return send_cmd(pAd, __func__, op, std::array<u8, 4>{disable});
 }

@@ -61,7 +61,7 @@ struct MPS_CB {
 constexpr u32 ATE_TEST_BUF_LEN = 13311;
 constexpr u32 ATE_PATTERN_MAX = 128;
 constexpr u32 ATE_HEADER_LEN = 32;
-constexpr u32 ATE_TX_WITHOUT_END = 0x8FFFFFFF; // frames; some commands take 0 for this
+constexpr u32 ATE_TX_ENDLESS = 0x8FFFFFFF; // frames; some commands take 0 for this
 
 struct ATE_BAND_INFO {
     u32 Mode; // ATE_MODE_*
@@ -90,7 +90,7 @@ struct ATE_BAND_INFO {
 
     u32 TxLength;
     u32 TxCount, TxedCount, TxDoneCount; // to send, handed over, and gone
-    u8 FramesLeave;                      // 1: frames of the last start are still to be handed over, or a sequence runs
+    u8 TxPending;                        // 1: frames of the last start are still to be handed over, or a sequence runs
     u32 FreqOffset, IPG, ThermalValue, DutyCycle;
 
     // Frames that last a given time: the length follows.
@@ -111,7 +111,7 @@ struct ATE_BAND_INFO {
     u8 RadioWasOff; // the test switched it on, and its end switches it off
     u64 OwnMacs;    // a bit for each that a test opened here
     // A bit for each function of the firmware that the test changed. Functions of the whole card are noted in band 0.
-    u16 Functions;
+    u16 ChangedFunctions;
 
     u8 PowerPercentEn, BFBackoffEn; // 1: the test applies them. TestSkuOn (power_limits.h) belongs to these
     u32 PowerPercent;
@@ -157,9 +157,9 @@ struct ATE_LOG_ENTRY {
 struct ATE_LOG_CB {
     SpinLock lock; // bottom halves
     u8 overwritable, is_dumping, is_overwritten;
-    u32 idx, len; // where the next one goes, and how many fit
-    u32 dump_pos; // where a dump in pieces goes on
-    u8 in_dump;   // 1: a dump in pieces has begun and not ended
+    u32 idx, len;    // where the next one goes, and how many fit
+    u32 dump_pos;    // where a dump in pieces goes on
+    u8 dump_started; // 1: a dump in pieces has begun and not ended
     ATE_LOG_ENTRY *entry;
 };
 
@@ -227,7 +227,7 @@ struct LOOPBACK_SETTING {
     u32 IsDefaultPattern;
     u32 reserved[7]; // for other buses
 };
-enum : u32 { LOOPBACK_RUNS = 0, LOOPBACK_DONE = 1, LOOPBACK_FAILED = 2 };
+enum : u32 { LOOPBACK_RUNNING = 0, LOOPBACK_DONE = 1, LOOPBACK_FAILED = 2 };
 enum : u32 { LOOPBACK_FAIL_NONE = 0, LOOPBACK_FAIL_NO_RX = 2, LOOPBACK_FAIL_MISMATCH = 3 };
 struct LOOPBACK_RESULT {
     u32 Status, FailReason;
@@ -308,7 +308,7 @@ struct ATE_CTRL {
     u8 TxBfInitMode, BfEverEnabled;
 
     // Opened by tests, a bit each: the stop takes them down.
-    u64 Bsss;
+    u64 TestBsses;
     u32 Stations[4];
 
     // The factory tool's.

@@ -4,8 +4,8 @@
 #include "ql_wifi/records/adapter_flags.h"
 #include "ql_wifi/records/hdev.h"
 
-constexpr u32 VOW_GROUP_NUM = 16;                    // one for each BSS
-constexpr u8 VOW_GROUP_OF_LINKS = VOW_GROUP_NUM - 1; // a sixteenth BSS would share it
+constexpr u32 VOW_GROUP_NUM = 16;                       // one for each BSS
+constexpr u8 VOW_CLIENT_LINK_GROUP = VOW_GROUP_NUM - 1; // a sixteenth BSS would share it
 constexpr u32 VOW_QUANTUM_NUM = 8;
 constexpr u32 VOW_WATF_LEVEL_NUM = 4;
 constexpr u32 VOW_WATF_ENTRY_NUM = 128;

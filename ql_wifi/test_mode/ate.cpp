@@ -14,7 +14,7 @@
 #include "ql_wifi/test_mode/loopback.h"
 
 // --- with the card -------------------------------------------------------------------------------------------------
-static void set_first_defaults(ATE_BAND_INFO *band)
+static void set_band_defaults(ATE_BAND_INFO *band)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
     band->TxCount = 0xFFFFFFFF;
@@ -36,7 +36,7 @@ void vsmp_ate_init(VSMP_ADAPTER *pAd)
     os_zero_mem(&ate, sizeof ate);
     os_zero_mem(pAd->TestSkuOn, sizeof pAd->TestSkuOn);
     leave_test_mode(pAd);
-    set_first_defaults(&ate.Band[0]);
+    set_band_defaults(&ate.Band[0]);
     for (ATE_BAND_INFO &band : ate.Band)
         os_move_mem(band.Header, TemplateFrame, ATE_HEADER_LEN);
     completion_init(ate.CmdDone);
@@ -46,11 +46,11 @@ void ATEExit(VSMP_ADAPTER *pAd)
 {
     LoopBack_Exit(pAd);
     if (ate_running(pAd))
-        may_fail(end_test(pAd)); // the card goes
+        may_fail(ate_end_test(pAd)); // the card goes
     leave_test_mode(pAd);
     QL_ATEReleaseLogDump(pAd); // logs and sequences may have been asked for without a test
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
-        end_sequence(pAd, band);
+        end_mps_sequence(pAd, band);
 }
 
 void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
@@ -66,14 +66,14 @@ void VSMPCfgTssiGainFromEEPROM(VSMP_ADAPTER *pAd)
 
 // --- bands and interfaces ------------------------------------------------------------------------------------------
 u8 ate_band_num(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
-u32 ate_all_paths(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
+u32 ate_path_mask(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 0x3 : 0xF; }
 
 ATE_BAND_INFO *ate_band(VSMP_ADAPTER *pAd, s32 band)
 {
     return band >= 0 && band < ate_band_num(pAd) ? &pAd->ATECtrl.Band[band] : nullptr;
 }
 
-WDEV *ate_interface(VSMP_ADAPTER *pAd, u8 band)
+WDEV *ate_wdev_of_band(VSMP_ADAPTER *pAd, u8 band)
 {
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     return info.TestBuf ? wdev_at(pAd, info.wdev_idx) : nullptr;
@@ -118,7 +118,7 @@ s32 QL_ATEGetWDevIdxByBand(VSMP_ADAPTER *pAd, s8 band)
 
 // --- settings ------------------------------------------------------------------------------------------------------
 template <class Field, class Value>
-static int store(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
+static int set_band_field(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value value)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     if (!info)
@@ -130,29 +130,29 @@ static int store(VSMP_ADAPTER *pAd, u8 band, Field ATE_BAND_INFO::*field, Value 
 int QL_ATESetBW(VSMP_ADAPTER *pAd, u32 bw, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: BW = %d\n", __func__, bw);
-    return store(pAd, band, &ATE_BAND_INFO::BW, bw);
+    return set_band_field(pAd, band, &ATE_BAND_INFO::BW, bw);
 }
 
 int QL_ATESetTxAntenna(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Ant = 0x%x, band_idx = %d \n", __func__, selection, band);
-    return store(pAd, band, &ATE_BAND_INFO::TxAntennaSel, selection);
+    return set_band_field(pAd, band, &ATE_BAND_INFO::TxAntennaSel, selection);
 }
 
 int ql_ate_set_duty_cycle(VSMP_ADAPTER *pAd, u32 percent, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Duty cycle=%d%%\n", __func__, percent);
-    return store(pAd, band, &ATE_BAND_INFO::DutyCycle, percent);
+    return set_band_field(pAd, band, &ATE_BAND_INFO::DutyCycle, percent);
 }
 
 int ql_ate_set_pkt_tx_time(VSMP_ADAPTER *pAd, u32 us, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s: Pkt Tx time=%dus\n", __func__, us);
-    return store(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
+    return set_band_field(pAd, band, &ATE_BAND_INFO::PktTxTime, us);
 }
 
 // --- bandwidths ----------------------------------------------------------------------------------------------------
-bool ate_take_bandwidth(u32 code, u8 *bw)
+bool ate_decode_bandwidth(u32 code, u8 *bw)
 {
     constexpr u8 codes[] = {BW_20, BW_40, BW_80, BW_10, BW_5, BW_160, BW_8080};
     *bw = code < std::size(codes) ? codes[code] : u8(code);
@@ -163,8 +163,8 @@ u8 ate_frame_bandwidth(u8 bw) { return bw == BW_8080 ? u8(BW_160) : bw; }
 
 void ate_set_bandwidths(ATE_BAND_INFO *band, const char *command, u32 code, u32 frame_code)
 {
-    const bool known = ate_take_bandwidth(code, &band->BW);
-    const bool frames_known = ate_take_bandwidth(frame_code, &band->PerPktBW);
+    const bool known = ate_decode_bandwidth(code, &band->BW);
+    const bool frames_known = ate_decode_bandwidth(frame_code, &band->PerPktBW);
     if (!known || !frames_known)
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with param.sys_bw:%x\n", command, code);
     band->PerPktBW = ate_frame_bandwidth(frames_known ? band->PerPktBW : band->BW);

@@ -14,10 +14,10 @@
 // --- registers -----------------------------------------------------------------------------------------------------
 
 static constexpr u32 TYPE_MAC_LAST = 4, TYPE_UNKNOWN = 6;
-static constexpr int NO_SUCH = 2, NO_ROOM = 3;
+static constexpr int INVALID_TYPE = 2, BACKUP_FULL = 3;
 
 template <class Matches>
-static ATE_BK_CR *find(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
+static ATE_BK_CR *find_saved_register(VSMP_ADAPTER *pAd, const char *line, const char *caller, Matches matches)
 {
     for (ATE_BK_CR &entry : pAd->ATECtrl.BkCr)
         if (matches(entry)) {
@@ -30,19 +30,19 @@ static ATE_BK_CR *find(VSMP_ADAPTER *pAd, const char *line, const char *caller, 
 int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
 {
     if (type == ATE_BK_TYPE_FREE || type > TYPE_UNKNOWN)
-        return NO_SUCH;
+        return INVALID_TYPE;
     if (type == TYPE_UNKNOWN) {
         LOG(LOG_BF, LOG_ERROR, "%s:bk-type not supported\n", __func__);
         return 0;
     }
     // What was saved first is from before the test, and stays.
-    if (find(pAd, "%s:update bk entry %d\n", __func__,
-             [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
+    if (find_saved_register(pAd, "%s:update bk entry %d\n", __func__,
+                            [=](const ATE_BK_CR &entry) { return entry.type == type && entry.offset == offset; }))
         return 0;
-    ATE_BK_CR *entry = find(pAd, "%s:find emptyp bk entry %d\n", __func__,
-                            [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
+    ATE_BK_CR *entry = find_saved_register(pAd, "%s:find emptyp bk entry %d\n", __func__,
+                                           [](const ATE_BK_CR &entry) { return entry.type == ATE_BK_TYPE_FREE; });
     if (!entry)
-        return NO_ROOM;
+        return BACKUP_FULL;
     if (type == ATE_BK_TYPE_HIF) {
         REG_ACCESS access{offset, 0};
         if (const int status = QlCmdMultipleMacRegAccessRead(pAd, &access, 1))
@@ -56,7 +56,7 @@ int QlTestModeBkCr(VSMP_ADAPTER *pAd, u32 offset, u32 type)
 
 int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
 {
-    ATE_BK_CR *entry = find(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
+    ATE_BK_CR *entry = find_saved_register(pAd, "%s:find entry %d\n", __func__, [=](const ATE_BK_CR &entry) {
         return entry.type != ATE_BK_TYPE_FREE && entry.offset == offset;
     });
     if (!entry)
@@ -74,69 +74,70 @@ int QlTestModeRestoreCr(VSMP_ADAPTER *pAd, u32 offset)
 // --- functions -----------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr u8 OF_CARD = 0xFF;
+constexpr u8 NOT_PER_BAND = 0xFF;
 
 struct FUNCTION_ROW {
     u8 function;
-    u8 band_at;                                     // place of the band among the parameters, or OF_CARD
-    u8 normal;                                      // the first parameter
-    int (*tell)(VSMP_ADAPTER *, u8 band) = nullptr; // null: the function, with its normal parameter
+    u8 band_param;                                     // place of the band among the parameters, or NOT_PER_BAND
+    u8 default_value;                                  // the first parameter
+    int (*restore)(VSMP_ADAPTER *, u8 band) = nullptr; // null: the function, with its normal parameter
 };
 
 // The access point's start chooses streams of its own from all that there are.
-int hear_by_all_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_all_paths(pAd), band); }
-int send_all_streams(VSMP_ADAPTER *pAd, u8 band)
+int enable_all_rx_paths(VSMP_ADAPTER *pAd, u8 band) { return QlATESetRxPath(pAd, ate_path_mask(pAd), band); }
+int enable_all_tx_streams(VSMP_ADAPTER *pAd, u8 band)
 {
-    return QlATESetTxStream(pAd, u32(std::popcount(ate_all_paths(pAd))), band);
+    return QlATESetTxStream(pAd, u32(std::popcount(ate_path_mask(pAd))), band);
 }
 
 constexpr FUNCTION_ROW kFunctions[] = {
-    {ATE_RX_PATH, 1, 0, hear_by_all_paths},
-    {ATE_TX_STREAM, 1, 0, send_all_streams},
+    {ATE_RX_PATH, 1, 0, enable_all_rx_paths},
+    {ATE_TX_STREAM, 1, 0, enable_all_tx_streams},
     {ATE_TSSI, 1, TRUE},
     {ATE_DPD, 1, TRUE},
     {ATE_TEMP_COMP, 1, TRUE},
     {ATE_RX_FILTER_LEN, 1, FALSE},
-    {ATE_SET_FREQ_OFFSET, OF_CARD, 0,
+    {ATE_SET_FREQ_OFFSET, NOT_PER_BAND, 0,
      [](VSMP_ADAPTER *pAd, u8) { return QlCmdSetFreqOffset(pAd, pAd->ATECtrl.BkFreqOffset); }},
-    {ATE_ANTENNA_PORT, OF_CARD, 0},
+    {ATE_ANTENNA_PORT, NOT_PER_BAND, 0},
     {ATE_SLOT_TIME, 6, 0, [](VSMP_ADAPTER *pAd, u8 band) { return AsicRepeatSlotTime(pAd, band); }},
-    {ATE_TXPWR_CTRL, OF_CARD, TRUE},
-    {ATE_BK_CLOCKS, OF_CARD, 0, [](VSMP_ADAPTER *pAd, u8) { return QlCmdClockSwitchDisable(pAd, FALSE); }},
+    {ATE_TXPWR_CTRL, NOT_PER_BAND, TRUE},
+    {ATE_BK_CLOCKS, NOT_PER_BAND, 0, [](VSMP_ADAPTER *pAd, u8) { return QlCmdClockSwitchDisable(pAd, FALSE); }},
 };
-static_assert(std::size(kFunctions) <= 8 * sizeof(ATE_BAND_INFO::Functions));
+static_assert(std::size(kFunctions) <= 8 * sizeof(ATE_BAND_INFO::ChangedFunctions));
 
-int tell_normal_state(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band)
+int restore_function_default(VSMP_ADAPTER *pAd, const FUNCTION_ROW &row, u8 band)
 {
-    if (row.tell)
-        return row.tell(pAd, band);
-    CMD_ATE_TEST test{.testing = ate_running(pAd), .function = row.function, .param = {row.normal}};
-    if (row.band_at != OF_CARD)
-        test.param[row.band_at] = band;
+    if (row.restore)
+        return row.restore(pAd, band);
+    CMD_ATE_TEST test{.testing = ate_running(pAd), .function = row.function, .param = {row.default_value}};
+    if (row.band_param != NOT_PER_BAND)
+        test.param[row.band_param] = band;
     return QlCmdATETest(pAd, test);
 }
 
 } // namespace
 
-void ate_note_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
+void ate_track_function(VSMP_ADAPTER *pAd, u8 function, std::span<const u8> param)
 {
     const auto row = std::find_if(std::begin(kFunctions), std::end(kFunctions),
                                   [function](const FUNCTION_ROW &row) { return row.function == function; });
     if (!ate_running(pAd) || row == std::end(kFunctions))
         return;
-    const u8 band = row->band_at == OF_CARD ? u8(0) : param[row->band_at];
+    const u8 band = row->band_param == NOT_PER_BAND ? u8(0) : param[row->band_param];
     if (band < HDEV_BAND_NUM)
-        pAd->ATECtrl.Band[band].Functions |= u16(1 << (row - kFunctions));
+        pAd->ATECtrl.Band[band].ChangedFunctions |= u16(1 << (row - kFunctions));
 }
 
 int ate_restore_functions(VSMP_ADAPTER *pAd)
 {
     int status = 0;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-        u16 &changed = pAd->ATECtrl.Band[band].Functions;
+        u16 &changed = pAd->ATECtrl.Band[band].ChangedFunctions;
         for (u32 i = 0; i < std::size(kFunctions); i++)
             if (changed >> i & 1)
-                status = first_failure(status, send_twice([=] { return tell_normal_state(pAd, kFunctions[i], band); }));
+                status = first_failure(status,
+                                       send_twice([=] { return restore_function_default(pAd, kFunctions[i], band); }));
         changed = 0;
     }
     return status;

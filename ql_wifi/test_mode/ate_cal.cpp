@@ -56,7 +56,7 @@ struct CAL_KIND {
     const char *name, *verdict, *reloaded;
     std::span<const CAL_GROUP> groups;
     std::span<const u16> (*frequencies)();
-    int (*calibrate)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
+    int (*calibrate_channel)(VSMP_ADAPTER *, u8 direction, CAL_TARGET, Result *);
     void (*show)(VSMP_ADAPTER *, const Result *);
     u8 *(*record)(VSMP_ADAPTER *, u32 idx);
     u32 offset; // of the first record in the store
@@ -67,7 +67,7 @@ constexpr CAL_KIND<DCOC_RESULT> kDcocKind{.name = "QlATE_DCOC_Cal_Store_Proc",
                                           .reloaded = "%s() : reload from offset [%lx]  freq [%d]=================\n",
                                           .groups = kDcoc,
                                           .frequencies = dcoc_frequencies,
-                                          .calibrate = QlCmdGetRXDCOCCalResult,
+                                          .calibrate_channel = QlCmdGetRXDCOCCalResult,
                                           .show = ShowDCOCData,
                                           .record = dcoc_record,
                                           .offset = CAL_DCOC_OFFSET,
@@ -77,21 +77,21 @@ constexpr CAL_KIND<DPD_RESULT> kDpdKind{.name = "QlATE_DPD_Cal_Store_Proc",
                                         .reloaded = "%s() : reload flash offset [%lx]  freq [%d]=================\n",
                                         .groups = kDpd,
                                         .frequencies = dpd_frequencies,
-                                        .calibrate = QlCmdGetTXDPDCalResult,
+                                        .calibrate_channel = QlCmdGetTXDPDCalResult,
                                         .show = ShowDPDData,
                                         .record = dpd_record,
                                         .offset = CAL_DPD_OFFSET,
                                         .flags = 0x11};
 
 template <class Result>
-bool calibrate(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, const CAL_GROUP &group, u32 idx)
+bool calibrate_channel(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, const CAL_GROUP &group, u32 idx)
 {
     constexpr u32 tries = 5, gap_us = 10;
     const u16 freq = kind.frequencies()[idx];
     const CAL_TARGET target{.Freq = freq, .Bw = group.bw, .Is5G = group.is_5g};
     Result result{};
     for (u32 i = 0; i < tries; i++) {
-        const int status = kind.calibrate(pAd, CAL_FROM_CHIP, target, &result);
+        const int status = kind.calibrate_channel(pAd, CAL_FROM_CHIP, target, &result);
         os_usec_delay(gap_us);
         if (status)
             continue;
@@ -104,7 +104,7 @@ bool calibrate(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, const CAL_GROUP 
     return false;
 }
 
-bool write_store(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
+bool write_calibration_data(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
 {
     constexpr u32 settle_ms = 20;
     LOG(LOG_BF, LOG_OFF, "========== save to offset %x size %d========\n", offset, length);
@@ -116,29 +116,29 @@ bool write_store(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 length)
     return true;
 }
 
-bool write_results(VSMP_ADAPTER *pAd, const CAL_KIND<DCOC_RESULT> &)
+bool write_calibration_buffers(VSMP_ADAPTER *pAd, const CAL_KIND<DCOC_RESULT> &)
 {
-    const bool written = write_store(pAd, pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
+    const bool written = write_calibration_data(pAd, pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
     pAd->bDCOCReloaded |= written;
     return written;
 }
-bool write_results(VSMP_ADAPTER *pAd, const CAL_KIND<DPD_RESULT> &)
+bool write_calibration_buffers(VSMP_ADAPTER *pAd, const CAL_KIND<DPD_RESULT> &)
 {
     const bool written =
-        write_store(pAd, pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE) &&
-        write_store(pAd, pAd->CalDpdBuffer2, CAL_DPD_OFFSET + CAL_DPD_1_SIZE, CAL_DPD_SIZE - CAL_DPD_1_SIZE);
+        write_calibration_data(pAd, pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE) &&
+        write_calibration_data(pAd, pAd->CalDpdBuffer2, CAL_DPD_OFFSET + CAL_DPD_1_SIZE, CAL_DPD_SIZE - CAL_DPD_1_SIZE);
     pAd->bDPDReloaded |= written;
     return written;
 }
 
-int write_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : 0;
 }
 
 // For who debugs the store ("ktoflash_debug"): what it really holds now.
 template <class Result>
-void show_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
+void print_stored_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 {
     constexpr u32 settle_ms = 20;
     LOG(LOG_BF, LOG_OFF, "\n######################### reload caldata for debug ####################################\n");
@@ -158,21 +158,21 @@ void show_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind)
 }
 
 template <class Result>
-bool calibrate_all(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
+bool calibrate_all_channels(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
     for (const CAL_GROUP &group : kind.groups)
         for (u32 i = 0; i < group.num; i++)
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
-                wanted && !calibrate(pAd, kind, group, group.first + i))
+                wanted && !calibrate_channel(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_results(pAd, kind) || raise_calibration_flags(pAd, kind.flags))
+    if (!write_calibration_buffers(pAd, kind) || raise_calibration_flags(pAd, kind.flags))
         return false;
     if (pAd->KtoFlashDebug)
-        show_store(pAd, kind);
+        print_stored_calibration(pAd, kind);
     return true;
 }
 
-bool takes_calibration(const VSMP_ADAPTER *pAd, const char *caller)
+bool can_store_calibration(const VSMP_ADAPTER *pAd, const char *caller)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE || pAd->E2pAccessMode == E2P_BIN_MODE)
         return true;
@@ -182,12 +182,12 @@ bool takes_calibration(const VSMP_ADAPTER *pAd, const char *caller)
 
 // The buffers hold what the store had when the card opened: what is not calibrated now goes back as it came.
 template <class Result>
-int store_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
+int calibrate_and_store(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands)
 {
-    if (!takes_calibration(pAd, kind.name))
+    if (!can_store_calibration(pAd, kind.name))
         return STATUS_FAIL;
     const bool has_memory = pAd->CalDcocBuffer && pAd->CalDpdBuffer1 && pAd->CalDpdBuffer2;
-    const bool passed = has_memory && calibrate_all(pAd, kind, bands);
+    const bool passed = has_memory && calibrate_all_channels(pAd, kind, bands);
     LOG(LOG_BF, LOG_OFF, "==================== \n");
     LOG(LOG_BF, LOG_OFF, kind.verdict, passed ? "PASS" : "FAIL");
     LOG(LOG_BF, LOG_OFF, "==================== \n");
@@ -196,18 +196,18 @@ int store_calibration(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32 bands
 
 } // namespace
 
-int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return store_calibration(pAd, kDcocKind, bands); }
-int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return store_calibration(pAd, kDpdKind, bands); }
+int QlATE_DCOC_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDcocKind, bands); }
+int QlATE_DPD_Cal_Store_Proc(VSMP_ADAPTER *pAd, u32 bands) { return calibrate_and_store(pAd, kDpdKind, bands); }
 
 int QlATE_PA_Trim_Proc(VSMP_ADAPTER *pAd, const u32 words[4])
 {
     constexpr u16 offsets[] = {824, 826, 828, 830, 947, 949, 951, 953};
     int status = 0;
     for (u32 i = 0; i < std::size(offsets); i++)
-        status = first_failure(status, write_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
+        status = first_failure(status, write_eeprom_word(pAd, offsets[i], u16(words[i / 2] >> 16 * (i % 2))));
     u16 flags = 0;
     vs54xx_eeprom_read16(pAd, E2P_CAL_FLAGS, &flags);
-    return first_failure(status, write_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
+    return first_failure(status, write_eeprom_word(pAd, E2P_CAL_FLAGS, flags | E2P_CAL_PA_TRIM));
 }
 
 int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
@@ -215,7 +215,7 @@ int QlATE_Pre_Cal_Proc(VSMP_ADAPTER *pAd, u8 cal_id, u32 channel_group)
     constexpr u16 groups[] = {0x00ED, PRE_CAL_ALL_GROUPS};
     constexpr u8 all_items = 31;
     LOG(LOG_BF, LOG_OFF, "%s: Cal Id = %d, ChGrpId = %d\n", __func__, cal_id, channel_group);
-    if (channel_group >= std::size(groups) || !takes_calibration(pAd, __func__))
+    if (channel_group >= std::size(groups) || !can_store_calibration(pAd, __func__))
         return STATUS_FAIL;
     // The buffer stays until the card closes: the command thread may still write the last run's results from it.
     u8 *&buffer = pAd->PreCalStoreBuffer;
@@ -237,24 +237,24 @@ struct RF_TEST_EVENT { // its head; a capture is an ICAP_STATUS
 };
 enum : u32 { RF_RECAL = 1, RF_NONE = 2, RF_RDD = 10, RF_ICAP = 12 };
 
-struct Pair {
+struct WORD_PAIR {
     le32 word[2];
 };
 // Those that lie in the event, whatever it says of its length.
-std::span<const Pair> pairs_of(std::span<const u8> event, u32 at, u32 claimed)
+std::span<const WORD_PAIR> word_pairs_of_event(std::span<const u8> event, u32 at, u32 claimed)
 {
     const u32 room = event.size() > at ? u32(event.size()) - at : 0;
-    return {reinterpret_cast<const Pair *>(event.data() + at), std::min(room, claimed) / u32(sizeof(Pair))};
+    return {reinterpret_cast<const WORD_PAIR *>(event.data() + at), std::min(room, claimed) / u32(sizeof(WORD_PAIR))};
 }
 
-void end_recal(ATE_CTRL *ate)
+void reset_recal(ATE_CTRL *ate)
 {
     if (ate->RecalFunction == RF_RECAL)
         LOG(LOG_BF, LOG_INFO, "[Recal][%08x][END]\n", ate->RecalId);
     ate->RecalFunction = ate->RecalId = ate->RecalBytes = 0;
 }
 
-void take_capture(ATE_CTRL *ate, std::span<const u8> event)
+void store_capture_status(ATE_CTRL *ate, std::span<const u8> event)
 {
     const auto *status = reply_at<ICAP_STATUS>(event);
     if (!status)
@@ -270,20 +270,20 @@ void take_capture(ATE_CTRL *ate, std::span<const u8> event)
     complete(ate->CmdDone);
 }
 
-void take_pulses(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8> event)
+void log_radar_pulses(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8> event)
 {
     constexpr u32 pulses_at = 20, head_len = 12;
     const u32 length = head.length, log = pAd->ATECtrl.en_log;
     if (!(log & ATE_LOG_RDD))
         return;
-    const auto pulses = pairs_of(event, pulses_at, length > head_len ? length - head_len : 0);
+    const auto pulses = word_pairs_of_event(event, pulses_at, length > head_len ? length - head_len : 0);
     if (log & ATE_LOG_TEST) {
         for (u32 i = 0; i < 2 * pulses.size(); i++)
             LOG(LOG_FW, LOG_OFF, "RDD RAW DWORD%d:%08x\n", i, u32(pulses[i / 2].word[i % 2]));
         LOG(LOG_FW, LOG_OFF, "%s, RDD FuncLen:%u, len:%u, prefix:%08x, cnt:%u\n", "QL_ATERFTestCB", length,
             event.size(), u32(head.prefix), u32(head.id));
     }
-    for (const Pair &pulse : pulses) {
+    for (const WORD_PAIR &pulse : pulses) {
         const ATE_RDD_LOG entry{.prefix = head.prefix,
                                 .count = head.id,
                                 .continued = &pulse != pulses.data(),
@@ -292,7 +292,7 @@ void take_pulses(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u
     }
 }
 
-void take_recal(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8> event)
+void log_recalibration(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8> event)
 {
     constexpr u32 all = CALIBRATE_ALL, all_bytes = 8712, head_len = 8;
     ATE_CTRL &ate = pAd->ATECtrl;
@@ -302,7 +302,7 @@ void take_recal(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8
     }
     ate.RecalBytes += u32(event.size());
     const u32 length = head.length;
-    for (const Pair &pair : pairs_of(event, sizeof head, length > head_len ? length - head_len : 0)) {
+    for (const WORD_PAIR &pair : word_pairs_of_event(event, sizeof head, length > head_len ? length - head_len : 0)) {
         LOG_PIECE(LOG_BF, LOG_INFO, "[Recal][%08x][%08x]", u32(head.id), u32(pair.word[0]));
         LOG_PIECE(LOG_BF, LOG_INFO, "%08x\n", u32(pair.word[1]));
         const ATE_RECAL_LOG entry{.prefix = head.prefix, .cal_id = head.id, .value = {pair.word[0], pair.word[1]}};
@@ -310,7 +310,7 @@ void take_recal(VSMP_ADAPTER *pAd, const RF_TEST_EVENT &head, std::span<const u8
             QL_ATEInsertLog(pAd, &entry, ATE_LOG_RE_CAL, sizeof entry);
     }
     if (head.id == all && ate.RecalBytes == all_bytes)
-        end_recal(&ate);
+        reset_recal(&ate);
 }
 
 } // namespace
@@ -321,22 +321,22 @@ int QL_ATERFTestCB(VSMP_ADAPTER *pAd, const u8 *data, u32 len)
     const std::span<const u8> event{data, len};
     ATE_CTRL &ate = pAd->ATECtrl;
     if (len == answer_len)
-        end_recal(&ate);
+        reset_recal(&ate);
     const auto *head = reply_at<RF_TEST_EVENT>(event);
     if (len == answer_len || !head || !(ate.Band[0].Mode & ATE_MODE_BIT_RFTEST))
         return 0;
     ate.RecalFunction = head->function;
     switch (u32(head->function)) {
     case RF_RECAL:
-        take_recal(pAd, *head, event);
+        log_recalibration(pAd, *head, event);
         break;
     case RF_NONE:
         break;
     case RF_RDD:
-        take_pulses(pAd, *head, event);
+        log_radar_pulses(pAd, *head, event);
         break;
     case RF_ICAP:
-        take_capture(&ate, event);
+        store_capture_status(&ate, event);
         break;
     default:
         LOG(LOG_BF, LOG_TRACE, "%s, No RF Test Event %x Dump\n", __func__, u32(head->function));

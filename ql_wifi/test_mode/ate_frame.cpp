@@ -20,16 +20,16 @@ const u8 TemplateFrame[ATE_HEADER_LEN] = {0x88, 0,    0,    0,    0xFF, 0xFF, 0x
 namespace {
 
 constexpr u32 ADDR1_AT = 4, ADDR2_AT = 10, ADDR3_AT = 16;
-constexpr u32 BARE_HEADER = 24, QOS_HEADER = 26;
+constexpr u32 DATA_HEADER_LEN = 24, QOS_HEADER_LEN = 26;
 enum : u8 { PAYLOAD_ONCE = 0, PAYLOAD_REPEATED = 1, PAYLOAD_RANDOM = 2 };
 
-bool beamforms(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
+bool is_beamformed(const ATE_BAND_INFO &band) { return band.ETxBf || band.ITxBf; }
 
 // Long frames have the rate of their entry, so each band needs one of its own. A beam has that of its receiver.
-u8 entry_of(const ATE_CTRL &ate, u8 band_idx)
+u8 wcid_of_test_frames(const ATE_CTRL &ate, u8 band_idx)
 {
     const ATE_BAND_INFO &band = ate.Band[band_idx];
-    return band_idx && band.PktTxTime && !beamforms(band) ? u8(ATE_PEER_NUM) : ate.Wcid;
+    return band_idx && band.PktTxTime && !is_beamformed(band) ? u8(ATE_PEER_NUM) : ate.Wcid;
 }
 
 u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
@@ -47,7 +47,7 @@ u8 spatial_extension(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band)
 // --- frames that last a given time ---------------------------------------------------------------------------------
 // Rates of one stream with the long guard interval; an unknown MCS has the first one.
 template <u32 SIZE>
-u32 rate_of(const u16 (&rates)[SIZE], u32 mcs)
+u32 rate_of_mcs(const u16 (&rates)[SIZE], u32 mcs)
 {
     return rates[mcs < SIZE ? mcs : 0];
 }
@@ -56,8 +56,8 @@ u32 legacy_rate(const ATE_BAND_INFO &band) // 100 kbit/s
 {
     constexpr u16 cck[] = {10, 20, 55, 110}, ofdm[] = {60, 90, 120, 180, 240, 360, 480, 540};
     if (band.TxMode == MODE_OFDM)
-        return rate_of(ofdm, band.Mcs);
-    return rate_of(cck, band.Mcs >= 9 && band.Mcs <= 11 ? band.Mcs - 8 : band.Mcs);
+        return rate_of_mcs(ofdm, band.Mcs);
+    return rate_of_mcs(cck, band.Mcs >= 9 && band.Mcs <= 11 ? band.Mcs - 8 : band.Mcs);
 }
 
 u32 with_short_gi(u32 rate, const ATE_BAND_INFO &band) { return band.Sgi ? rate / 9 * 10 : rate; }
@@ -78,14 +78,14 @@ u32 vht_rate(const ATE_BAND_INFO &band) // 100 kbit/s
         {293, 585, 878, 1170, 1755, 2340, 2633, 2925, 3510, 3900},
         {585, 1170, 1755, 2340, 3510, 4680, 5265, 5850, 7020, 7800},
     };
-    return with_short_gi(rate_of(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
+    return with_short_gi(rate_of_mcs(rates[band.BW <= BW_160 ? band.BW : u8(BW_20)], band.Mcs), band);
 }
 
-struct LONGEST { // PPDU, by mode
+struct PPDU_LIMIT { // PPDU, by mode
     u32 bytes;
     const char *line;
 };
-constexpr LONGEST kLongest[] = {
+constexpr PPDU_LIMIT kPpduLimits[] = {
     {2304, "%s(): Expected txlen > CCK mode PPDU max length, reduce the txlen=%d \n"},
     {2304, "%s(): Expected txlen > OFDM mode PPDU max length, reduce the txlen=%d \n"},
     {65000, "%s(): Expected txlen > HT mode PPDU max length, reduce the txlen=%d \n"},
@@ -97,7 +97,7 @@ constexpr LONGEST kLongest[] = {
 int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    const u8 wcid = entry_of(pAd->ATECtrl, band_idx);
+    const u8 wcid = wcid_of_test_frames(pAd->ATECtrl, band_idx);
     const u8 nss = std::max<u8>(band.Nss, 1);
     const u32 r = tx_rate_to_tmi_rate(band.TxMode, band.Mcs, get_nsts_by_mcs(band.TxMode, band.Mcs, band.Stbc, nss),
                                       band.Stbc, band.TxMode == MODE_CCK);
@@ -122,7 +122,7 @@ int ql_ate_wtbl_cfg(VSMP_ADAPTER *pAd, u8 band_idx)
         band.Mcs, nss, band.Stbc, r);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     constexpr u8 segment = 1;
-    ate_note_station(pAd, wcid);
+    ate_track_station(pAd, wcid);
     return WtblResetAndDWsSet(pAd, wcid, segment, words);
 }
 
@@ -143,7 +143,7 @@ void ql_ate_ampdu_ba_limit(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, const W
 }
 
 // Length, header and kind of the frame that fills the time.
-void settle_burst(ATE_BAND_INFO *band)
+void set_frame_size_by_tx_time(ATE_BAND_INFO *band)
 {
     u32 length = ql_ate_get_txlen_by_pkt_tx_time(*band);
     if (!length) {
@@ -153,7 +153,7 @@ void settle_burst(ATE_BAND_INFO *band)
     ATE_FRAME_KIND kind = ql_ate_get_hlen_by_pkt_tx_time(*band, length);
     if (!kind.HdrLen) {
         LOG(LOG_BF, LOG_ERROR, "%s(): Can't get hdrlen by pkt tx time\n", "QL_ATEGenPkt");
-        kind.HdrLen = BARE_HEADER;
+        kind.HdrLen = DATA_HEADER_LEN;
     }
     length = std::max<u32>(length, kind.HdrLen);
     band->PktLength = length;
@@ -169,7 +169,7 @@ void settle_burst(ATE_BAND_INFO *band)
 }
 
 // --- the descriptor ------------------------------------------------------------------------------------------------
-void set_rate(TEST_TX_INFO *info, const ATE_BAND_INFO &band)
+void set_tx_info_rate(TEST_TX_INFO *info, const ATE_BAND_INFO &band)
 {
     info->Mcs = band.Mcs;
     info->BandWidth = band.PerPktBW;
@@ -197,7 +197,7 @@ int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length,
                       .WifiHdrLen = u8(header_len),
                       .QueIdx = ampdu ? u8(1) : u8(band.QueIdx),
                       .WmmSet = HcGetWmmIdx(pAd, wdev),
-                      .Wcid = entry_of(pAd->ATECtrl, band_idx),
+                      .Wcid = wcid_of_test_frames(pAd->ATECtrl, band_idx),
                       .OwnMacIdx = wdev->OmacIdx,
                       .AntPri = spatial_extension(pAd, band),
                       .LongFmt = 1,
@@ -215,7 +215,7 @@ int QlSetTestFrame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev, u32 length,
     }
     const TMR_CTRL *tmr = pAd->pTmrCtrlStruct;
     info.TimingMeasure = tmr && tmr->role == TMR_INITIATOR;
-    set_rate(&info, band);
+    set_tx_info_rate(&info, band);
     constexpr u8 extensions = 24;
     info.PowerOffset = u8(std::clamp<s32>(
         SKUTxPwrOffsetGet(pAd, band_idx, band.PerPktBW, band.TxMode, band.Mcs, band.Nss, info.AntPri >= extensions),
@@ -268,7 +268,7 @@ void dump_frame(VSMP_ADAPTER *pAd, std::span<const u8> descriptor, std::span<con
 }
 #undef PRINT
 
-int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
+int build_test_frame(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[band_idx];
@@ -279,7 +279,7 @@ int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
         return STATUS_FAIL;
 
     const u8 *receiver = band.Addr1;
-    if (beamforms(band)) {
+    if (is_beamformed(band)) {
         if (ate.Wcid < 1 || ate.Wcid >= ATE_PEER_NUM)
             ate.Wcid = 1;
         receiver = ate.Peer[ate.Wcid].Addr;
@@ -296,7 +296,7 @@ int build(VSMP_ADAPTER *pAd, u8 band_idx, const WDEV *wdev)
     os_move_mem(frame + ADDR3_AT, band.Addr3, ADDR_LEN);
     QlATEPayloadInit(pAd, band, {frame + header_len, length - header_len});
     band.FrameLen = length;
-    band.FrameWcid = band.PktTxTime ? entry_of(ate, band_idx) : u8(0);
+    band.FrameWcid = band.PktTxTime ? wcid_of_test_frames(ate, band_idx) : u8(0);
     band.PktReady = 0; // not earlier: while commands were waited for, the old frame went on leaving
     if (ate.en_log & ATE_LOG_TXDUMP)
         dump_frame(pAd, {band.TestBuf, descriptor_len}, {frame, length}, header_len);
@@ -321,7 +321,7 @@ u32 ql_ate_get_txlen_by_pkt_tx_time(const ATE_BAND_INFO &band)
     LOG(LOG_BF, LOG_TRACE, "%s(): phy_mode=%d, mcs/mcs_1ss=%d/%d, nss=%d, bw/bw_fact=%d/%d, sgi=%d\n", __func__,
         band.TxMode, band.Mcs, band.Mcs % 8, band.Nss, band.BW, band.BW == BW_40 ? 2 : 1, band.Sgi);
     LOG(LOG_BF, LOG_TRACE, "%s(): txlen=%d, pkt_tx_time=%d, tx_data_rate=%d\n", __func__, length, band.PktTxTime, rate);
-    const LONGEST &longest = kLongest[band.TxMode];
+    const PPDU_LIMIT &longest = kPpduLimits[band.TxMode];
     if (length <= longest.bytes)
         return u32(length);
     LOG(LOG_BF, LOG_ERROR, longest.line, __func__, longest.bytes);
@@ -334,13 +334,13 @@ ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 len
     const bool vht = band.TxMode == MODE_VHT;
     if (length < shortest)
         return {.HdrLen = u8(band.HdrLen)};
-    ATE_FRAME_KIND kind{.HdrLen = BARE_HEADER};
+    ATE_FRAME_KIND kind{.HdrLen = DATA_HEADER_LEN};
     if (band.TxMode <= MODE_OFDM) {
         if (length > msdu)
             LOG(LOG_BF, LOG_ERROR, "%s(): Can't generate frame with such length for CCK/OFDM mode!! \n", __func__);
     } else if (vht || length > msdu) {
         const bool aggregates = length > (vht ? vht_mpdu : ht_amsdu);
-        kind = {.HdrLen = QOS_HEADER, .NeedQos = 1, .NeedAmsdu = !vht || aggregates, .NeedAmpdu = aggregates};
+        kind = {.HdrLen = QOS_HEADER_LEN, .NeedQos = 1, .NeedAmsdu = !vht || aggregates, .NeedAmpdu = aggregates};
     }
     LOG(LOG_BF, LOG_TRACE, "%s(): pkt_len=%d, need_qos/amsdu/ampdu/dataframe/hlen=%d/%d/%d/%d/%d\n", __func__, length,
         kind.NeedQos, kind.NeedAmsdu, kind.NeedAmpdu, kind.NeedQos, kind.HdrLen);
@@ -350,7 +350,7 @@ ATE_FRAME_KIND ql_ate_get_hlen_by_pkt_tx_time(const ATE_BAND_INFO &band, u32 len
 int ql_ate_mcs32_handle(VSMP_ADAPTER *pAd, u8 wcid, u8 bw)
 {
     constexpr u8 segment = 1, word = 5;
-    ate_note_station(pAd, wcid);
+    ate_track_station(pAd, wcid);
     return WtblDwSet(pAd, wcid, segment, word, 0xFFFFCFFF, u32(bw & 3) << 12);
 }
 
@@ -361,18 +361,18 @@ int QL_ATEGenPkt(VSMP_ADAPTER *pAd, u8 band_idx)
         LOG(LOG_BF, LOG_ERROR, "%s(): NULL buf, band_idx:%u\n", __func__, band_idx);
         return STATUS_FAIL;
     }
-    const WDEV *wdev = ate_interface(pAd, band_idx);
+    const WDEV *wdev = ate_wdev_of_band(pAd, band_idx);
     if (!wdev) {
         LOG(LOG_BF, LOG_ERROR, "%s():: Cannot get Wdev by idx:%d\n", "QlSetTestFrame", band->wdev_idx);
         return -1;
     }
     if (band->PktTxTime) {
-        settle_burst(band);
+        set_frame_size_by_tx_time(band);
         if (band->NeedAmpdu) {
             if (const int status = ql_ate_wtbl_cfg(pAd, band_idx))
                 return status;
             ql_ate_ampdu_ba_limit(pAd, *band, wdev);
         }
     }
-    return build(pAd, band_idx, wdev);
+    return build_test_frame(pAd, band_idx, wdev);
 }

@@ -11,7 +11,7 @@ constexpr int REFUSED = -3;
 
 #define PRINT(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 
-void print_vector(u32 idx, const ATE_LOG_ENTRY &entry)
+void print_rx_vector_words(u32 idx, const ATE_LOG_ENTRY &entry)
 {
     constexpr const char *lines[] = {"[RXVD1]%08x\n", "[RXVD2]%08x\n", "[RXVD3]%08x\n",
                                      "[RXVD4]%08x\n", "[RXVD5]%08x\n", "[RXVD6]%08x\n",
@@ -22,7 +22,7 @@ void print_vector(u32 idx, const ATE_LOG_ENTRY &entry)
     PRINT("[RXV DUMP END]\n");
 }
 
-void print_pulse(u32, const ATE_LOG_ENTRY &entry)
+void print_radar_pulse(u32, const ATE_LOG_ENTRY &entry)
 {
     const ATE_RDD_LOG &rdd = entry.rdd;
     if (!rdd.continued)
@@ -30,7 +30,7 @@ void print_pulse(u32, const ATE_LOG_ENTRY &entry)
     PRINT("[RDD]0x%08x %08x\n", u32(rdd.raw[0]), u32(rdd.raw[1]));
 }
 
-void print_calibration(u32, const ATE_LOG_ENTRY &entry)
+void print_recal_entry(u32, const ATE_LOG_ENTRY &entry)
 {
     PRINT("[Recal][%08x][%08x]%08x\n", entry.re_cal.cal_id, entry.re_cal.value[0], entry.re_cal.value[1]);
 }
@@ -42,15 +42,15 @@ struct LOG_KIND { // in the order of the buffers, which is that of their types
     void (*print)(u32 idx, const ATE_LOG_ENTRY &);
 };
 constexpr LOG_KIND kKinds[] = {
-    {ATE_LOG_RXV, ATE_LOG_TYPE_RXV, 1, "LOG", print_vector},
-    {ATE_LOG_RDD, ATE_LOG_TYPE_RDD, 0, "RDD", print_pulse},
-    {ATE_LOG_RE_CAL, ATE_LOG_TYPE_RE_CAL, 1, "RECAL", print_calibration},
+    {ATE_LOG_RXV, ATE_LOG_TYPE_RXV, 1, "LOG", print_rx_vector_words},
+    {ATE_LOG_RDD, ATE_LOG_TYPE_RDD, 0, "RDD", print_radar_pulse},
+    {ATE_LOG_RE_CAL, ATE_LOG_TYPE_RE_CAL, 1, "RECAL", print_recal_entry},
     {ATE_LOG_RXINFO, ATE_LOG_TYPE_RXINFO},
     {ATE_LOG_TXDUMP, ATE_LOG_TYPE_TXDUMP},
     {ATE_LOG_TEST, ATE_LOG_TYPE_TEST},
 };
 
-const LOG_KIND *kind_of(u32 LOG_KIND::*field, u32 value)
+const LOG_KIND *find_log_kind(u32 LOG_KIND::*field, u32 value)
 {
     for (const LOG_KIND &kind : kKinds)
         if (kind.*field == value)
@@ -58,12 +58,12 @@ const LOG_KIND *kind_of(u32 LOG_KIND::*field, u32 value)
     return nullptr;
 }
 
-ATE_LOG_CB *buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind) // null: it is printed at once
+ATE_LOG_CB *log_buffer_of(VSMP_ADAPTER *pAd, const LOG_KIND &kind) // null: it is printed at once
 {
     return kind.print ? &pAd->ATECtrl.LogCb[&kind - kKinds] : nullptr;
 }
 
-int make_buffer(ATE_LOG_CB *cb, u32 size)
+int allocate_log_buffer(ATE_LOG_CB *cb, u32 size)
 {
     constexpr u32 most = 65535;
     if (!size || size > most)
@@ -76,13 +76,13 @@ int make_buffer(ATE_LOG_CB *cb, u32 size)
     os_zero_mem(entries, size * sizeof(ATE_LOG_ENTRY));
     BhLock guard{cb->lock};
     cb->len = size;
-    cb->dump_pos = cb->in_dump = cb->is_dumping = 0;
+    cb->dump_pos = cb->dump_started = cb->is_dumping = 0;
     cb->entry = entries;
     LOG(LOG_BF, LOG_TRACE, "%s-v4, init log cb size %u, log_cb->len:%u\n", "QL_ATELogOnOff", size, cb->len);
     return 0;
 }
 
-void begin(ATE_LOG_CB *cb, const LOG_KIND &kind)
+void restart_log(ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     BhLock guard{cb->lock};
     cb->overwritable = kind.overwritable;
@@ -105,14 +105,14 @@ bool set_dumping(ATE_LOG_CB *cb, u8 on)
 }
 
 // Ends at the place of the next entry, or in a piece of a long log.
-void print_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
+void print_log_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind)
 {
     constexpr u32 piece = 1724;
     u32 at = cb->is_overwritten ? cb->idx : pAd->SegmentedLogDump ? cb->dump_pos : 0;
     LOG(LOG_BF, LOG_TRACE, "%s, idx:%d, log_type:%08x, log_cb->idx:%d\n", "QL_ATEDumpLog", at, kind.type, cb->idx);
     if (at == 0) {
         PRINT("[%s DUMP START]\n", kind.name);
-        cb->in_dump = 1;
+        cb->dump_started = 1;
     }
     u32 printed = 0;
     do {
@@ -128,17 +128,17 @@ void print_entries(const VSMP_ADAPTER *pAd, ATE_LOG_CB *cb, const LOG_KIND &kind
             return;
         }
     } while (at != cb->idx);
-    if (cb->in_dump)
+    if (cb->dump_started)
         PRINT("[%s DUMP END]\n", kind.name);
-    cb->in_dump = 0;
+    cb->dump_started = 0;
 }
 
 } // namespace
 
 int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 length)
 {
-    const LOG_KIND *kind = kind_of(&LOG_KIND::bit, log_type);
-    ATE_LOG_CB *cb = kind ? buffer_of(pAd, *kind) : nullptr;
+    const LOG_KIND *kind = find_log_kind(&LOG_KIND::bit, log_type);
+    ATE_LOG_CB *cb = kind ? log_buffer_of(pAd, *kind) : nullptr;
     if (!cb) {
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, log_type);
         return REFUSED;
@@ -167,21 +167,21 @@ int QL_ATEInsertLog(VSMP_ADAPTER *pAd, const void *data, u32 log_type, u32 lengt
 
 int QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
 {
-    const LOG_KIND *kind = kind_of(&LOG_KIND::type, type);
+    const LOG_KIND *kind = find_log_kind(&LOG_KIND::type, type);
     if (!kind) {
         LOG(LOG_BF, LOG_ERROR, "%s log type %d not supported\n", __func__, type);
         return -1;
     }
     ATE_CTRL &ate = pAd->ATECtrl;
-    ATE_LOG_CB *cb = buffer_of(pAd, *kind);
+    ATE_LOG_CB *cb = log_buffer_of(pAd, *kind);
     switch (control) {
     case ATE_LOG_ON:
-        if (cb && !cb->entry && make_buffer(cb, size)) {
+        if (cb && !cb->entry && allocate_log_buffer(cb, size)) {
             LOG(LOG_BF, LOG_ERROR, "%s log type %d init logCB fail\n", __func__, type);
             return -1;
         }
         if (cb)
-            begin(cb, *kind);
+            restart_log(cb, *kind);
         ate.en_log |= kind->bit;
         break;
     case ATE_LOG_OFF:
@@ -204,15 +204,15 @@ int QL_ATELogOnOff(VSMP_ADAPTER *pAd, u32 type, u32 control, u32 size)
 
 int QL_ATEDumpLog(VSMP_ADAPTER *pAd, u32 type)
 {
-    const LOG_KIND *kind = kind_of(&LOG_KIND::type, type);
-    ATE_LOG_CB *cb = kind ? buffer_of(pAd, *kind) : nullptr;
+    const LOG_KIND *kind = find_log_kind(&LOG_KIND::type, type);
+    ATE_LOG_CB *cb = kind ? log_buffer_of(pAd, *kind) : nullptr;
     if (!cb) {
         LOG(LOG_BF, LOG_ERROR, "%s, Unknown log type %08x\n", __func__, type);
         return -1;
     }
     if (!cb->entry || !set_dumping(cb, TRUE))
         return -1;
-    print_entries(pAd, cb, *kind);
+    print_log_entries(pAd, cb, *kind);
     set_dumping(cb, FALSE);
     return 0;
 }

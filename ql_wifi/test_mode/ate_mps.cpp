@@ -33,13 +33,13 @@ constexpr MPS_FIELD kFields[] = {
     {&MPS_SETTING::pkt_bw},
 };
 
-int refuse(const char *name, u8 band, u32 items, const ATE_BAND_INFO *info)
+int log_mps_failure(const char *name, u8 band, u32 items, const ATE_BAND_INFO *info)
 {
     LOG(LOG_BF, LOG_ERROR, "%s-fail, band_idx:%u, items:%d, Mode:%x\n", name, band, items, info ? info->Mode : 0);
     return STATUS_FAIL;
 }
 
-int make_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
+int allocate_mps_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
 {
     const u32 size = (count + 1) * sizeof(MPS_SETTING);
     MPS_SETTING *items;
@@ -53,7 +53,7 @@ int make_items(VSMP_ADAPTER *pAd, MPS_CB *cb, u32 count)
     return 0;
 }
 
-void print_item(u32 idx, const MPS_SETTING &item)
+void print_mps_item(u32 idx, const MPS_SETTING &item)
 {
     LOG(LOG_BF, LOG_OFF, "Item[%d], PhyMode:%x, TxPath:%x, Rate:%x, PktLen:%u, PktCount:%u, Pwr:%x Nss:%u, Bw:%u\n",
         idx, item.phy >> 24 & 0xF, item.phy >> 8 & 0xFFFF, item.phy & 0xFF, item.pkt_len, item.pkt_cnt, item.pwr,
@@ -61,7 +61,7 @@ void print_item(u32 idx, const MPS_SETTING &item)
 }
 
 // What was not given stays the band's. Item 0 tells what was: of the first word by masks.
-void apply(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
+void apply_mps_item(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band, const MPS_SETTING &given, const MPS_SETTING &item)
 {
     if (given.phy & MPS_PHY_MODE)
         band->TxMode = item.phy >> 24 & 0xF;
@@ -93,12 +93,12 @@ int QL_MPSSetParm(VSMP_ADAPTER *pAd, u32 type, u8 band_idx, std::span<const u32>
         return STATUS_FAIL;
     }
     if (!band || !count || count > ATE_MAX_MPS_ITEMS || band->Mode & ATE_MODE_BIT_MPS)
-        return refuse(__func__, band_idx, count, band);
+        return log_mps_failure(__func__, band_idx, count, band);
     MPS_CB &cb = band->Mps;
-    if (!cb.mps_setting && make_items(pAd, &cb, count))
-        return refuse(__func__, band_idx, count, band);
+    if (!cb.mps_setting && allocate_mps_items(pAd, &cb, count))
+        return log_mps_failure(__func__, band_idx, count, band);
     if (count > cb.mps_cnt)
-        return refuse(__func__, band_idx, count, band);
+        return log_mps_failure(__func__, band_idx, count, band);
 
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, items:%d, Mode:%x, mps_cb:%p, mps_set:%p\n", __func__, band_idx, count,
         band->Mode, &cb, cb.mps_setting);
@@ -119,7 +119,7 @@ int QL_SetATEMPSDump(VSMP_ADAPTER *pAd, u8 band_idx)
     if (!band || !band->Mps.mps_setting)
         return -1;
     for (u32 i = 1; i <= band->Mps.mps_cnt; i++)
-        print_item(i, band->Mps.mps_setting[i]);
+        print_mps_item(i, band->Mps.mps_setting[i]);
     return 0;
 }
 
@@ -149,14 +149,14 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
         cb.running = 1;
         idx = cb.ref_idx++;
         item = cb.mps_setting[idx];
-        apply(pAd, band, cb.mps_setting[0], item);
+        apply_mps_item(pAd, band, cb.mps_setting[0], item);
     }
 
     int status = QL_ATESetTxPower0(
         pAd, {.Power = item.pwr, .Channel = band->Channel, .Band = band_idx, .ChannelBand = band->ChannelBand});
     if (idx != 1) { // the first one's paths and frame come with the start
         if (status == 0)
-            status = ate_set_paths(pAd, band_idx);
+            status = ate_set_tx_paths(pAd, band_idx);
         if (status == 0)
             status = QL_ATEGenPkt(pAd, band_idx);
     }
@@ -169,7 +169,7 @@ int QL_ATEMPSLoadSetting(VSMP_ADAPTER *pAd, u8 band_idx)
 
 // Ends the running item when all its frames are sent, and notes in "all" whether it was the last one. False: no item
 // runs, or frames are still on their way. The next item must wait for them, because it may have another power.
-static bool end_sent_item(ATE_BAND_INFO *band, bool *all)
+static bool finish_sent_mps_item(ATE_BAND_INFO *band, bool *all)
 {
     MPS_CB &cb = band->Mps;
     BhLock guard{cb.lock};
@@ -190,7 +190,7 @@ void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     bool all = false;
-    if (!(band.Mode & ATE_MODE_BIT_MPS) || !band.FramesLeave || !end_sent_item(&band, &all))
+    if (!(band.Mode & ATE_MODE_BIT_MPS) || !band.TxPending || !finish_sent_mps_item(&band, &all))
         return;
     if (all)
         LOG(LOG_BF, LOG_TRACE, "%s, MPS All Finished idx:%d mps_cnt:%d\n", __func__, band.Mps.ref_idx,
@@ -216,7 +216,7 @@ int QL_MPSTxStart(VSMP_ADAPTER *pAd, u8 band_idx)
     may_fail(QL_SetATEMPSDump(pAd, band_idx)); // there are items
     int status = QL_ATEMPSLoadSetting(pAd, band_idx);
     if (status == 0)
-        status = ate_start_items(pAd, band_idx);
+        status = ate_start_mps_frames(pAd, band_idx);
     if (status)
         may_fail(QL_MPSTxStop(pAd, band_idx)); // the start has failed already
     return status;
@@ -230,11 +230,11 @@ int QL_MPSTxStop(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u, Mode:%x, setting_addr:%p\n", __func__, band_idx, band->Mode,
         band->Mps.mps_setting);
     const int status = ate_stop_frames(pAd, band_idx);
-    end_sequence(pAd, band_idx); // also one that was only described
+    end_mps_sequence(pAd, band_idx); // also one that was only described
     return status;
 }
 
-void end_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
+void end_mps_sequence(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     MPS_SETTING *items;

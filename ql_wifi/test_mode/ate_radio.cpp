@@ -21,10 +21,10 @@
 #include <algorithm>
 #include <utility>
 
-static constexpr u32 ANSWER_MS = 30; // until the firmware's report is there, too
+static constexpr u32 REPORT_WAIT_MS = 30; // until the firmware's report is there, too
 
 // --- the MAC -------------------------------------------------------------------------------------------------------
-static int test(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
+static int send_ate_command(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 {
     CMD_ATE_TEST cmd{.testing = TRUE, .function = type};
     os_move_mem(cmd.param, param.data(), param.size());
@@ -34,29 +34,29 @@ static int test(VSMP_ADAPTER *pAd, u8 type, std::array<u8, 12> param)
 int QlATESetMacTxRx(VSMP_ADAPTER *pAd, u32 selector, u32 enable, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, TxRx:%x, Enable:%x, BandIdx:%x\n", __func__, selector, enable, band);
-    return test(pAd, ATE_MAC_SWITCH, {u8(selector), u8(enable), band});
+    return send_ate_command(pAd, ATE_MAC_SWITCH, {u8(selector), u8(enable), band});
 }
 
 int QlATESetRxPath(VSMP_ADAPTER *pAd, u32 path_mask, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, RxPathSel:%x BandIdx:%x\n", __func__, path_mask, band);
-    return test(pAd, ATE_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
+    return send_ate_command(pAd, ATE_RX_PATH, {u8(band ? path_mask << 2 : path_mask), band});
 }
 
 int QlATESetRxFilter(VSMP_ADAPTER *pAd, const ATE_RX_FILTER &filter)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x\n", __func__, filter.Band);
     if (filter.Promiscuous)
-        return test(pAd, ATE_RX_FILTER_MASK, {1, 0, filter.Band});
+        return send_ate_command(pAd, ATE_RX_FILTER_MASK, {1, 0, filter.Band});
     const le32 mask = filter.FrameMask;
-    return test(pAd, ATE_RX_FILTER_MASK,
-                {0, filter.Report, filter.Band, 0, mask.byte[0], mask.byte[1], mask.byte[2], mask.byte[3]});
+    return send_ate_command(pAd, ATE_RX_FILTER_MASK,
+                            {0, filter.Report, filter.Band, 0, mask.byte[0], mask.byte[1], mask.byte[2], mask.byte[3]});
 }
 
 int QlATESetTxStream(VSMP_ADAPTER *pAd, u32 streams, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, StreamNum:%x BandIdx:%x\n", __func__, streams, band);
-    return test(pAd, ATE_TX_STREAM, {u8(streams), band});
+    return send_ate_command(pAd, ATE_TX_STREAM, {u8(streams), band});
 }
 
 int QL_ATESetRXFilterPktLen(VSMP_ADAPTER *pAd, u8 on, u8 band, u32 length)
@@ -82,7 +82,7 @@ int QL_ATESetAIFS(VSMP_ADAPTER *pAd, u32 value)
 
 static int open_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx, const u8 *addr)
 {
-    ate_note_own_mac(pAd, band, omac_idx); // also when the answer is lost
+    ate_track_own_mac(pAd, band, omac_idx); // also when the answer is lost
     return AsicDevInfoUpdate(pAd, omac_idx, addr, band, TRUE, DEVINFO_ACTIVE_FEATURE);
 }
 
@@ -113,7 +113,7 @@ int QL_ATEBssInfoUpdate(VSMP_ADAPTER *pAd, u8 omac_idx, u8 bss_idx, const u8 *bs
                           .ConnectionType = CONN_TYPE_INFRA_AP,
                           .BssInfoFeature = BSS_INFO_OWN_MAC | BSS_INFO_BASIC};
     os_move_mem(bss.Bssid, bssid, ADDR_LEN);
-    ate_note_bss(pAd, bss_idx);
+    ate_track_bss(pAd, bss_idx);
     return AsicBssInfoUpdate(pAd, bss);
 }
 
@@ -167,7 +167,7 @@ static int update_register(VSMP_ADAPTER *pAd, u32 reg, u32 mask, u32 value)
     return CmdIOWrite32(pAd, reg, field_set(access.Value, mask, value));
 }
 
-static int update_rf(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
+static int update_rf_register(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 {
     constexpr u32 reg = 0x48, mask = 0x3FF00000;
     u32 word = 0;
@@ -177,7 +177,7 @@ static int update_rf(VSMP_ADAPTER *pAd, u32 antenna, u32 value)
 }
 
 // The antennas' registers, a bit each. The first failure.
-static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
+static int switch_antenna_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
 {
     int status = 0;
     const auto keep = [&status](int result) { status = first_failure(status, result); };
@@ -186,29 +186,29 @@ static int switch_paths(VSMP_ADAPTER *pAd, u32 antennas, bool on)
             keep(update_register(pAd, field.reg, field.mask, on ? field.on : field.off));
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (antennas >> antenna & 1)
-            keep(update_rf(pAd, antenna, on ? 0x003 : 0x288));
+            keep(update_rf_register(pAd, antenna, on ? 0x003 : 0x288));
     return status;
 }
 
-static u32 antennas_of(const VSMP_ADAPTER *pAd, u8 band) { return ate_all_paths(pAd) << 2 * band; }
+static u32 antennas_of_band(const VSMP_ADAPTER *pAd, u8 band) { return ate_path_mask(pAd) << 2 * band; }
 
 int QlATEInitCCK_OFDM_Path(VSMP_ADAPTER *pAd, u8 band)
 {
-    const u32 antennas = antennas_of(pAd, band);
+    const u32 antennas = antennas_of_band(pAd, band);
     LOG(LOG_BF, LOG_TRACE, "%s Reset WF_%d\n", __func__, __builtin_ctz(antennas));
-    return switch_paths(pAd, antennas, true);
+    return switch_antenna_paths(pAd, antennas, true);
 }
 
 int QlATESetCCK_OFDM_Path(VSMP_ADAPTER *pAd, s32 selection, u8 band)
 {
-    const u32 chosen = u32(selection) & ate_all_paths(pAd);
+    const u32 chosen = u32(selection) & ate_path_mask(pAd);
     if (selection <= 0 || !chosen) // all antennas, or a spatial extension, which needs them
         return 0;
-    const u32 off = antennas_of(pAd, band) & ~(chosen << 2 * band);
+    const u32 off = antennas_of_band(pAd, band) & ~(chosen << 2 * band);
     for (u32 antenna = 0; antenna < 4; antenna++)
         if (off >> antenna & 1)
             LOG(LOG_BF, LOG_TRACE, "%s Disable WF_%d, TxSel=%x\n", __func__, antenna, selection);
-    return switch_paths(pAd, off, false);
+    return switch_antenna_paths(pAd, off, false);
 }
 
 int QL_ATESetRxAntenna(VSMP_ADAPTER *pAd, u32 selection, u8 band)
@@ -230,7 +230,7 @@ int QL_ATESetAntennaPort(VSMP_ADAPTER *pAd, u8 rf_mode_mask, u8 rf_port_mask, u8
 
 // --- the channel ---------------------------------------------------------------------------------------------------
 // How many 20 MHz channels a segment has, of which one is the control channel; 1: nothing to choose.
-static u32 choices(u8 bw)
+static u32 num_control_channels(u8 bw)
 {
     constexpr u8 by_bw[] = {1, 2, 4, 8, 1, 1, 8};
     return bw < std::size(by_bw) ? by_bw[bw] : 1;
@@ -238,7 +238,7 @@ static u32 choices(u8 bw)
 
 static s32 control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there is none
 {
-    const u32 num = choices(info.BW);
+    const u32 num = num_control_channels(info.BW);
     if (num == 1)
         return info.Channel;
     if (pri_sel >= num) {
@@ -257,35 +257,35 @@ static s32 control_channel(const ATE_BAND_INFO &info, u32 pri_sel) // -1: there 
     return -1;
 }
 
-static u8 within(u32 streams, u32 most) { return u8(std::clamp<u32>(streams, 1, most)); }
+static u8 clamp_streams(u32 streams, u32 most) { return u8(std::clamp<u32>(streams, 1, most)); }
 
 static u8 tx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const bool beamforms = info.TxMode >= MODE_HTMIX && (info.ETxBf || info.ITxBf);
-    return within(beamforms ? u32(std::countr_one(u32(info.TxAntennaSel))) : most, most);
+    return clamp_streams(beamforms ? u32(std::countr_one(u32(info.TxAntennaSel))) : most, most);
 }
 
 static u8 rx_streams(const ATE_BAND_INFO &info, u32 most)
 {
     const u32 paths = info.RxAntennaSel & 0xF; // a split channel takes two of them for a stream
-    return within(u32(std::popcount(ate_is_split(info.BW) ? paths & paths >> 2 : paths)), most);
+    return clamp_streams(u32(std::popcount(ate_is_split(info.BW) ? paths & paths >> 2 : paths)), most);
 }
 
 // The answer is an event of its own.
-static bool has_external_amplifiers(VSMP_ADAPTER *pAd)
+static bool query_external_amplifiers(VSMP_ADAPTER *pAd)
 {
     constexpr u8 unknown = 0xFF;
     const u8 before = pAd->EPAInfo;
     pAd->EPAInfo = unknown;
     if (QlEPAcheck(pAd) == 0)
-        for (u32 ms = 0; pAd->EPAInfo == unknown && ms < ANSWER_MS; ms++)
+        for (u32 ms = 0; pAd->EPAInfo == unknown && ms < REPORT_WAIT_MS; ms++)
             msleep(1);
     if (pAd->EPAInfo == unknown)
         pAd->EPAInfo = before;
     return pAd->EPAInfo;
 }
 
-static int send_for_training(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
+static int send_training_frames(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 nss)
 {
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.PerPktBW = bw;
@@ -315,13 +315,13 @@ static int train_tssi(VSMP_ADAPTER *pAd, u8 band)
     int status = ate_stop_frames(pAd, band); // those of the test
     const auto keep = [&status](int result) { status = first_failure(status, result); };
     wait_for_last_frames(info);
-    const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_WITHOUT_END);
+    const u32 done = info.TxDoneCount, count = std::exchange(info.TxCount, ATE_TX_ENDLESS);
     keep(QlATETSSITracking(pAd, 1));
     keep(QlATEFCBWCfg(pAd, 1));
-    keep(send_for_training(pAd, band, BW_80, 4));
+    keep(send_training_frames(pAd, band, BW_80, 4));
     keep(QlTSSICompBackup(pAd, 1));
     keep(QlATEFCBWCfg(pAd, 0));
-    keep(send_for_training(pAd, band, BW_160, 2));
+    keep(send_training_frames(pAd, band, BW_160, 2));
     keep(QlTSSICompBackup(pAd, 0));
     keep(QlTSSICompCfg(pAd));
     keep(QlATETSSITracking(pAd, 0));
@@ -364,7 +364,7 @@ int QL_ATESetChannel(VSMP_ADAPTER *pAd, u8 band, u32 pri_sel, u8 channel_band)
         return status;
     pAd->TunedChannel[band] = info->Channel;
 
-    if (ate_is_split(info->BW) && !has_external_amplifiers(pAd))
+    if (ate_is_split(info->BW) && !query_external_amplifiers(pAd))
         status = train_tssi(pAd, band);
     send_bf_backoff(pAd, cfg, info->BFBackoffEn);
     return status;
@@ -387,16 +387,16 @@ int QL_ATESetTxPowerX(VSMP_ADAPTER *pAd, const ATE_TXPOWER &power)
     return QlCmdSetTxPowerCtrl(pAd, u8(power.Ant), u8(power.Power), u8(channel), power.Band, u8(channel_band));
 }
 
-static int set_power_of(VSMP_ADAPTER *pAd, const char *name, u32 antenna, ATE_TXPOWER power)
+static int set_antenna_power(VSMP_ADAPTER *pAd, const char *name, u32 antenna, ATE_TXPOWER power)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", name);
     power.Ant = antenna;
     return QL_ATESetTxPowerX(pAd, power);
 }
-int QL_ATESetTxPower0(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 0, power); }
-int QL_ATESetTxPower1(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 1, power); }
-int QL_ATESetTxPower2(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 2, power); }
-int QL_ATESetTxPower3(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_power_of(pAd, __func__, 3, power); }
+int QL_ATESetTxPower0(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 0, power); }
+int QL_ATESetTxPower1(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 1, power); }
+int QL_ATESetTxPower2(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 2, power); }
+int QL_ATESetTxPower3(VSMP_ADAPTER *pAd, ATE_TXPOWER power) { return set_antenna_power(pAd, __func__, 3, power); }
 
 int QL_ATESetPowerDropLevel(VSMP_ADAPTER *pAd, u32 level, u8 band)
 {
@@ -404,12 +404,12 @@ int QL_ATESetPowerDropLevel(VSMP_ADAPTER *pAd, u32 level, u8 band)
     return QlCmdATESetPowerDropLevel(pAd, u8(level), band);
 }
 
-int QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_band, ATE_POWER_FOUND *found)
+int QL_ATEGetTxPower(VSMP_ADAPTER *pAd, u32 channel, u8 band, u32 channel_band, ATE_EFUSE_POWER *found)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, Channel:%d Band:%d Ch_Band:%d\n", __func__, channel, band, channel_band);
     TX_POWER_INFO info{};
     const int status = QlCmdGetTxPower(pAd, 1, u8(channel), band, u8(channel_band), &info);
-    msleep(ANSWER_MS);
+    msleep(REPORT_WAIT_MS);
     if (status)
         return status;
     *found = {.EfuseAddr = info.Address, .Power = info.Power};
@@ -426,7 +426,7 @@ int QL_ATESetTxFreqOffset(VSMP_ADAPTER *pAd, u32 offset)
 int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *pAd, u32 *offset)
 {
     const int status = QlCmdGetFreqOffset(pAd, offset);
-    msleep(ANSWER_MS);
+    msleep(REPORT_WAIT_MS);
     return status;
 }
 
@@ -444,7 +444,7 @@ int QL_ATEGetCfgOnOff(VSMP_ADAPTER *pAd, u32 type, u8 band, u32 *on)
 {
     u8 enabled = 0;
     const int status = QlCmdGetCfgOnOff(pAd, u8(type), band, &enabled);
-    msleep(ANSWER_MS);
+    msleep(REPORT_WAIT_MS);
     if (status == 0)
         *on = enabled;
     return status;
@@ -460,7 +460,7 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
 }
 
 // --- without a frame -----------------------------------------------------------------------------------------------
-[[nodiscard]] static int send_continuous(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
+[[nodiscard]] static int switch_continuous_tx(VSMP_ADAPTER *pAd, u8 band, u32 tx_mode, bool start)
 {
     ATE_BAND_INFO *info = ate_band(pAd, band);
     if (!info || (start && ate_may_start(pAd, band, ATE_START_CARRIER)))
@@ -484,19 +484,19 @@ int QL_ATELowPower(VSMP_ADAPTER *pAd, u32 enter)
     if (status == 0 && !start)
         info->Mode &= ~ATE_MODE_BIT_TXCONT;
     if (status && start)
-        may_fail(send_continuous(pAd, band, tx_mode, false)); // the end of the test tries again
+        may_fail(switch_continuous_tx(pAd, band, tx_mode, false)); // the end of the test tries again
     return status;
 }
 
 int QL_ATEStartContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
-    return send_continuous(pAd, band, tx_mode, true);
+    return switch_continuous_tx(pAd, band, tx_mode, true);
 }
 
 int QL_ATEStopContinousTx(VSMP_ADAPTER *pAd, u32 tx_mode, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
-    return send_continuous(pAd, band, tx_mode, false);
+    return switch_continuous_tx(pAd, band, tx_mode, false);
 }
 
 int QL_ATEDBDCTxTone(VSMP_ADAPTER *pAd, const TX_TONE_CFG &tone)

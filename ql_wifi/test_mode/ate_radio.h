@@ -28,10 +28,10 @@ struct ATE_TXPOWER {
 [[nodiscard]] int QL_ATESetTxPower2(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetTxPower3(VSMP_ADAPTER *, ATE_TXPOWER);
 [[nodiscard]] int QL_ATESetPowerDropLevel(VSMP_ADAPTER *, u32 level, u8 band);
-struct ATE_POWER_FOUND {
+struct ATE_EFUSE_POWER {
     u32 EfuseAddr, Power;
 };
-[[nodiscard]] int QL_ATEGetTxPower(VSMP_ADAPTER *, u32 channel, u8 band, u32 channel_band, ATE_POWER_FOUND *);
+[[nodiscard]] int QL_ATEGetTxPower(VSMP_ADAPTER *, u32 channel, u8 band, u32 channel_band, ATE_EFUSE_POWER *);
 [[nodiscard]] int QL_ATESetTxFreqOffset(VSMP_ADAPTER *, u32 offset);
 [[nodiscard]] int QL_ATEGetTxFreqOffset(VSMP_ADAPTER *, u32 *offset);
 [[nodiscard]] int QL_ATESetTSSI(VSMP_ADAPTER *, u8 band, u8 on);

@@ -18,7 +18,7 @@
 #include <algorithm>
 
 // --- start and stop ------------------------------------------------------------------------------------------------
-static void forget_counts(VSMP_ADAPTER *pAd)
+static void clear_rx_counts(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     if (!ate.ToolOpened) // the tool reads and clears them itself
@@ -43,10 +43,10 @@ int QL_ATEStartRx(VSMP_ADAPTER *pAd, u8 band_idx)
     ATE_BAND_INFO *band = &pAd->ATECtrl.Band[band_idx];
     if (band->Mode & ATE_MODE_BIT_RXFRAME)
         return 0;
-    int status = ate_hold_back(pAd, band_idx, true);
-    if (status == 0 && band->FramesLeave)
+    int status = ate_quiesce_band(pAd, band_idx, true);
+    if (status == 0 && band->TxPending)
         status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
-    forget_counts(pAd);
+    clear_rx_counts(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     if (status == 0)
         status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, band_idx);
@@ -122,7 +122,7 @@ constexpr HwField Word9{10, 0x00FFFFFF};
 } // namespace rxv
 constexpr u32 VECTOR_AT = 2;
 
-void print_vector(const RXV_ENTRY &entry)
+void print_rx_vector_fields(const RXV_ENTRY &entry)
 {
     struct LINE {
         const char *text;
@@ -148,7 +148,7 @@ u32 frequency_offset(const RXV_ENTRY &entry)
     return field_get(entry.word, rxv::FreqCount) * (2u << field_get(entry.word, rxv::Bw)) * 10000 >> 15;
 }
 
-void take_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
+void update_stats_from_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
 {
     constexpr u32 group_last = 62;
     const auto get = [&entry](HwField field) { return field_get(entry.word, field); };
@@ -172,7 +172,7 @@ void take_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
     if (ate.en_log & ATE_LOG_RXV)
         QL_ATEInsertLog(pAd, entry.word + VECTOR_AT, ATE_LOG_RXV, sizeof(RXV_ENTRY) - VECTOR_AT * sizeof(le32));
     if (ate.en_log & ATE_LOG_RXINFO)
-        print_vector(entry);
+        print_rx_vector_fields(entry);
     else
         LOG(LOG_BF, LOG_INFO, "%s, EN_LOG:%x\n", "QL_ATEUpdateRxStatistic", ate.en_log);
 }
@@ -184,7 +184,7 @@ u32 QL_ATEUpdateRxStatistic(VSMP_ADAPTER *pAd, u32 request, const void *record)
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     switch (request) {
     case ATE_RX_STAT_VECTOR:
-        take_vector(pAd, *static_cast<const RXV_ENTRY *>(record));
+        update_stats_from_vector(pAd, *static_cast<const RXV_ENTRY *>(record));
         return 0;
     case 1:
         return 2;

@@ -97,7 +97,7 @@ constexpr TEST_REGISTER kRegisters[] = {
 };
 constexpr u32 kFrequencyRegisters[] = {0x81021238, 0x81021234};
 
-void set_registers(VSMP_ADAPTER *pAd)
+void save_and_set_registers(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->ATECtrl.BkCr, sizeof pAd->ATECtrl.BkCr);
     if (!is_ql5290(pAd))
@@ -131,21 +131,21 @@ int restore_registers(VSMP_ADAPTER *pAd)
 }
 
 // --- bands ---------------------------------------------------------------------------------------------------------
-template <class Deed>
-int each_band(VSMP_ADAPTER *pAd, Deed deed) // the first failure
+template <class Action>
+int run_on_each_band(VSMP_ADAPTER *pAd, Action action) // the first failure
 {
     int status = 0;
     for (u8 band = 0; band < ate_band_num(pAd); band++)
-        status = first_failure(status, deed(band));
+        status = first_failure(status, action(band));
     return status;
 }
 
 // The second band begins anew with each test, the first one keeps what it was told.
-void forget_second_band(VSMP_ADAPTER *pAd)
+void reset_second_band(VSMP_ADAPTER *pAd)
 {
     static constexpr u8 nobody[ADDR_LEN] = {0x00, 0x11, 0x22, 0xBA, 0x2D, 0x11};
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[1];
-    end_sequence(pAd, 1);
+    end_mps_sequence(pAd, 1);
     os_zero_mem(&band, sizeof band);
     os_move_mem(band.Header, pAd->ATECtrl.Band[0].Header, ATE_HEADER_LEN);
     band.FixedPayload = 1;
@@ -188,7 +188,7 @@ int prepare_band(VSMP_ADAPTER *pAd, u8 band)
     return 0;
 }
 
-void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
+void free_band_buffers(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 {
     free_test_packet(pAd, info);
     if (info->TestBuf)
@@ -198,9 +198,9 @@ void clear_band(VSMP_ADAPTER *pAd, ATE_BAND_INFO *info)
 
 // A closed interface has neither band nor queues, and its frames would leave on the first one. A link on a band without
 // networks has no mode, either, and gets none.
-int take_radio(VSMP_ADAPTER *pAd, u8 band)
+int acquire_radio(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = ate_interface(pAd, band);
+    WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !wdev->PhyMode || HcIsRadioAcq(wdev))
         return 0;
     if (const int status = HcAcquireRadioForWdev(pAd, wdev))
@@ -211,25 +211,25 @@ int take_radio(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // A radio that is off, by its owner's will or by heat, would send nothing and hear nothing.
-int wake_radio(VSMP_ADAPTER *pAd, u8 band)
+int switch_radio_on(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = ate_interface(pAd, band);
+    WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !HcIsBandOff(pAd, wdev))
         return 0;
     pAd->ATECtrl.Band[band].RadioWasOff = TRUE;
     return MlmeRadioOn(pAd, wdev);
 }
 
-int silence_radio_again(VSMP_ADAPTER *pAd, u8 band)
+int restore_radio_off(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = ate_interface(pAd, band);
+    WDEV *wdev = ate_wdev_of_band(pAd, band);
     const bool was_off = std::exchange(pAd->ATECtrl.Band[band].RadioWasOff, FALSE);
     return wdev && was_off ? send_twice([=] { return MlmeRadioOff(pAd, wdev); }) : 0;
 }
 
-int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
+int release_radio(VSMP_ADAPTER *pAd, u8 band)
 {
-    WDEV *wdev = ate_interface(pAd, band);
+    WDEV *wdev = ate_wdev_of_band(pAd, band);
     if (!wdev || !HcIsRadioAcq(wdev))
         return 0;
     HcReleaseEdca(pAd, wdev);
@@ -237,13 +237,13 @@ int give_radio_back(VSMP_ADAPTER *pAd, u8 band)
 }
 
 // --- what the firmware is told -------------------------------------------------------------------------------------
-int tell_firmware(VSMP_ADAPTER *pAd, bool test)
+int send_test_mode(VSMP_ADAPTER *pAd, bool test)
 {
     const int status = send_twice([=] { return QlCmdATEModeCtrl(pAd, test); });
     return first_failure(status, send_twice([=] { return QlCmdTxPwrUppBoundCtrl(pAd, !test); }));
 }
 
-int set_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
+int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 {
     constexpr u32 frames = 0x73B86;
     return send_twice([=] { return QlATESetRxFilter(pAd, {.FrameMask = frames, .Report = report, .Band = band}); });
@@ -268,17 +268,17 @@ int end_radar_check(VSMP_ADAPTER *pAd)
 }
 
 // --- into the test -------------------------------------------------------------------------------------------------
-int prepare(VSMP_ADAPTER *pAd)
+int prepare_test(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
-    forget_second_band(pAd);
-    if (const int status = each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
+    reset_second_band(pAd);
+    if (const int status = run_on_each_band(pAd, [pAd](u8 band) { return prepare_band(pAd, band); }))
         return status;
     if (const int status = send_twice([=] { return QlCmdGetFreqOffset(pAd, &pAd->ATECtrl.BkFreqOffset); }))
         return status;
     ate.ManualFreqSet = FALSE;
     QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_RESET, nullptr);
-    set_registers(pAd);
+    save_and_set_registers(pAd);
     ate.en_log = 0;
     ate.TxDoneMode = ATE_TX_DONE_NORMAL;
     ate.WaitTime = VSMPMsecsToJiffies(3000);
@@ -292,14 +292,14 @@ int prepare(VSMP_ADAPTER *pAd)
 
 int stop_access_point(VSMP_ADAPTER *pAd)
 {
-    each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
-        if (const WDEV *wdev = ate_interface(pAd, band))
+    run_on_each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
+        if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
             end_announced_move(pAd, wdev);
         return 0;
     });
-    int status = each_band(pAd, [pAd](u8 band) {
+    int status = run_on_each_band(pAd, [pAd](u8 band) {
         const int switched = QlATESetMacTxRx(pAd, ATE_MAC_RX, FALSE, band);
-        return first_failure(switched, set_filter(pAd, band, TRUE));
+        return first_failure(switched, set_rx_filter(pAd, band, TRUE));
     });
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
@@ -311,16 +311,16 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     status = first_failure(status, end_radar_check(pAd));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);
-    const int woken = each_band(pAd, [pAd](u8 band) {
-        const int taken = take_radio(pAd, band);
-        return taken ? taken : wake_radio(pAd, band);
+    const int woken = run_on_each_band(pAd, [pAd](u8 band) {
+        const int taken = acquire_radio(pAd, band);
+        return taken ? taken : switch_radio_on(pAd, band);
     });
     return first_failure(status, woken);
 }
 
 void enter_test_mode(VSMP_ADAPTER *pAd)
 {
-    each_band(pAd, [pAd](u8 band) {
+    run_on_each_band(pAd, [pAd](u8 band) {
         u32 &mode = pAd->ATECtrl.Band[band].Mode;
         mode = (mode & (ATE_MODE_RFTEST | ATE_MODE_BIT_TXCONT)) | ATE_MODE_BIT_START; // a carrier that did not end
         return 0;
@@ -347,7 +347,7 @@ int leave_rf_test(VSMP_ADAPTER *pAd)
 
 // Closes stations first and own-MACs last: the firmware refuses to close a BSS or own-MAC that is still in use. The
 // lists are cleared even if it refuses: after the test, these numbers belong to the access point.
-int close_opened(VSMP_ADAPTER *pAd)
+int close_test_stations_and_bsses(VSMP_ADAPTER *pAd)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = 0;
@@ -359,7 +359,7 @@ int close_opened(VSMP_ADAPTER *pAd)
         keep(AsicDelWcidTab(pAd, u8(wcid)));
     }
     for (u8 bss = 0; bss < 64; bss++)
-        if (ate.Bsss >> bss & 1)
+        if (ate.TestBsses >> bss & 1)
             keep(CmdExtBssInfoUpdate(pAd, {.State = BSS_INFO_STATE_INACTIVE,
                                            .BssIndex = bss,
                                            .NetworkType = NETWORK_INFRA,
@@ -369,14 +369,14 @@ int close_opened(VSMP_ADAPTER *pAd)
             if (ate.Band[band].OwnMacs >> omac & 1)
                 keep(AsicDevInfoUpdate(pAd, omac, ZERO_ADDR, band, FALSE, DEVINFO_ACTIVE_FEATURE));
     os_zero_mem(ate.Stations, sizeof ate.Stations);
-    ate.Bsss = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
+    ate.TestBsses = ate.Band[0].OwnMacs = ate.Band[1].OwnMacs = 0;
     return status;
 }
 
 // Reads the EEPROM image from its store again, as the card's open does, and tells the firmware: what a tool has stored
 // during the test holds from now on, and the test's own powers end. A firmware that doesn't know the command for the
 // image is no failure, as in the card's open.
-int read_eeprom_again(VSMP_ADAPTER *pAd)
+int reload_eeprom_image(VSMP_ADAPTER *pAd)
 {
     VsmpChipOpsEepromHook(pAd, pAd->infType, 0);
     const int status = NICReadEEPROMParameters(pAd, module_param_mac);
@@ -388,7 +388,7 @@ int read_eeprom_again(VSMP_ADAPTER *pAd)
     return first_failure(status, told);
 }
 
-void let_data_flow(VSMP_ADAPTER *pAd)
+void resume_tx_queues(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     for_each_device<queue_wake>(pAd);
@@ -397,16 +397,16 @@ void let_data_flow(VSMP_ADAPTER *pAd)
 int start_access_point(VSMP_ADAPTER *pAd)
 {
     pAd->TunedBands = 0;
-    int status = read_eeprom_again(pAd);
+    int status = reload_eeprom_image(pAd);
     status = first_failure(status, send_twice([=] { return NICInitializeAdapter(pAd); }));
-    const int opened = each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
+    const int opened = run_on_each_band(pAd, [pAd](u8 band) { // it listens for neighbours before it chooses its width
         const int switched = retry_for_5_s(pAd, [=] { return QlATESetMacTxRx(pAd, ATE_MAC_TXRX, TRUE, band); });
         return first_failure(switched, send_twice([=] { return QlATEInitCCK_OFDM_Path(pAd, band); }));
     });
     status = first_failure(status, opened);
     APStartUp(pAd);
-    let_data_flow(pAd);
-    status = first_failure(status, tell_firmware(pAd, false));
+    resume_tx_queues(pAd);
+    status = first_failure(status, send_test_mode(pAd, false));
     MlmePeriodicStart(pAd);
     start_beamforming(pAd);
     MlmeWakeUp(pAd);
@@ -414,19 +414,19 @@ int start_access_point(VSMP_ADAPTER *pAd)
 }
 
 // Whatever was begun: nothing of it is left, and the access point is there.
-void give_up(VSMP_ADAPTER *pAd, bool stopped)
+void undo_failed_start(VSMP_ADAPTER *pAd, bool stopped)
 {
     if (stopped) {
-        may_fail(end_test(pAd)); // the command has failed already
+        may_fail(ate_end_test(pAd)); // the command has failed already
         leave_test_mode(pAd);
         may_fail(start_access_point(pAd));
         return;
     }
     may_fail(restore_registers(pAd)); // the radios and the stations are the access point's
     for (ATE_BAND_INFO &band : pAd->ATECtrl.Band)
-        clear_band(pAd, &band);
+        free_band_buffers(pAd, &band);
     leave_test_mode(pAd);
-    may_fail(tell_firmware(pAd, false));
+    may_fail(send_test_mode(pAd, false));
     start_beamforming(pAd);
 }
 
@@ -439,7 +439,7 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_TEST_MODE);
 }
 
-int ate_end_band(VSMP_ADAPTER *pAd, u8 band)
+int ate_stop_band(VSMP_ADAPTER *pAd, u8 band)
 {
     int status = ate_stop_carriers(pAd, band);
     status = first_failure(status, QL_MPSTxStop(pAd, band)); // frames, and the items of a sequence
@@ -454,21 +454,23 @@ struct END_STEP {
 static constexpr END_STEP kEndCardSteps[] = {
     {"stop frames",
      [](VSMP_ADAPTER *pAd, u8) {
-         return ate_running(pAd) ? each_band(pAd, [pAd](u8 band) { return ate_end_band(pAd, band); }) : 0;
+         return ate_running(pAd) ? run_on_each_band(pAd, [pAd](u8 band) { return ate_stop_band(pAd, band); }) : 0;
      }},
     {"restore registers", [](VSMP_ADAPTER *pAd, u8) { return restore_registers(pAd); }},
     {"restore functions", [](VSMP_ADAPTER *pAd, u8) { return ate_restore_functions(pAd); }},
     {"restore receive filters",
-     [](VSMP_ADAPTER *pAd, u8) { return each_band(pAd, [pAd](u8 band) { return set_filter(pAd, band, FALSE); }); }},
-    {"close stations and BSSs", [](VSMP_ADAPTER *pAd, u8) { return close_opened(pAd); }},
+     [](VSMP_ADAPTER *pAd, u8) {
+         return run_on_each_band(pAd, [pAd](u8 band) { return set_rx_filter(pAd, band, FALSE); });
+     }},
+    {"close stations and BSSs", [](VSMP_ADAPTER *pAd, u8) { return close_test_stations_and_bsses(pAd); }},
 };
 static constexpr END_STEP kEndBandSteps[] = {
-    {"switch the radio off", silence_radio_again},
-    {"release the radio", give_radio_back},
+    {"switch the radio off", restore_radio_off},
+    {"release the radio", release_radio},
 };
 
 // Returns the first failure. "band" is for steps that concern one band.
-static int run_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
+static int run_end_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band)
 {
     int status = 0;
     for (const END_STEP &row : steps) {
@@ -480,17 +482,17 @@ static int run_steps(VSMP_ADAPTER *pAd, std::span<const END_STEP> steps, u8 band
     return status;
 }
 
-int end_test(VSMP_ADAPTER *pAd)
+int ate_end_test(VSMP_ADAPTER *pAd)
 {
     stop_tx_thread(pAd); // it may stand in the middle of what goes now
-    int status = firmware_runs(pAd) ? run_steps(pAd, kEndCardSteps, 0) : 0;
+    int status = is_firmware_running(pAd) ? run_end_steps(pAd, kEndCardSteps, 0) : 0;
     fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
     QL_ATEReleaseLogDump(pAd);
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-        end_sequence(pAd, band);
-        if (firmware_runs(pAd)) // if it is stopped, the card's next open releases the radio
-            status = first_failure(status, run_steps(pAd, kEndBandSteps, band));
-        clear_band(pAd, &pAd->ATECtrl.Band[band]);
+        end_mps_sequence(pAd, band);
+        if (is_firmware_running(pAd)) // if it is stopped, the card's next open releases the radio
+            status = first_failure(status, run_end_steps(pAd, kEndBandSteps, band));
+        free_band_buffers(pAd, &pAd->ATECtrl.Band[band]);
     }
     return status;
 }
@@ -498,29 +500,29 @@ int end_test(VSMP_ADAPTER *pAd)
 int QL_ATEStart(VSMP_ADAPTER *pAd)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !firmware_runs(pAd)) {
+    if (band < 0 || !is_firmware_running(pAd)) {
         LOG(LOG_BF, LOG_ERROR, "%s cannot get band_idx:%u\n", __func__, band);
         LOG(LOG_BF, LOG_ERROR, "%s if init fail, ret:%d\n", __func__, STATUS_FAIL);
         return STATUS_FAIL;
     }
     int status = QL_ATELowPower(pAd, FALSE); // a test may have left it there
     if (status == 0)
-        status = tell_firmware(pAd, true);
+        status = send_test_mode(pAd, true);
     // A refusal does no harm: the access point's stations are gone when the test begins, and there is none to sound.
     may_fail(ql_Trigger_Sounding_Packet(pAd, FALSE, 0, 0, 0, nullptr));
     if (ate_running(pAd)) {
-        status = first_failure(status, each_band(pAd, [pAd](u8 each) { return ate_end_band(pAd, each); }));
+        status = first_failure(status, run_on_each_band(pAd, [pAd](u8 each) { return ate_stop_band(pAd, each); }));
         fast_path_drop_frame_kind(pAd, PKT_KIND_TEST);
         status = first_failure(status, restore_frequency(pAd));
     } else {
         if (status == 0)
-            status = prepare(pAd);
+            status = prepare_test(pAd);
         const bool stops = status == 0;
         if (stops)
             status = stop_access_point(pAd);
         if (status) {
             LOG(LOG_BF, LOG_ERROR, "%s initial value fail, ret:%d\n", __func__, status);
-            give_up(pAd, stops);
+            undo_failed_start(pAd, stops);
             return status;
         }
     }
@@ -536,17 +538,17 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
         leave_test_mode(pAd);
         return 0;
     }
-    int status = firmware_runs(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
+    int status = is_firmware_running(pAd) ? QL_ATELowPower(pAd, FALSE) : STATUS_FAIL;
     if (status == 0)
         status = leave_rf_test(pAd);
     if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
-        status =
-            each_band(pAd, [pAd](u8 band) { return retry_for_5_s(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
+        status = run_on_each_band(
+            pAd, [pAd](u8 band) { return retry_for_5_s(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;
     }
-    status = end_test(pAd);
+    status = ate_end_test(pAd);
     leave_test_mode(pAd);
     resume_recovery(pAd);
     status = first_failure(status, start_access_point(pAd));
@@ -556,19 +558,19 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
 }
 
 // --- what tests open -----------------------------------------------------------------------------------------------
-void ate_note_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
+void ate_track_own_mac(VSMP_ADAPTER *pAd, u8 band, u8 omac_idx)
 {
     if (band < HDEV_BAND_NUM && omac_idx < 64)
         pAd->ATECtrl.Band[band].OwnMacs |= u64(1) << omac_idx;
 }
 
-void ate_note_bss(VSMP_ADAPTER *pAd, u8 bss_idx)
+void ate_track_bss(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx < 64)
-        pAd->ATECtrl.Bsss |= u64(1) << bss_idx;
+        pAd->ATECtrl.TestBsses |= u64(1) << bss_idx;
 }
 
-void ate_note_station(VSMP_ADAPTER *pAd, u8 wcid)
+void ate_track_station(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid < MAX_LEN_OF_MAC_TABLE)
         OS_SET_BIT(wcid, pAd->ATECtrl.Stations);

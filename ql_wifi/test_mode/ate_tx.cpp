@@ -19,22 +19,22 @@
 
 #include <algorithm>
 
-static constexpr u32 NODES_KEPT = 200;  // of the fast path, while long bursts are queued
-static constexpr u32 BURST_MOST = 4000; // frames that are queued ahead
-static constexpr u32 AHEAD_MOST = 2000; // and without a packet time
-static constexpr u8 HT_DUPLICATE = 32;  // MCS that sends the same on both halves of 40 MHz
+static constexpr u32 RESERVED_TX_NODES = 200;  // of the fast path, while long bursts are queued
+static constexpr u32 MAX_BURST_FRAMES = 4000;  // frames that are queued ahead
+static constexpr u32 MAX_QUEUED_FRAMES = 2000; // and without a packet time
+static constexpr u8 HT_DUPLICATE_MCS = 32;     // MCS that sends the same on both halves of 40 MHz
 
 // --- may it start? -------------------------------------------------------------------------------------------------
-static const char *obstacle(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
+static const char *reason_against_start(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // null: it may
 {
     constexpr u32 carriers = ATE_MODE_BIT_TXCONT | ATE_MODE_BIT_TXCARR | ATE_MODE_BIT_TXCARS;
     const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
-    const WDEV *wdev = band ? ate_interface(pAd, u8(band_idx)) : nullptr;
+    const WDEV *wdev = band ? ate_wdev_of_band(pAd, u8(band_idx)) : nullptr;
     if (!wdev)
         return "no interface runs there";
     if (pAd->LowPower || HcIsBandOff(pAd, wdev))
         return "its radio is off";
-    if (what >= ATE_START_CARRIER && (band->FramesLeave || band->Mode & ATE_MODE_BIT_MPS))
+    if (what >= ATE_START_CARRIER && (band->TxPending || band->Mode & ATE_MODE_BIT_MPS))
         return "frames are still to leave";
     if (what >= ATE_START_FRAMES && (band->ToneRuns || band->Mode & carriers))
         return "a carrier is there";
@@ -43,7 +43,7 @@ static const char *obstacle(VSMP_ADAPTER *pAd, s32 band_idx, ATE_START what) // 
 
 int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
 {
-    const char *why = obstacle(pAd, band, what);
+    const char *why = reason_against_start(pAd, band, what);
     if (!why)
         return 0;
     LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
@@ -52,7 +52,7 @@ int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
 
 bool ate_lacks_40mhz(const ATE_BAND_INFO &band, u8 mcs)
 {
-    return mcs == HT_DUPLICATE && band.PerPktBW != BW_40 && band.BW != BW_40;
+    return mcs == HT_DUPLICATE_MCS && band.PerPktBW != BW_40 && band.BW != BW_40;
 }
 
 // --- one frame -----------------------------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ void free_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 }
 
 // Its copies share their bytes with it: another frame needs another packet.
-static int make_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
+static int make_test_packet(VSMP_ADAPTER *pAd, ATE_BAND_INFO *band)
 {
     const u32 length = band->FrameLen, total = length + pAd->chipCap.tx_hw_hdr_len;
     free_test_packet(pAd, band);
@@ -88,7 +88,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
     LOG(LOG_BF, LOG_LOUD, "%s(): band_idx:%u, TxCnt:%u, TxDone:%u, pate_pkt:%p, Ring Idx:%u\n", __func__, band_idx,
         band->TxCount, band->TxDoneCount, band->TestBuf, band->QueIdx);
     if (!band->PktReady)
-        if (const int status = make_packet(pAd, band))
+        if (const int status = make_test_packet(pAd, band))
             return status;
 
     BhOff guard;
@@ -108,7 +108,7 @@ int QL_ATETxPkt(VSMP_ADAPTER *pAd, u8 band_idx)
 }
 
 // --- the thread ----------------------------------------------------------------------------------------------------
-static void ask_for_service(VSMP_ADAPTER *pAd, u32 band)
+static void request_tx_service(VSMP_ADAPTER *pAd, u32 band)
 {
     ATE_TX_THREAD &thread = pAd->ATECtrl.TxThread;
     {
@@ -118,7 +118,7 @@ static void ask_for_service(VSMP_ADAPTER *pAd, u32 band)
     VsmpOsTaskWakeUp(&thread.Task);
 }
 
-static bool take_service(VSMP_ADAPTER *pAd, u32 band)
+static bool take_tx_request(VSMP_ADAPTER *pAd, u32 band)
 {
     BhOff guard;
     u8 &bits = pAd->ATECtrl.TxThread.ServiceBits;
@@ -128,13 +128,13 @@ static bool take_service(VSMP_ADAPTER *pAd, u32 band)
 }
 
 // Frees sent descriptors if the ring is full. False: there is still no room for another frame.
-static bool make_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
+static bool free_ring_space(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 {
     if (!tx_ring_free_slots(pAd, ring))
         VSMPFreeTXDUponTxDmaDone(pAd, ring, ring);
     if (!tx_ring_free_slots(pAd, ring))
         return false;
-    return !band.PktTxTime || (pAd->FPTxElementFreeNum > NODES_KEPT && has_tx_tokens(pAd->PktTokenCtrl) &&
+    return !band.PktTxTime || (pAd->FPTxElementFreeNum > RESERVED_TX_NODES && has_tx_tokens(pAd->PktTokenCtrl) &&
                                pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum);
 }
 
@@ -142,20 +142,20 @@ static bool make_room(VSMP_ADAPTER *pAd, const ATE_BAND_INFO &band, u32 ring)
 static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    const WDEV *wdev = ate_interface(pAd, band_idx);
+    const WDEV *wdev = ate_wdev_of_band(pAd, band_idx);
     if (!wdev)
         return 0;
     const u32 ring = HcGetTxRingIdx(pAd, wdev);
     const bool burst = band.PktTxTime && band.NeedAmpdu;
     BhOff guard;
     u32 passes = pAd->ATECtrl.TxThread.DequeueCount;
-    while (passes && band.FramesLeave && band.TxedCount < band.TxCount && make_room(pAd, band, ring)) {
+    while (passes && band.TxPending && band.TxedCount < band.TxCount && free_ring_space(pAd, band, ring)) {
         if (const int status = QL_ATETxPkt(pAd, band_idx))
             return status;
         passes -= !burst;
     }
     if (band.TxedCount >= band.TxCount && !(band.Mode & ATE_MODE_BIT_MPS))
-        band.FramesLeave = FALSE;
+        band.TxPending = FALSE;
     if (!passes)
         LOG(LOG_BF, LOG_LOUD, "%s():: Dequeue %d finish, multi_user:%d\n", __func__, pAd->ATECtrl.TxThread.DequeueCount,
             pAd->ATECtrl.TxThread.ServiceBits);
@@ -165,15 +165,15 @@ static int QL_ATETxHandler(VSMP_ADAPTER *pAd, u8 band_idx)
     return 0;
 }
 
-static void serve(VSMP_ADAPTER *pAd)
+static void send_pending_frames(VSMP_ADAPTER *pAd)
 {
     constexpr u32 tick_ms = 1000 / OS_HZ;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++) {
-        if (!take_service(pAd, band))
+        if (!take_tx_request(pAd, band))
             continue;
         if (QL_ATETxHandler(pAd, band)) { // memory is short, or the queue is full
             msleep(tick_ms);
-            ask_for_service(pAd, band);
+            request_tx_service(pAd, band);
         }
         QL_ATEMPSRunStatCheck(pAd, band);
     }
@@ -187,7 +187,7 @@ static int TestMode_TxThread(void *argument)
     complete(pAd->ATECtrl.CmdDone);
     s32 status;
     while (VsmpOSTaskWait(pAd, task, &status)) {
-        serve(pAd);
+        send_pending_frames(pAd);
         yield(); // frames that come back at once would keep it busy for ever
     }
     VsmpOSTaskNotifyToExit(task);
@@ -238,13 +238,13 @@ int QL_ATETxControl(VSMP_ADAPTER *pAd, u32 band, NDIS_PACKET *pkt)
         LOG(LOG_BF, LOG_ERROR, "%s, Wrong band_idx %u\n", __func__, band);
         return 0;
     }
-    ask_for_service(pAd, band & 1);
+    request_tx_service(pAd, band & 1);
     return 0;
 }
 
 // --- start and stop ------------------------------------------------------------------------------------------------
 // No frame of the test before is on its way into the chip, while the new one is made.
-int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
+int ate_quiesce_band(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
 {
     constexpr u32 settle_ms = 30;
     int status = QlATESetMacTxRx(pAd, ATE_MAC_RXV, FALSE, band);
@@ -260,19 +260,19 @@ int ate_hold_back(VSMP_ADAPTER *pAd, u8 band, bool stop_dma)
     return status;
 }
 
-int ate_set_paths(VSMP_ADAPTER *pAd, u8 band_idx)
+int ate_set_tx_paths(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     int status = QlATEInitCCK_OFDM_Path(pAd, band_idx);
     if (status == 0 && band.TxMode <= MODE_OFDM)
         status = QlATESetCCK_OFDM_Path(pAd, band.TxAntennaSel, band_idx);
-    if (status == 0 && band.Mcs == HT_DUPLICATE)
+    if (status == 0 && band.Mcs == HT_DUPLICATE_MCS)
         status = ql_ate_mcs32_handle(pAd, pAd->ATECtrl.Wcid, band.BW);
     return status;
 }
 
 // They leave together: the MAC is silent meanwhile.
-static int queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
+static int queue_frames_with_tx_off(VSMP_ADAPTER *pAd, u8 band, u32 count)
 {
     may_fail(QlATESetMacTxRx(pAd, ATE_MAC_TX, FALSE, band)); // then the first ones leave earlier
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
@@ -283,15 +283,16 @@ static int queue_ahead(VSMP_ADAPTER *pAd, u8 band, u32 count)
     return status ? QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band) : status; // else they would stay for good
 }
 
-static int hand_over(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
+static int queue_first_frames(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead)
 {
     const ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     if (ahead)
-        return queue_ahead(pAd, band_idx, std::min(band.TxCount, AHEAD_MOST));
+        return queue_frames_with_tx_off(pAd, band_idx, std::min(band.TxCount, MAX_QUEUED_FRAMES));
     if (band.PktTxTime) {
         LOG(LOG_BF, LOG_TRACE, "%s(): ate_tx_cnt=%d, pkt_tx_time=%d, pkt_ampdu_cnt=%d!\n", name, band.TxCount,
             band.PktTxTime, band.AmpduCount);
-        return queue_ahead(pAd, band_idx, std::min(std::max(band.AmpduCount, band.TxCount), BURST_MOST));
+        return queue_frames_with_tx_off(pAd, band_idx,
+                                        std::min(std::max(band.AmpduCount, band.TxCount), MAX_BURST_FRAMES));
     }
     QL_ATETxControl(pAd, band_idx, nullptr);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
@@ -306,15 +307,15 @@ static int start_tx(VSMP_ADAPTER *pAd, const char *name, u8 band_idx, bool ahead
     band->TxedCount = 0;
     int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, band_idx);
     if (status == 0)
-        status = ate_set_paths(pAd, band_idx);
+        status = ate_set_tx_paths(pAd, band_idx);
     if (status == 0)
-        status = ate_hold_back(pAd, band_idx, !ahead);
+        status = ate_quiesce_band(pAd, band_idx, !ahead);
     if (status == 0)
         status = QL_ATEGenPkt(pAd, band_idx);
     if (status == 0) {
         band->Mode |= ATE_MODE_BIT_TXFRAME;
-        band->FramesLeave = TRUE;
-        status = hand_over(pAd, name, band_idx, ahead);
+        band->TxPending = TRUE;
+        status = queue_first_frames(pAd, name, band_idx, ahead);
     }
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s() Err %d, wdev_idx:%x\n", name, status, band->wdev_idx);
@@ -335,7 +336,7 @@ int QL_ATEStartTxSKB(VSMP_ADAPTER *pAd, u8 band)
     return refused ? refused : start_tx(pAd, __func__, band, true);
 }
 
-int ate_start_items(VSMP_ADAPTER *pAd, u8 band) { return start_tx(pAd, __func__, band, false); }
+int ate_start_mps_frames(VSMP_ADAPTER *pAd, u8 band) { return start_tx(pAd, __func__, band, false); }
 
 int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
 {
@@ -344,10 +345,10 @@ int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
     if (!band)
         return STATUS_FAIL;
     AsicSetWPDMA(pAd, PDMA_TX_RX, FALSE);
-    band->FramesLeave = FALSE;
+    band->TxPending = FALSE;
     band->Mode &= ~ended;
     if (band->Mode & ATE_MODE_BIT_MPS)
-        end_sequence(pAd, band_idx);
+        end_mps_sequence(pAd, band_idx);
     band->TxedCount = 0;
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     return QlATEInitCCK_OFDM_Path(pAd, band_idx);

@@ -28,19 +28,19 @@ bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 // A frame that left (band 255), or a band that has work (no packet).
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);
 
-[[nodiscard]] int ate_hold_back(VSMP_ADAPTER *, u8 band,
-                                bool stop_dma);    // nothing comes or goes until the caller lets it
+[[nodiscard]] int ate_quiesce_band(VSMP_ADAPTER *, u8 band,
+                                   bool stop_dma); // nothing comes or goes until the caller lets it
 [[nodiscard]] int start_tx_thread(VSMP_ADAPTER *); // 0 once it runs
 void stop_tx_thread(VSMP_ADAPTER *);
 void free_test_packet(VSMP_ADAPTER *, ATE_BAND_INFO *);
 
 // --- sequences -------------------------------------------------------------------------------------------------
-[[nodiscard]] int ate_start_items(VSMP_ADAPTER *, u8 band); // their frames: the sequence has asked already
-[[nodiscard]] int ate_set_paths(VSMP_ADAPTER *, u8 band);   // as the next frames need them
+[[nodiscard]] int ate_start_mps_frames(VSMP_ADAPTER *, u8 band); // their frames: the sequence has asked already
+[[nodiscard]] int ate_set_tx_paths(VSMP_ADAPTER *, u8 band);     // as the next frames need them
 [[nodiscard]] int QL_MPSSetParm(VSMP_ADAPTER *, u32 type, u8 band, std::span<const u32> values); // ATE_MPS_PARAM_*
 [[nodiscard]] int QL_MPSTxStart(VSMP_ADAPTER *, u8 band); // 1: there are no items
 [[nodiscard]] int QL_MPSTxStop(VSMP_ADAPTER *, u8 band);
 [[nodiscard]] int QL_SetATEMPSDump(VSMP_ADAPTER *, u8 band); // prints it. -1: there are no items
 [[nodiscard]] int QL_ATEMPSLoadSetting(VSMP_ADAPTER *, u8 band);
 void QL_ATEMPSRunStatCheck(VSMP_ADAPTER *, u8 band); // the next item, when the last one is through
-void end_sequence(VSMP_ADAPTER *, u8 band);          // with its items
+void end_mps_sequence(VSMP_ADAPTER *, u8 band);      // with its items

@@ -11,13 +11,13 @@
 
 #include <algorithm>
 
-static constexpr u32 SHORTEST = 32; // a descriptor
+static constexpr u32 MIN_PACKET_LEN = 32; // a descriptor
 
 static ATE_LOOPBACK &loopback_of(VSMP_ADAPTER *pAd) { return pAd->ATECtrl.Loopback; }
 
-bool firmware_runs(const VSMP_ADAPTER *pAd) { return !pAd->ATECtrl.Loopback.FwStopped; }
+bool is_firmware_running(const VSMP_ADAPTER *pAd) { return !pAd->ATECtrl.Loopback.FwStopped; }
 
-static bool take_memory(ATE_LOOPBACK *loop)
+static bool allocate_loopback_data(ATE_LOOPBACK *loop)
 {
     if (loop->Data)
         return true;
@@ -27,13 +27,13 @@ static bool take_memory(ATE_LOOPBACK *loop)
     return loop->Data;
 }
 
-static void set_waiting(ATE_LOOPBACK *loop, u8 on)
+static void set_waiting_for_rx(ATE_LOOPBACK *loop, u8 on)
 {
     BhLock guard{loop->lock};
     loop->WaitRx = on;
 }
 
-static bool goes_on(const ATE_LOOPBACK &loop) { return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNS; }
+static bool is_run_active(const ATE_LOOPBACK &loop) { return loop.IsRunning && loop.Result.Status == LOOPBACK_RUNNING; }
 
 // --- the firmware steps aside --------------------------------------------------------------------------------------
 static int ATECheckFWROMWiFiSysOn(VSMP_ADAPTER *pAd)
@@ -67,7 +67,7 @@ static int FWSwitchToROM(VSMP_ADAPTER *pAd)
 static int LoopBack_Fail(VSMP_ADAPTER *pAd, u32 reason)
 {
     LOOPBACK_RESULT &result = loopback_of(pAd).Result;
-    if (result.Status != LOOPBACK_RUNS)
+    if (result.Status != LOOPBACK_RUNNING)
         return 2;
     result.Status = LOOPBACK_FAILED;
     result.FailReason = reason;
@@ -81,7 +81,7 @@ static void LoopBack_Run(u32 length) // this bus has no way for the packet
         LOG(LOG_BF, LOG_ERROR, "%s, LOOPBACK length too long\n", __func__);
 }
 
-static bool came_back(const ATE_LOOPBACK &loop)
+static bool wait_for_returned_packet(const ATE_LOOPBACK &loop)
 {
     constexpr u32 waits = 2000, wait_us = 50;
     for (u32 count = 1; loop.WaitRx; count++) {
@@ -94,21 +94,21 @@ static bool came_back(const ATE_LOOPBACK &loop)
 }
 
 // Packets of growing length, or the expected data once.
-static void send_lengths(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
+static void send_loopback_packets(VSMP_ADAPTER *pAd, ATE_LOOPBACK *loop)
 {
     constexpr u32 gap_us = 200;
     const char *name = "LoopBack_TxThread";
     for (u32 length = loop->Setting.StartLen; length <= loop->Setting.StopLen; length++) {
-        if (!came_back(*loop)) {
+        if (!wait_for_returned_packet(*loop)) {
             LOG(LOG_BF, LOG_ERROR, "%s, no Rx come back  Stop1!!!\n", name);
             LOG(LOG_BF, LOG_ERROR, "%s, no Rx come back  Stop2!!!\n", name);
             LoopBack_Fail(pAd, LOOPBACK_FAIL_NO_RX);
             return;
         }
         LOG(LOG_BF, LOG_TRACE, "%s, Length =  %d\n", name, length);
-        if (!goes_on(*loop))
+        if (!is_run_active(*loop))
             return;
-        set_waiting(loop, TRUE);
+        set_waiting_for_rx(loop, TRUE);
         LoopBack_Run(loop->IsDefaultPattern ? length : loop->ExpectTxLen);
         os_usec_delay(gap_us);
         LOG(LOG_BF, LOG_TRACE, "%s, DbgCount =  %d\n", name, length - loop->Setting.StartLen);
@@ -123,8 +123,8 @@ static int LoopBack_TxThread(void *argument)
     ATE_LOOPBACK &loop = loopback_of(pAd);
     const u32 times = loop.Setting.RepeatTimes;
     LOG(LOG_BF, LOG_TRACE, "%s, Repeat:%u\n", __func__, times);
-    for (u32 i = 0; (!times || i < times) && goes_on(loop); i++)
-        send_lengths(pAd, &loop);
+    for (u32 i = 0; (!times || i < times) && is_run_active(loop); i++)
+        send_loopback_packets(pAd, &loop);
     if (loop.IsRunning)
         may_fail(LoopBack_Stop(pAd)); // the result tells how it ended
     LOG(LOG_BF, LOG_INFO, "+ + + + Control Thread Terminated + + + + \n");
@@ -134,12 +134,12 @@ static int LoopBack_TxThread(void *argument)
 int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
 {
     ATE_LOOPBACK &loop = loopback_of(pAd);
-    if (setting.StartLen < SHORTEST) {
+    if (setting.StartLen < MIN_PACKET_LEN) {
         LOG(LOG_BF, LOG_ERROR, "%s startLength(0x%x) is shorter than sizeof(TMAC_TXD_L) (0x%lx)\n", __func__,
-            setting.StartLen, SHORTEST);
+            setting.StartLen, MIN_PACKET_LEN);
         return STATUS_FAIL;
     }
-    if (setting.StartLen > setting.StopLen || loop.IsRunning || !take_memory(&loop))
+    if (setting.StartLen > setting.StopLen || loop.IsRunning || !allocate_loopback_data(&loop))
         return STATUS_FAIL;
     stop_task(&loop.Task); // the last run's ended by itself
 
@@ -149,7 +149,7 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     os_zero_mem(loop.Data->RxRaw, sizeof loop.Data->RxRaw);
     loop.TxRawLen = loop.RxRawLen = 0;
     os_zero_mem(&loop.Result, sizeof loop.Result);
-    set_waiting(&loop, FALSE);
+    set_waiting_for_rx(&loop, FALSE);
     LOG(LOG_BF, LOG_TRACE, "%s\n", __func__);
     LOG(LOG_BF, LOG_TRACE, "IsDefaultPattern \t%d\n", loop.IsDefaultPattern);
     LOG(LOG_BF, LOG_TRACE, "RepeatTimes\t \t%u, %u\n", setting.RepeatTimes, setting.RepeatTimes);
@@ -159,7 +159,7 @@ int LoopBack_Start(VSMP_ADAPTER *pAd, const LOOPBACK_SETTING &setting)
     if (loop.DebugMode) {
         LOG(LOG_BF, LOG_TRACE, "In LoopBack Debug Mode\n");
     } else {
-        if (const int status = firmware_runs(pAd) ? FWSwitchToROM(pAd) : 0) {
+        if (const int status = is_firmware_running(pAd) ? FWSwitchToROM(pAd) : 0) {
             LOG(LOG_BF, LOG_ERROR, "%s, Switch to ROM failed (0x%x) \n", __func__, status);
             return STATUS_FAIL;
         }
@@ -189,7 +189,7 @@ int LoopBack_Stop(VSMP_ADAPTER *pAd)
     }
     if (loop.WaitRx)
         LoopBack_Fail(pAd, LOOPBACK_FAIL_NO_RX);
-    if (loop.Result.Status == LOOPBACK_RUNS)
+    if (loop.Result.Status == LOOPBACK_RUNNING)
         loop.Result.Status = LOOPBACK_DONE;
     LOG(LOG_BF, LOG_TRACE, "***************************************%s @#@#***************************************\n",
         __func__);
@@ -223,7 +223,7 @@ void LoopBack_Status(VSMP_ADAPTER *pAd, LOOPBACK_RESULT *out)
     LOG(LOG_BF, LOG_TRACE, "%s, TxPktCount: %d\n", __func__, result.TxPktCount);
 }
 
-static u32 limited(const char *name, u32 length)
+static u32 clamp_loopback_length(const char *name, u32 length)
 {
     if (length > LOOPBACK_DATA_MAX)
         LOG(LOG_BF, LOG_ERROR, "%s, max length is %d\n", name, LOOPBACK_DATA_MAX);
@@ -233,7 +233,7 @@ static u32 limited(const char *name, u32 length)
 u32 LoopBack_RawData(VSMP_ADAPTER *pAd, u32 length, bool sent, u8 *dest)
 {
     const ATE_LOOPBACK &loop = loopback_of(pAd);
-    const u32 copied = std::min(limited(__func__, length), sent ? loop.TxRawLen : loop.RxRawLen);
+    const u32 copied = std::min(clamp_loopback_length(__func__, length), sent ? loop.TxRawLen : loop.RxRawLen);
     if (copied)
         os_move_mem(dest, sent ? loop.Data->TxRaw : loop.Data->RxRaw, copied);
     LOG(LOG_BF, LOG_TRACE, "%s, Length = 0x%x\n", __func__, copied);
@@ -242,13 +242,13 @@ u32 LoopBack_RawData(VSMP_ADAPTER *pAd, u32 length, bool sent, u8 *dest)
     return copied;
 }
 
-static int expect(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
+static int store_expected_data(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *data, bool sent)
 {
     constexpr u32 words_shown = 20;
     ATE_LOOPBACK &loop = loopback_of(pAd);
-    if (!take_memory(&loop))
+    if (!allocate_loopback_data(&loop))
         return STATUS_FAIL;
-    length = limited(name, length);
+    length = clamp_loopback_length(name, length);
     u8 *to = sent ? loop.Data->ExpectTx : loop.Data->ExpectRx;
     os_move_mem(to, data, length);
     (sent ? loop.ExpectTxLen : loop.ExpectRxLen) = length;
@@ -261,9 +261,9 @@ static int expect(VSMP_ADAPTER *pAd, const char *name, u32 length, const u8 *dat
 }
 int LoopBack_ExpectTx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
-    return expect(pAd, __func__, length, data, true);
+    return store_expected_data(pAd, __func__, length, data, true);
 }
 int LoopBack_ExpectRx(VSMP_ADAPTER *pAd, u32 length, const u8 *data)
 {
-    return expect(pAd, __func__, length, data, false);
+    return store_expected_data(pAd, __func__, length, data, false);
 }

@@ -15,4 +15,4 @@ u32 LoopBack_RawData(VSMP_ADAPTER *, u32 length, bool sent, u8 *dest);
 [[nodiscard]] int LoopBack_ExpectRx(VSMP_ADAPTER *, u32 length, const u8 *data); // the data that has to come back
 void LoopBack_Exit(VSMP_ADAPTER *);                                              // with the card
 
-bool firmware_runs(const VSMP_ADAPTER *); // false: after a loop-back the processors run their ROM code
+bool is_firmware_running(const VSMP_ADAPTER *); // false: after a loop-back the processors run their ROM code

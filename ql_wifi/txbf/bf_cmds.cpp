@@ -22,10 +22,10 @@
 // --- arguments ------------------------------------------------------------------------------------------------------
 namespace {
 
-constexpr bool has_entry(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
+constexpr bool is_valid_wcid(u8 wlan_idx) { return wlan_idx < MAX_LEN_OF_MAC_TABLE; }
 
 template <u32 NUM, class Run>
-int with_bytes(const char *text, Run run) // exactly so many
+int run_with_bytes(const char *text, Run run) // exactly so many
 {
     u8 bytes[NUM];
     const char *rest = text ? read_bytes(text, bytes) : nullptr;
@@ -33,7 +33,7 @@ int with_bytes(const char *text, Run run) // exactly so many
 }
 
 // "0a:1ff:...": two to four digits each. The whole text has a fixed length; values that are not there are 0.
-bool read_words(const char *text, u32 length, std::span<u16> words)
+bool parse_hex_words(const char *text, u32 length, std::span<u16> words)
 {
     if (!text || std::strlen(text) != length)
         return false;
@@ -56,7 +56,7 @@ bool read_words(const char *text, u32 length, std::span<u16> words)
 int Set_InvTxBfTag_Proc(VSMP_ADAPTER *, char *) { return TRUE; }
 
 template <VALUE_LINE NAME, s32 MOST>
-int of_other_chips(VSMP_ADAPTER *pAd, char *text)
+int check_unsupported_setting(VSMP_ADAPTER *pAd, char *text)
 {
     if (pAd->chipCap.hif_type == HIF_QL) {
         LOG(LOG_CFG, LOG_ERROR, "%s(): Not support for HIF_QL yet!\n", NAME.text);
@@ -102,7 +102,7 @@ bool has_stations(VSMP_ADAPTER *pAd, const WDEV *wdev)
 }
 
 // What the interface can do by itself decides for all its stations.
-int switch_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
+int switch_beamforming_of_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 {
     if (value < 0 || value > 1)
         return FALSE;
@@ -127,11 +127,11 @@ int switch_stations(VSMP_ADAPTER *pAd, s32 value, u8 TXBF_CAP_CFG::*which)
 }
 int Set_ETxBfEnCond_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return switch_stations(pAd, number(text), &TXBF_CAP_CFG::ETxBfEn);
+    return switch_beamforming_of_stations(pAd, number(text), &TXBF_CAP_CFG::ETxBfEn);
 }
 int Set_ITxBfEn_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return switch_stations(pAd, number(text), &TXBF_CAP_CFG::ITxBfEn);
+    return switch_beamforming_of_stations(pAd, number(text), &TXBF_CAP_CFG::ITxBfEn);
 }
 
 // With the MAC at rest.
@@ -159,7 +159,7 @@ int Set_ITxBfDivCal_Proc(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <u8 TXBF_STATE::*FIELD>
-int set_each_entry(VSMP_ADAPTER *pAd, char *text)
+int set_all_stations(VSMP_ADAPTER *pAd, char *text)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++)
         pAd->MacTab.Content[wcid].TxBf.*FIELD = u8(number(text));
@@ -171,14 +171,14 @@ int set_each_entry(VSMP_ADAPTER *pAd, char *text)
 // --- who is beamformed ----------------------------------------------------------------------------------------------
 int Set_TxBfTxApply(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<5>(text, [pAd](const u8 *b) {
-        return has_entry(b[0]) && CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
+    return run_with_bytes<5>(text, [pAd](const u8 *b) {
+        return is_valid_wcid(b[0]) && CmdTxBfTxApplyCtrl(pAd, b[0], b[1], b[2], b[3], b[4]) == STATUS_OK;
     });
 }
 
 int Set_Trigger_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<7>(text, [pAd](const u8 *b) {
+    return run_with_bytes<7>(text, [pAd](const u8 *b) {
         const u8 type = b[0], mode = b[1], interval = b[2];
         return (pAd->Antenna >> 4 & 0xF) >= 2 &&
                ql_Trigger_Sounding_Packet(pAd, TRUE, interval << 2 & 0xFC, type, mode, b + 3) == STATUS_OK;
@@ -192,13 +192,13 @@ int Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 template <int (*Command)(VSMP_ADAPTER *, u8)>
-static int with_index(VSMP_ADAPTER *pAd, char *text)
+static int run_with_index(VSMP_ADAPTER *pAd, char *text)
 {
     return Command(pAd, u8(number(text))) == STATUS_OK;
 }
 int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return has_entry(u8(number(text))) && with_index<CmdETxBfStaRecRead>(pAd, text);
+    return is_valid_wcid(u8(number(text))) && run_with_index<CmdETxBfStaRecRead>(pAd, text);
 }
 
 static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
@@ -209,14 +209,14 @@ static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_TxBfPfmuMemAlloc(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<2>(
-        text, [pAd](const u8 *b) { return has_entry(b[1]) && CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
+    return run_with_bytes<2>(
+        text, [pAd](const u8 *b) { return is_valid_wcid(b[1]) && CmdPfmuMemAlloc(pAd, b[0], b[1]) == STATUS_OK; });
 }
 static int Set_TxBfPfmuMemAllocMapRead(VSMP_ADAPTER *pAd, char *) { return CmdPfmuMemAllocMapRead(pAd) == STATUS_OK; }
 
 static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
+    return run_with_bytes<1 + 2 * BF_BACKOFF_NUM>(text, [pAd](const u8 *b) {
         return CmdTxBfTxPwrBackOff(pAd, b[0], b + 1, b + 1 + BF_BACKOFF_NUM) == STATUS_OK;
     });
 }
@@ -224,8 +224,8 @@ static int Set_TxBfTxPwrBackOff(VSMP_ADAPTER *pAd, char *text)
 // --- single records of the firmware ---------------------------------------------------------------------------------
 int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<23>(text, [pAd](const u8 *b) {
-        if (!has_entry(b[0]))
+    return run_with_bytes<23>(text, [pAd](const u8 *b) {
+        if (!is_valid_wcid(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.rStaRecBf = {.u2PfmuId = b[2],
@@ -261,8 +261,8 @@ int Set_StaRecBfUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<9>(text, [pAd](const u8 *b) {
-        if (!has_entry(b[0]))
+    return run_with_bytes<9>(text, [pAd](const u8 *b) {
+        if (!is_valid_wcid(b[0]))
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.Aid = b[2];
@@ -279,7 +279,7 @@ int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<8>(text, [pAd](const u8 *b) {
+    return run_with_bytes<8>(text, [pAd](const u8 *b) {
         BSS_INFO_ARGUMENT info{.State = BSS_INFO_STATE_ACTIVE,
                                .OwnMacIdx = b[0],
                                .BssIndex = b[1],
@@ -293,7 +293,7 @@ int Set_BssInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 
 int Set_DevInfoUpdate(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<8>(text, [pAd](const u8 *b) {
+    return run_with_bytes<8>(text, [pAd](const u8 *b) {
         return AsicDevInfoUpdate(pAd, b[0], b + 1, b[7], TRUE, DEVINFO_ACTIVE_FEATURE) == STATUS_OK;
     });
 }
@@ -315,34 +315,61 @@ static int Set_VhtNDPA_Sounding_Proc(VSMP_ADAPTER *pAd, char *text)
 
 // --- profiles -------------------------------------------------------------------------------------------------------
 template <auto Setter>
-static int tag1(VSMP_ADAPTER *pAd, const char *text)
+static int set_tag1_field(VSMP_ADAPTER *pAd, const char *text)
 {
     Setter(&pAd->rPfmuTag1, u8(number(text)));
     return TRUE;
 }
 template <auto Setter>
-static int tag2(VSMP_ADAPTER *pAd, const char *text)
+static int set_tag2_field(VSMP_ADAPTER *pAd, const char *text)
 {
     Setter(&pAd->rPfmuTag2, u16(number(text)));
     return TRUE;
 }
 
-int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_PfmuIdx>(pAd, text); }
-int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_TxBfType>(pAd, text); }
-int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_DBW>(pAd, text); }
-int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_SuMu>(pAd, text); }
-int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text) { return tag1<TxBfProfileTag_InValid>(pAd, text); }
-int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_SmtAnt>(pAd, text); }
-int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_SeIdx>(pAd, text); }
-int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_RmsdThd>(pAd, text); }
-int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_TimeOut>(pAd, text); }
-int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredBW>(pAd, text); }
-int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredNc>(pAd, text); }
-int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text) { return tag2<TxBfProfileTag_DesiredNr>(pAd, text); }
+int Set_TxBfProfileTag_PfmuIdx(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag1_field<TxBfProfileTag_PfmuIdx>(pAd, text);
+}
+int Set_TxBfProfileTag_BfType(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag1_field<TxBfProfileTag_TxBfType>(pAd, text);
+}
+int Set_TxBfProfileTag_DBW(VSMP_ADAPTER *pAd, char *text) { return set_tag1_field<TxBfProfileTag_DBW>(pAd, text); }
+int Set_TxBfProfileTag_SuMu(VSMP_ADAPTER *pAd, char *text) { return set_tag1_field<TxBfProfileTag_SuMu>(pAd, text); }
+int Set_TxBfProfileTag_InValid(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag1_field<TxBfProfileTag_InValid>(pAd, text);
+}
+int Set_TxBfProfileTag_SmartAnt(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_SmtAnt>(pAd, text);
+}
+int Set_TxBfProfileTag_SeIdx(VSMP_ADAPTER *pAd, char *text) { return set_tag2_field<TxBfProfileTag_SeIdx>(pAd, text); }
+int Set_TxBfProfileTag_RmsdThrd(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_RmsdThd>(pAd, text);
+}
+int Set_TxBfProfileTag_TimeOut(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_TimeOut>(pAd, text);
+}
+int Set_TxBfProfileTag_DesiredBW(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_DesiredBW>(pAd, text);
+}
+int Set_TxBfProfileTag_DesiredNc(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_DesiredNc>(pAd, text);
+}
+int Set_TxBfProfileTag_DesiredNr(VSMP_ADAPTER *pAd, char *text)
+{
+    return set_tag2_field<TxBfProfileTag_DesiredNr>(pAd, text);
+}
 
 int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<8>(text, [pAd](const u8 *b) { // column and row of each place
+    return run_with_bytes<8>(text, [pAd](const u8 *b) { // column and row of each place
         const u8 columns[] = {b[0], b[2], b[4], b[6]}, rows[] = {b[1], b[3], b[5], b[7]};
         TxBfProfileTag_Mem(&pAd->rPfmuTag1, columns, rows);
         return true;
@@ -350,21 +377,21 @@ int Set_TxBfProfileTag_Mem(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileTag_Matrix(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<6>(text, [pAd](const u8 *b) {
+    return run_with_bytes<6>(text, [pAd](const u8 *b) {
         TxBfProfileTag_Matrix(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3], b[4], b[5]);
         return true;
     });
 }
 int Set_TxBfProfileTag_SNR(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<4>(text, [pAd](const u8 *b) {
+    return run_with_bytes<4>(text, [pAd](const u8 *b) {
         TxBfProfileTag_SNR(&pAd->rPfmuTag1, b[0], b[1], b[2], b[3]);
         return true;
     });
 }
 int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<6>(text, [pAd](const u8 *b) { // two for each number of streams
+    return run_with_bytes<6>(text, [pAd](const u8 *b) { // two for each number of streams
         const u8 l[] = {b[0], b[2], b[4]}, s[] = {b[1], b[3], b[5]};
         TxBfProfileTag_McsThd(&pAd->rPfmuTag2, l, s);
         return true;
@@ -373,7 +400,7 @@ int Set_TxBfProfileTag_McsThrd(VSMP_ADAPTER *pAd, char *text)
 
 int Set_TxBfProfileTagRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
+    return run_with_bytes<2>(text, [pAd](const u8 *b) { return TxBfProfileTagRead(pAd, b[0], b[1]); });
 }
 int Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
 {
@@ -381,13 +408,13 @@ int Set_TxBfProfileTagWrite(VSMP_ADAPTER *pAd, char *text)
 }
 int Set_TxBfProfileDataRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return with_bytes<4>(text,
-                         [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
+    return run_with_bytes<4>(
+        text, [pAd](const u8 *b) { return TxBfProfileDataRead(pAd, b[0], b[1], u16(b[2] << 8 | b[3])); });
 }
 
 // Index, what it is about, and the fields of a record.
 template <const auto &FIELDS, class Record>
-static Record record_of(std::span<const u16> values)
+static Record build_record(std::span<const u16> values)
 {
     Record record{};
     for (u32 i = 0; i < values.size(); i++)
@@ -398,9 +425,9 @@ static Record record_of(std::span<const u16> values)
 int Set_TxBfProfileDataWrite(VSMP_ADAPTER *pAd, char *text)
 {
     u16 w[2 + std::size(kPfmuData.width)];
-    if (!read_words(text, 60, w))
+    if (!parse_hex_words(text, 60, w))
         return FALSE;
-    const auto data = record_of<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
+    const auto data = build_record<kPfmuData, PFMU_PROFILE_DATA>(std::span(w).subspan(2));
     return TxBfProfileDataWrite(pAd, u8(w[0]), w[1], &data);
 }
 
@@ -410,11 +437,11 @@ static int Set_TxBfProfilePnWrite(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u32 of_160m = 4; // values
     u16 w[2 + std::size(kPfmuPn.width)];
-    if (!read_words(text, 55, w))
+    if (!parse_hex_words(text, 55, w))
         return FALSE;
     const u8 bw = u8(w[1]);
     const std::span<const u16> values = std::span(w).subspan(2);
-    const auto pn = record_of<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
+    const auto pn = build_record<kPfmuPn, PFMU_PROFILE_PN>(bw == PN_BW_NUM - 1 ? values.first(of_160m) : values);
     return TxBfProfilePnWrite(pAd, u8(w[0]), bw, &pn);
 }
 
@@ -472,21 +499,21 @@ static int Set_TxBfProfileTag_Help(VSMP_ADAPTER *, char *)
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"InvTxBfTag", Set_InvTxBfTag_Proc},
-    {"ETxBfCodebook", of_other_chips<"Set_ETxBfCodebook_Proc", 3>},
-    {"ETxBfCoefficient", of_other_chips<"Set_ETxBfCoefficient_Proc", 3>},
-    {"ETxBfGrouping", of_other_chips<"Set_ETxBfGrouping_Proc", 2>},
+    {"ETxBfCodebook", check_unsupported_setting<"Set_ETxBfCodebook_Proc", 3>},
+    {"ETxBfCoefficient", check_unsupported_setting<"Set_ETxBfCoefficient_Proc", 3>},
+    {"ETxBfGrouping", check_unsupported_setting<"Set_ETxBfGrouping_Proc", 2>},
     {"ETxBfNoncompress", Set_ETxBfNoncompress_Proc},
     {"ETxBfIncapable", Set_ETxBfIncapable_Proc},
     {"ETxBfEnCond", Set_ETxBfEnCond_Proc},
     {"ITxBfEn", Set_ITxBfEn_Proc},
     {"ITxBfDivCal", Set_ITxBfDivCal_Proc},
-    {"NoSndgCntThrd", set_each_entry<&TXBF_STATE::no_sounding_threshold>},
-    {"NdpSndgStreams", set_each_entry<&TXBF_STATE::sounding_streams>},
+    {"NoSndgCntThrd", set_all_stations<&TXBF_STATE::no_sounding_threshold>},
+    {"NdpSndgStreams", set_all_stations<&TXBF_STATE::sounding_streams>},
     {"TxBfTxApply", Set_TxBfTxApply},
     {"TriggerSounding", Set_Trigger_Sounding_Proc},
     {"StopSounding", Set_Stop_Sounding_Proc},
     {"TxBfPfmuMemAlloc", Set_TxBfPfmuMemAlloc},
-    {"TxBfPfmuMemRelease", with_index<CmdPfmuMemRelease>},
+    {"TxBfPfmuMemRelease", run_with_index<CmdPfmuMemRelease>},
     {"TxBfPfmuMemAllocMapRead", Set_TxBfPfmuMemAllocMapRead},
     {"StaRecBfUpdate", Set_StaRecBfUpdate},
     {"StaRecBfRead", Set_StaRecBfRead},

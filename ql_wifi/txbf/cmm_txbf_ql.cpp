@@ -52,7 +52,7 @@ enum : u32 { // of a VHT capabilities information field
     VHT_BF_MU_BEAMFORMEE = 1u << 20,
 };
 
-u32 word_of(const u8 *bytes)
+u32 read_capability_word(const u8 *bytes)
 {
     le32 word;
     os_move_mem(&word, bytes, sizeof word);
@@ -75,18 +75,18 @@ bool ql_clientSupportsVhtETxBF(const VSMP_ADAPTER *pAd, u32 cap)
 
 int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *pAd, const u8 *ht_txbf_cap)
 {
-    return ql_clientSupportsETxBF(word_of(ht_txbf_cap), pAd->CommonCfg.ETxBfNoncompress != 0);
+    return ql_clientSupportsETxBF(read_capability_word(ht_txbf_cap), pAd->CommonCfg.ETxBfNoncompress != 0);
 }
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *pAd, const u8 *vht_cap_info)
 {
-    return ql_clientSupportsVhtETxBF(pAd, word_of(vht_cap_info));
+    return ql_clientSupportsVhtETxBF(pAd, read_capability_word(vht_cap_info));
 }
 
 // --- a station that joins -------------------------------------------------------------------------------------------
 // It is sounded with no more antennas than it can tell apart.
 static u8 sounding_streams(const VSMP_ADAPTER *pAd, const ASSOC_REQ_INFO *info, u8 antennas)
 {
-    const u32 cap = info->HtCapLen ? word_of(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
+    const u32 cap = info->HtCapLen ? read_capability_word(info->HtCap + offsetof(HT_CAPABILITY, TxBFCap)) : 0;
     const bool noncompressed = pAd->CommonCfg.ETxBfNoncompress != 0;
     u32 streams = antennas;
     if (cap & HT_BF_COMPRESSED && !noncompressed)
@@ -113,14 +113,14 @@ enum : u8 { TX_LEGACY = 1, TX_HT = 2, TX_VHT = 4 };
 constexpr u8 IMPLICIT_TIMEOUT = 24, IMPLICIT_TIMEOUT_NARROW = 72;
 
 // Numbers are of streams or antennas, less one.
-struct Shape {
+struct SoundingLimits {
     u8 most;      // antennas of the band
     u8 bw;        // BW_*
     u8 explicit_; // the station reports what it hears
 };
 
 u8 ht_streams(const u8 *mcs_set) { return mcs_set[2] ? 2 : mcs_set[1] ? 1 : 0; }
-u8 ht_streams_sent(const u8 *mcs_set) // when it sends others than it receives
+u8 ht_tx_streams(const u8 *mcs_set) // when it sends others than it receives
 {
     constexpr u8 defined = 0x01, unequal = 0x02, streams = 0x0C;
     const u8 how = mcs_set[12];
@@ -134,7 +134,7 @@ u8 vht_streams(u16 mcs_map)
     return streams;
 }
 
-void fill_explicit(TXBF_STAREC &record, const Shape &shape, u32 antennas, u32 own_antennas, u8 streams)
+void fill_explicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u32 antennas, u32 own_antennas, u8 streams)
 {
     record.ucNr = u8(std::min({antennas, own_antennas, u32(shape.most)}));
     record.ucNc = std::min(streams, record.ucNr);
@@ -142,7 +142,7 @@ void fill_explicit(TXBF_STAREC &record, const Shape &shape, u32 antennas, u32 ow
     record.uciBfTimeOut = IMPLICIT_TIMEOUT;
 }
 
-void fill_implicit(TXBF_STAREC &record, const Shape &shape, u8 streams)
+void fill_implicit_fields(TXBF_STAREC &record, const SoundingLimits &shape, u8 streams)
 {
     record.ucNr = shape.most;
     record.ucNc = std::min(streams, record.ucNr);
@@ -150,22 +150,22 @@ void fill_implicit(TXBF_STAREC &record, const Shape &shape, u8 streams)
     record.uciBfTimeOut = shape.bw <= BW_40 && record.ucNc == 0 ? IMPLICIT_TIMEOUT_NARROW : IMPLICIT_TIMEOUT;
 }
 
-void fill_ht(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Shape shape, TXBF_STAREC &record)
+void fill_ht_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
 {
     const le32 cap = entry.HtTxBfCap;
     record.ucTxMode = TX_HT;
     record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
     if (!record.fgETxBfCap)
-        return fill_implicit(record, shape, ht_streams_sent(entry.HtMcsSet));
+        return fill_implicit_fields(record, shape, ht_tx_streams(entry.HtMcsSet));
     le32 own = 0;
     ql_WrapSetETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
     record.fgSU_MU = 0;
-    fill_explicit(record, shape, field_get(cap, HT_BF_COMPRESSED_ANTENNAS), field_get(own, HT_BF_CHANNEL_ESTIMATION),
-                  ht_streams(entry.HtMcsSet));
+    fill_explicit_fields(record, shape, field_get(cap, HT_BF_COMPRESSED_ANTENNAS),
+                         field_get(own, HT_BF_CHANNEL_ESTIMATION), ht_streams(entry.HtMcsSet));
     record.ucNdpRate = u8(8 * record.ucNr);
 }
 
-void fill_vht(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Shape shape, TXBF_STAREC &record)
+void fill_vht_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, SoundingLimits shape, TXBF_STAREC &record)
 {
     constexpr u8 slow = 9, ndp_for_many = 7;
     const le32 cap = entry.VhtCapInfo;
@@ -173,18 +173,18 @@ void fill_vht(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, Shape shape, TXBF
     record.fgSU_MU = 0;
     record.fgETxBfCap = u8(pAd->chipOps.ClientSupportsVhtETxBF(pAd, cap.byte) & pAd->CommonCfg.ETxBfEnCond);
     if (!record.fgETxBfCap)
-        return fill_implicit(record, shape, vht_streams(entry.VhtTxMcsMap));
+        return fill_implicit_fields(record, shape, vht_streams(entry.VhtTxMcsMap));
     le32 own = 0;
     ql_WrapSetVHTETxBFCap(pAd, entry.wdev, pAd->CommonCfg.ETxBfEnCond, &own);
     record.fgSU_MU = own & VHT_BF_MU_BEAMFORMER && cap & VHT_BF_MU_BEAMFORMEE;
     record.ucSoundingPhy = 1;
     record.ucNdpaRate = record.ucReptPollRate = slow;
     record.ucNdpRate = record.fgSU_MU ? ndp_for_many : u8(0);
-    fill_explicit(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS), field_get(own, VHT_BF_SOUNDING_DIMENSIONS),
-                  vht_streams(entry.VhtRxMcsMap));
+    fill_explicit_fields(record, shape, field_get(cap, VHT_BF_BEAMFORMEE_STS),
+                         field_get(own, VHT_BF_SOUNDING_DIMENSIONS), vht_streams(entry.VhtRxMcsMap));
 }
 
-void need_memory(const Shape &shape, TXBF_STAREC &record)
+void set_pfmu_memory_size(const SoundingLimits &shape, TXBF_STAREC &record)
 {
     constexpr u8 g_ru2PfmuMemReq[4][4] = {{}, {1, 1}, {2, 4, 4}, {3, 5, 6}}, g_aPfmuTimeOfMem20M[4] = {0, 1, 2, 2};
     const u8 rows = record.fgETxBfCap == 1 ? shape.most : record.ucNr;
@@ -244,20 +244,20 @@ int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *, u8, u8 wcid)
         return FALSE;
     TXBF_STAREC &record = entry.rStaRecBf;
     const u8 hears = entry.RaEntry.fgRaValid ? entry.RaEntry.OpModeChannelWidth : u8(setting.BW);
-    const Shape shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
+    const SoundingLimits shape{.most = u8(tx_paths_of(pAd, entry.wdev) - 1), .bw = std::min(u8(setting.BW), hears)};
     if (setting.MODE == MODE_VHT)
-        fill_vht(pAd, entry, shape, record);
+        fill_vht_record(pAd, entry, shape, record);
     else if (setting.MODE >= MODE_HTMIX)
-        fill_ht(pAd, entry, shape, record);
+        fill_ht_record(pAd, entry, shape, record);
     else {
         record.ucTxMode = TX_LEGACY;
         record.fgETxBfCap = 0;
-        fill_implicit(record, shape, 0);
+        fill_implicit_fields(record, shape, 0);
         record.uciBfTimeOut = IMPLICIT_TIMEOUT;
     }
     record.uciBfNrow = shape.most;
     record.ucCBW = record.uciBfDBW = shape.bw;
-    need_memory(shape, record);
+    set_pfmu_memory_size(shape, record);
 
     LOG(LOG_BF, LOG_TRACE, "====================== BF StaRec Info =====================\n");
     print_fields(record, kLines);
@@ -287,7 +287,7 @@ int ql_AsicBfStaRecRelease(VSMP_ADAPTER *pAd, u8 bss_idx, u8 wcid)
     return FALSE;
 }
 
-void end_beams_on(VSMP_ADAPTER *pAd, u8 band)
+void stop_beamforming_on_band(VSMP_ADAPTER *pAd, u8 band)
 {
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -352,7 +352,7 @@ int AsicTxBfEnCondProc(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG &cfg)
             continue;
         int capable;
         if (cfg.PhyMode & WMODE_AC && is_5g_channel(cfg.Channel)) {
-            const u32 cap = word_of(cfg.pVhtCapInfo);
+            const u32 cap = read_capability_word(cfg.pVhtCapInfo);
             LOG(LOG_BF, LOG_TRACE, "VHT mode!");
             LOG(LOG_BF, LOG_TRACE, "STA : Bfee Cap =%d, Bfer Cap =%d!", field_get(cap, VHT_BF_SU_BEAMFORMEE),
                 field_get(cap, VHT_BF_SU_BEAMFORMER));

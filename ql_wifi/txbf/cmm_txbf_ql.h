@@ -10,7 +10,7 @@ int ql_WrapClientSupportsETxBF(VSMP_ADAPTER *, const u8 *ht_txbf_cap);
 int ql_WrapClientSupportsVhtETxBF(VSMP_ADAPTER *, const u8 *vht_cap_info);
 int ql_AsicBfStaRecUpdate(VSMP_ADAPTER *, WDEV *, u8 bss_idx, u8 wcid);
 int ql_AsicBfStaRecRelease(VSMP_ADAPTER *, u8 bss_idx, u8 wcid);
-void end_beams_on(VSMP_ADAPTER *, u8 band); // the other radio takes the engine
+void stop_beamforming_on_band(VSMP_ADAPTER *, u8 band); // the other radio takes the engine
 void ql_AsicClientBfCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Fill what the interface announces of beamforming. The condition is CommonCfg.ETxBfEnCond, or another for a frame.

@@ -33,7 +33,7 @@ bool pack_mu_numbers(const MU_NUMBERS &row, const char *text, MU_PAYLOAD *payloa
     for (u32 i = 0; i < MU_VALUE_NUM && row.widths[i]; i++)
         if (!(row.widths[i] & MU_ZERO))
             values[i] = *number++ & (0xFFFFFFFF >> (32 - row.widths[i]));
-    if (row.settle && !row.settle(values))
+    if (row.adjust && !row.adjust(values))
         return false;
 
     os_zero_mem(payload, sizeof *payload);
@@ -58,13 +58,13 @@ int run_command_row(VSMP_ADAPTER *pAd, const MU_COMMAND &row, char *text)
            send_mu(pAd, row.name, row.request, {payload.bytes, payload.length}) == STATUS_OK;
 }
 
-static bool index_first(u32 *values)
+static bool swap_first_two_values(u32 *values)
 {
     std::swap(values[0], values[1]);
     return true;
 }
 
-static bool two_to_four_users(u32 *values)
+static bool check_user_thresholds(u32 *values)
 {
     const bool allowed = values[0] >= 2 && values[1] <= 4;
     if (!allowed)
@@ -72,7 +72,7 @@ static bool two_to_four_users(u32 *values)
     return allowed;
 }
 
-static bool subtract_first_user(u32 *values)
+static bool convert_user_count_to_index(u32 *values)
 {
     if (values[0] < 2)
         return false;
@@ -81,7 +81,7 @@ static bool subtract_first_user(u32 *values)
 }
 
 template <u32 MOST>
-static bool at_most(u32 *values)
+static bool is_at_most(u32 *values)
 {
     return values[0] <= MOST;
 }
@@ -115,17 +115,17 @@ int SetMuEnableProc(VSMP_ADAPTER *pAd, char *value) { return run_command_row(pAd
 static constexpr MU_COMMAND kSet[] = {
     kEnable,
     {"set_mu_profile", "SetMuProfileProc",
-     {CMD_MU_SET_MUPROFILE_ENTRY}, {.widths = {8, 8, 4, MU_ZERO | 4, 8}, .hex = 0x04, .settle = index_first}},
+     {CMD_MU_SET_MUPROFILE_ENTRY}, {.widths = {8, 8, 4, MU_ZERO | 4, 8}, .hex = 0x04, .adjust = swap_first_two_values}},
     {"set_mu_grouptbl", "SetGroupTblEntryProc",
      {CMD_MU_SET_GROUP_TBL_ENTRY}, {{32, 2, 2, 1, 1, 1, 1, 8, 8, 8, 8, 8, 8, 8, 4, 4, 4, 4, 4, 4, 4, 4}}},
     {"set_mu_clustertbl", "SetClusterTblEntryProc",
      {CMD_MU_SET_CLUSTER_TBL_ENTRY}, {.widths = {32, 32, 32, 32, 32, 32, 32}, .hex = 0x7E}},
     {"set_mu_groupuserthreshold", "SetGroupUserThresholdProc",
-     {CMD_MU_SET_GROUP_USER_THRESHOLD}, {.widths = {8, 8}, .settle = two_to_four_users}},
+     {CMD_MU_SET_GROUP_USER_THRESHOLD}, {.widths = {8, 8}, .adjust = check_user_thresholds}},
     {"set_mu_groupnssthreshold", "SetGroupNssThresholdProc", {CMD_MU_SET_GROUP_NSS_THRESHOLD}, {{8, 8}}},
     {"set_mu_txreqmintime", "SetTxReqMinTimeProc", {CMD_MU_SET_TXREQ_MIN_TIME}, {.widths = {16}, .hex = 0x01}},
     {"set_mu_calcinitmcs", "SetCalculateInitMCSProc", {CMD_MU_SET_CALC_INIT_MCS, 8, MU_EVENT_STATUS}, {{32}}},
-    {"set_mu_sunsscheck", "SetSuNssCheckProc", {CMD_MU_SET_SU_NSS_CHECK}, {.widths = {8}, .settle = at_most<1>}},
+    {"set_mu_sunsscheck", "SetSuNssCheckProc", {CMD_MU_SET_SU_NSS_CHECK}, {.widths = {8}, .adjust = is_at_most<1>}},
     {"set_mu_txopdefault", "SetTxopDefaultProc", {CMD_MU_SET_TXOP_DEFAULT}, {{32}}},
     {"set_mu_sulossthreshold", "SetSuLossThresholdProc", {CMD_MU_SET_SU_LOSS_THRESHOLD}, {{16}}},
     {"set_mu_mugainthreshold", "SetMuGainThresholdProc", {CMD_MU_SET_MU_GAIN_THRESHOLD}, {{16}}},
@@ -136,8 +136,8 @@ static constexpr MU_COMMAND kSet[] = {
     {.keyword = "set_mu_trigger_mutx", .handler = SetTriggerMuTxProc},
     {"set_mu_trigger_degroup", "SetTriggerDegroupProc", {CMD_MU_SET_TRIGGER_DEGROUP}, {{8}}},
     {"set_mu_trigger_group", "SetTriggerGroupProc",
-     {CMD_MU_SET_TRIGGER_GROUP}, {.widths = {8}, .settle = subtract_first_user}},
-    {"set_mu_trigger_bbp", "SetTriggerBbpProc", {CMD_MU_SET_TRIGGER_BBP}, {.widths = {16}, .settle = at_most<2048>}},
+     {CMD_MU_SET_TRIGGER_GROUP}, {.widths = {8}, .adjust = convert_user_count_to_index}},
+    {"set_mu_trigger_bbp", "SetTriggerBbpProc", {CMD_MU_SET_TRIGGER_BBP}, {.widths = {16}, .adjust = is_at_most<2048>}},
     {"set_mu_trigger_sounding", "SetTriggerSndProc", {CMD_MU_SET_TRIGGER_SND}, {{MU_ZERO | 16}}},
 };
 static constexpr MU_COMMAND kShow[] = {

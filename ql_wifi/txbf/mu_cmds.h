@@ -28,7 +28,7 @@ struct MU_NUMBERS {
     u8 widths[MU_VALUE_NUM] = {}; // in bits, from the lowest on; the text has the numbers in the same order
     char separator = '_';
     u32 hex = 0;
-    bool (*settle)(u32 *values) = nullptr; // a last look at the values, cut to their widths. False: refused
+    bool (*adjust)(u32 *values) = nullptr; // a last look at the values, cut to their widths. False: refused
 };
 
 struct MU_PAYLOAD {

@@ -110,7 +110,7 @@ static const MU_EVENT_ROW *find_event(u32 event)
     return nullptr;
 }
 
-static bool holds(std::span<const u8> values, std::span<const MU_FIELDS> fields)
+static bool has_all_fields(std::span<const u8> values, std::span<const MU_FIELDS> fields)
 {
     u32 bits = 0;
     for (const MU_FIELDS &field : fields)
@@ -155,7 +155,7 @@ bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
     PRINT(row->line, __func__);
     const bool is_status = row->event == MU_EVENT_STATUS || row->event == MU_EVENT_PQT_STATUS;
     const bool taken = take_mu_answer(row->callback, msg, reply);
-    if (!holds(reply.subspan(sizeof *event), row->fields))
+    if (!has_all_fields(reply.subspan(sizeof *event), row->fields))
         return false;
     if (taken || is_status)
         show_values(*row, reply);

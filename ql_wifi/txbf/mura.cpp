@@ -65,7 +65,7 @@ static void show_candidate(const u8 (&groups)[GROUP_NUM])
 }
 
 // Which of the two is the later one changes.
-static u32 between(const le32 (&time)[2])
+static u32 time_difference(const le32 (&time)[2])
 {
     const u32 ahead = time[0] - time[1];
     return std::min(ahead, 0u - ahead);
@@ -99,8 +99,8 @@ static void show_state(const MuraState &state)
     show_list("MU-RGA MU Succ Sounding Counter :", state.sounded);
     show_list("MU-RGA MU Fail Sounding Counter :", state.not_sounded);
     show_list("MU-RGA MU Sounding Fail Rate :", state.sounding_fail_rate);
-    PRINT(" Sounding Period : %d ms", between(state.sounding_time));
-    PRINT(" Group Period : %d ms", between(state.group_time));
+    PRINT(" Sounding Period : %d ms", time_difference(state.sounding_time));
+    PRINT(" Group Period : %d ms", time_difference(state.group_time));
 }
 
 static void show_group(const MuraGroup &group)
@@ -133,7 +133,7 @@ static void show_fallback(const MuraFallback &state)
 // --- answers ------------------------------------------------------------------------------------------------------
 
 template <class State, void (*Show)(const State &)>
-static bool show_as(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool print_state_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *state = reply_at<State>(reply);
     if (!take_mu_answer(name, msg, reply) || !state)
@@ -150,11 +150,11 @@ bool MuraEventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
     PRINT("%s: u4EventId = %u, len = %u", __func__, u32(*event), reply.size());
     switch (*event) {
     case MURA_EVENT_GET_ALGORITHM_STATE:
-        return show_as<MuraState, show_state>("mura_algorithm_state_callback", msg, reply);
+        return print_state_reply<MuraState, show_state>("mura_algorithm_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_GROUP_STATE:
-        return show_as<MuraGroup, show_group>("mura_algorithm_group_state_callback", msg, reply);
+        return print_state_reply<MuraGroup, show_group>("mura_algorithm_group_state_callback", msg, reply);
     case MURA_EVENT_GET_ALGORITHM_HWFB_STATE:
-        return show_as<MuraFallback, show_fallback>("mura_algorithm_hwfb_state_callback", msg, reply);
+        return print_state_reply<MuraFallback, show_fallback>("mura_algorithm_hwfb_state_callback", msg, reply);
     default:
         return false;
     }
@@ -162,7 +162,7 @@ bool MuraEventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 
 // --- commands -----------------------------------------------------------------------------------------------------
 
-static constexpr MU_REQUEST mura(u8 id, u16 reply = 0, u8 event = 0)
+static constexpr MU_REQUEST mura_request(u8 id, u16 reply = 0, u8 event = 0)
 {
     return {.id = id, .reply = reply, .event = event, .ext = EXT_CMD_ID_MURA_CTRL};
 }
@@ -170,11 +170,11 @@ static constexpr MU_REQUEST mura(u8 id, u16 reply = 0, u8 event = 0)
 void SetMuraPlatformTypeProc(VSMP_ADAPTER *pAd)
 {
     constexpr u8 access_point[sizeof(le32)] = {};
-    send_mu(pAd, __func__, mura(CMD_MURA_SET_PLATFORM_TYPE), access_point);
+    send_mu(pAd, __func__, mura_request(CMD_MURA_SET_PLATFORM_TYPE), access_point);
 }
 
 static constexpr MU_COMMAND kTest{
-    "mura_algorithm_test", "SetMuraTestAlgorithmProc", mura(CMD_MURA_SET_TEST_ALGORITHM), {{16}}};
+    "mura_algorithm_test", "SetMuraTestAlgorithmProc", mura_request(CMD_MURA_SET_TEST_ALGORITHM), {{16}}};
 
 static int SetMuraTestAlgorithmInit(VSMP_ADAPTER *pAd, char *text)
 {
@@ -205,10 +205,10 @@ static int SetMuraFixedGroupRateProc(VSMP_ADAPTER *pAd, char *text)
         payload[1 + i] = u8(wlan);
         payload[5 + i / 2] |= u8(((is_high ? rate - rate_offset : rate) & 15) << 4 * (i % 2));
     }
-    return send_mu(pAd, __func__, mura(CMD_MURA_SET_FIXED_GROUP_RATE), payload) == STATUS_OK;
+    return send_mu(pAd, __func__, mura_request(CMD_MURA_SET_FIXED_GROUP_RATE), payload) == STATUS_OK;
 }
 
-static bool tell_whether_first_is_0(u32 *values)
+static bool set_flag_if_next_is_zero(u32 *values)
 {
     values[0] = values[1] == 0;
     return true;
@@ -217,12 +217,12 @@ static bool tell_whether_first_is_0(u32 *values)
 // "1", "2-GROUP" or "3".
 static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
 {
-    static constexpr MU_REQUEST state = mura(CMD_MURA_GET_ALGORITHM_STATE, sizeof(MuraState),
-                                             MURA_EVENT_GET_ALGORITHM_STATE),
-                                group = mura(CMD_MURA_GET_ALGORITHM_GROUP_STATE, sizeof(MuraGroup),
-                                             MURA_EVENT_GET_ALGORITHM_GROUP_STATE),
-                                fallback = mura(CMD_MURA_GET_ALGORITHM_HWFB_STATE, sizeof(MuraFallback),
-                                                MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
+    static constexpr MU_REQUEST state = mura_request(CMD_MURA_GET_ALGORITHM_STATE, sizeof(MuraState),
+                                                     MURA_EVENT_GET_ALGORITHM_STATE),
+                                group = mura_request(CMD_MURA_GET_ALGORITHM_GROUP_STATE, sizeof(MuraGroup),
+                                                     MURA_EVENT_GET_ALGORITHM_GROUP_STATE),
+                                fallback = mura_request(CMD_MURA_GET_ALGORITHM_HWFB_STATE, sizeof(MuraFallback),
+                                                        MURA_EVENT_GET_ALGORITHM_HWFB_STATE);
     u32 numbers[2];
     if (!read_mu_numbers(text, '-', {numbers, 1}))
         return FALSE;
@@ -241,15 +241,18 @@ static int GetMuraMonitorStateProc(VSMP_ADAPTER *pAd, char *text)
 
 static constexpr MU_COMMAND kSet[] = {
     kTest,
-    {"mura_periodic_sounding", "SetMuraPeriodicSndProc", mura(CMD_MURA_SET_PERIODIC_SND), {{MU_ZERO | 16}}},
+    {"mura_periodic_sounding", "SetMuraPeriodicSndProc", mura_request(CMD_MURA_SET_PERIODIC_SND), {{MU_ZERO | 16}}},
     {.keyword = "mura_algorithm_init", .handler = SetMuraTestAlgorithmInit},
-    {"mura_algorithm_fixed", "SetMuraFixedRateProc", mura(CMD_MURA_SET_FIXED_RATE), {{8}}},
+    {"mura_algorithm_fixed", "SetMuraFixedRateProc", mura_request(CMD_MURA_SET_FIXED_RATE), {{8}}},
     {.keyword = "mura_algorithm_fixed_group", .handler = SetMuraFixedGroupRateProc},
     {"mura_sounding_fixed_param",
      "SetMuraFixedSndParamProc",
-     mura(CMD_MURA_SET_FIXED_SND_PARAM),
-     {.widths = {MU_ZERO | 8, 8, 8, 8, 8}, .separator = '-', .settle = tell_whether_first_is_0}},
-    {"mura_disabe_CN3_CN4", "SetMuraDisableCN3CN4Proc", mura(CMD_MURA_SET_DISABLE_CN3_CN4), {{8, MU_ZERO | 24}}},
+     mura_request(CMD_MURA_SET_FIXED_SND_PARAM),
+     {.widths = {MU_ZERO | 8, 8, 8, 8, 8}, .separator = '-', .adjust = set_flag_if_next_is_zero}},
+    {"mura_disabe_CN3_CN4",
+     "SetMuraDisableCN3CN4Proc",
+     mura_request(CMD_MURA_SET_DISABLE_CN3_CN4),
+     {{8, MU_ZERO | 24}}},
 };
 static constexpr MU_COMMAND kShow[] = {{.keyword = "mura_algorithm_monitor", .handler = GetMuraMonitorStateProc}};
 const COMMAND_FILE mura_cmds{.set = commands_of<kSet>, .show = commands_of<kShow>};

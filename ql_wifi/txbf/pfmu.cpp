@@ -204,7 +204,7 @@ struct PFMU_SUBCARRIER {
 WIRE_SIZE(TOOL_SUBCARRIER, 20);
 WIRE_SIZE(PFMU_SUBCARRIER, 8);
 
-static PFMU_SUBCARRIER translate(const TOOL_SUBCARRIER &from, u32 paths, bool second_band)
+static PFMU_SUBCARRIER translate_subcarrier(const TOOL_SUBCARRIER &from, u32 paths, bool second_band)
 {
     u16 v[5];
     for (u32 i = 0; i < std::size(v); i++)
@@ -226,7 +226,7 @@ int TxBfProfileDataFormatTranslate(VSMP_ADAPTER *pAd, const u8 from[1280], u8 to
     for (u32 i = 0; i < PFMU_20M_SUBCARRIERS; i++) {
         TOOL_SUBCARRIER subcarrier;
         os_move_mem(&subcarrier, from + i * sizeof subcarrier, sizeof subcarrier);
-        const PFMU_SUBCARRIER translated = translate(subcarrier, paths, second_band);
+        const PFMU_SUBCARRIER translated = translate_subcarrier(subcarrier, paths, second_band);
         os_move_mem(to + i * sizeof translated, &translated, sizeof translated);
     }
     return TRUE;

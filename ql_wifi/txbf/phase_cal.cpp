@@ -39,7 +39,7 @@ static_assert(std::size(kPhases) == sizeof IBF_PHASES{}.Groups[0]);
 
 // Walks over the phases that the group has: (phase, its place in the report, its place in the slot).
 template <class Visit>
-static void each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
+static void for_each_phase(IBF_PHASES &phases, u8 group, const Visit &visit)
 {
     u8 *place = group == 0 ? phases.Group0 : phases.Groups[group - 1];
     for (u32 i = 0; i < std::size(kPhases); i++)
@@ -55,16 +55,16 @@ struct PhaseReport {
 };
 WIRE_SIZE(PhaseReport, 42);
 
-static void take_check(IBF_PHASES &phases, u8 group, u8 status)
+static void store_check_result(IBF_PHASES &phases, u8 group, u8 status)
 {
     constexpr u8 passed = 1;
     phases.Failed[group] = status != passed;
     phases.AnyFailed |= phases.Failed[group];
 }
 
-static void take_phases(IBF_PHASES &phases, u8 part, u8 group, bool sx2, const PhaseReport &report)
+static void store_measured_phases(IBF_PHASES &phases, u8 part, u8 group, bool sx2, const PhaseReport &report)
 {
-    each_phase(phases, group, [&](const PHASE &phase, u32 i, u8 &kept) {
+    for_each_phase(phases, group, [&](const PHASE &phase, u32 i, u8 &kept) {
         if (phase.part != part || (group != 0 && phase.sx2 != sx2))
             return;
         kept = report.phase[i];
@@ -81,9 +81,9 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
         return;
 
     if (kind == CHECKED || kind == CHECKED_AGAIN)
-        take_check(pAd->IBfPhases, group, status);
+        store_check_result(pAd->IBfPhases, group, status);
     else
-        take_phases(pAd->IBfPhases, group_l_m_h, group, sx2, report);
+        store_measured_phases(pAd->IBfPhases, group_l_m_h, group, sx2, report);
 
     PRINT("Group : %d", group);
     PRINT("Calibration == 1? or Verification == 2? : %d", kind);
@@ -99,48 +99,62 @@ void iBFPhaseCalReport(VSMP_ADAPTER *pAd, u8 group_l_m_h, u8 group, u8 sx2, u8 s
 
 // --- the EEPROM image ---------------------------------------------------------------------------------------------
 
-struct RUN { // bytes that lie together in the image and in IBF_PHASES
+struct EEPROM_RANGE { // bytes that lie together in the image and in IBF_PHASES
     u16 offset, length, at;
 };
-constexpr u16 at_group(u32 group) { return u16(offsetof(IBF_PHASES, Groups) + (group - 1) * std::size(kPhases)); }
-static constexpr RUN kGroups[] = {
+constexpr u16 offset_of_group(u32 group)
+{
+    return u16(offsetof(IBF_PHASES, Groups) + (group - 1) * std::size(kPhases));
+}
+static constexpr EEPROM_RANGE kGroupRanges[] = {
     // Group 2 has room for 26 phases: its last four are not kept.
-    {0x220, 21, 0},           {0x235, 30, at_group(1)}, {0x253, 26, at_group(2)},
-    {0x26D, 30, at_group(3)}, {0x28B, 30, at_group(4)}, {0x2A9, 30, at_group(5)},
-    {0x2C7, 30, at_group(6)}, {0x2E5, 30, at_group(7)}, {0x340, 30, at_group(8)},
+    {0x220, 21, 0},
+    {0x235, 30, offset_of_group(1)},
+    {0x253, 26, offset_of_group(2)},
+    {0x26D, 30, offset_of_group(3)},
+    {0x28B, 30, offset_of_group(4)},
+    {0x2A9, 30, offset_of_group(5)},
+    {0x2C7, 30, offset_of_group(6)},
+    {0x2E5, 30, offset_of_group(7)},
+    {0x340, 30, offset_of_group(8)},
 };
-static_assert(std::size(kGroups) == GROUP_NUM);
-static constexpr RUN kWhole[] = {
-    {0x220, 51, 0}, {0x253, 26, at_group(2)}, {0x26D, 150, at_group(3)}, {0x340, 30, at_group(8)}};
-static constexpr RUN kCleared[] = {{0x220, 21, 0}, {0x235, 206, at_group(1)}, {0x340, 30, at_group(8)}};
+static_assert(std::size(kGroupRanges) == GROUP_NUM);
+static constexpr EEPROM_RANGE kAllRanges[] = {
+    {0x220, 51, 0}, {0x253, 26, offset_of_group(2)}, {0x26D, 150, offset_of_group(3)}, {0x340, 30, offset_of_group(8)}};
+static constexpr EEPROM_RANGE kClearedRanges[] = {
+    {0x220, 21, 0}, {0x235, 206, offset_of_group(1)}, {0x340, 30, offset_of_group(8)}};
 
-static u8 *bytes_of(VSMP_ADAPTER *pAd, const RUN &run) { return reinterpret_cast<u8 *>(&pAd->IBfPhases) + run.at; }
+static u8 *phases_in_range(VSMP_ADAPTER *pAd, const EEPROM_RANGE &run)
+{
+    return reinterpret_cast<u8 *>(&pAd->IBfPhases) + run.at;
+}
 
-static int write_runs(VSMP_ADAPTER *pAd, std::span<const RUN> runs)
+static int write_phase_ranges(VSMP_ADAPTER *pAd, std::span<const EEPROM_RANGE> runs)
 {
     const auto write = pAd->chipOps.eewrite_with_range;
     int done = write ? TRUE : FALSE; // other stores than the flash have no room for them
-    for (const RUN &run : runs)
-        if (write && write(pAd, run.offset, run.length, bytes_of(pAd, run)) != 0)
+    for (const EEPROM_RANGE &run : runs)
+        if (write && write(pAd, run.offset, run.length, phases_in_range(pAd, run)) != 0)
             done = FALSE;
     return done;
 }
 
-static int store_group(VSMP_ADAPTER *pAd, u8 group)
+static int store_phase_group(VSMP_ADAPTER *pAd, u8 group)
 {
     if (group >= GROUP_NUM)
         return FALSE;
-    const int done = write_runs(pAd, {&kGroups[group], 1});
-    each_phase(pAd->IBfPhases, group, [group](const PHASE &phase, u32, u8 kept) { PRINT(phase.line, group, kept); });
+    const int done = write_phase_ranges(pAd, {&kGroupRanges[group], 1});
+    for_each_phase(pAd->IBfPhases, group,
+                   [group](const PHASE &phase, u32, u8 kept) { PRINT(phase.line, group, kept); });
     return done;
 }
 
-static int store_all(VSMP_ADAPTER *pAd)
+static int store_all_phases(VSMP_ADAPTER *pAd)
 {
     const IBF_PHASES &phases = pAd->IBfPhases;
     if (!phases.AnyFailed) {
         PRINT("All of groups can pass criterion and calibrated phases can be written into EEPROM");
-        return write_runs(pAd, kWhole);
+        return write_phase_ranges(pAd, kAllRanges);
     }
     PRINT("Calibrated phases can't be written into EEPROM because some groups can't pass criterion!!!");
     for (u32 group = 0; group < GROUP_NUM; group++)
@@ -148,18 +162,18 @@ static int store_all(VSMP_ADAPTER *pAd)
     return FALSE;
 }
 
-static int clear_all(VSMP_ADAPTER *pAd)
+static int clear_all_phases(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(pAd->IBfPhases.Group0, sizeof pAd->IBfPhases.Group0);
     os_zero_mem(pAd->IBfPhases.Groups, sizeof pAd->IBfPhases.Groups);
-    return write_runs(pAd, kCleared);
+    return write_phase_ranges(pAd, kClearedRanges);
 }
 
 int iBFPhaseCalE2PInit(VSMP_ADAPTER *pAd)
 {
     IBF_PHASES &phases = pAd->IBfPhases;
-    for (const RUN &run : kWhole)
-        vs54xx_eeprom_read_with_range(pAd, run.offset, run.length, bytes_of(pAd, run));
+    for (const EEPROM_RANGE &run : kAllRanges)
+        vs54xx_eeprom_read_with_range(pAd, run.offset, run.length, phases_in_range(pAd, run));
     phases.AnyFailed = FALSE;
     os_zero_mem(phases.Failed, sizeof phases.Failed);
     return pAd->chipOps.eeread_with_range ? TRUE : FALSE;
@@ -169,11 +183,11 @@ int iBFPhaseCalE2PUpdate(VSMP_ADAPTER *pAd, u8 group, u8, u8 type)
 {
     switch (type) {
     case IBF_STORE_GROUP:
-        return store_group(pAd, group);
+        return store_phase_group(pAd, group);
     case IBF_STORE_ALL:
-        return store_all(pAd);
+        return store_all_phases(pAd);
     case IBF_CLEAR:
-        return clear_all(pAd);
+        return clear_all_phases(pAd);
     case IBF_RELOAD:
         return iBFPhaseCalE2PInit(pAd);
     default:

@@ -10,7 +10,7 @@
 // --- what is set --------------------------------------------------------------------------------------------------
 
 template <Wire P>
-static int tell(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
+static int send_pqt_command(VSMP_ADAPTER *pAd, const char *name, u8 request, const P &payload)
 {
     return send_mu(pAd, name, {request}, payload) == STATUS_OK ? STATUS_OK : STATUS_FAIL;
 }
@@ -26,26 +26,29 @@ int pqt_wifi_test_mu_set_sta_gid_and_up(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_ST
 {
     constexpr MU_FIELDS fields[] = {{32, 2, "gid[%u] = %u"}, {32, 4, "up[%u] = %u"}};
     show("%s: MU_STRUCT_MU_STA_PARAM", __func__, fields, *station);
-    return tell(pAd, __func__, CMD_PQT_SET_STA_GID_AND_UP, *station);
+    return send_pqt_command(pAd, __func__, CMD_PQT_SET_STA_GID_AND_UP, *station);
 }
 
-static int tell_value(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 value)
+static int send_pqt_value(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 value)
 {
     PRINT("%s: value = %u", name, value);
-    return tell(pAd, name, request, value);
+    return send_pqt_command(pAd, name, request, value);
 }
-int pqt_wifi_test_mu_set_enable(VSMP_ADAPTER *pAd, u8 on) { return tell_value(pAd, __func__, CMD_PQT_SET_ENABLE, on); }
+int pqt_wifi_test_mu_set_enable(VSMP_ADAPTER *pAd, u8 on)
+{
+    return send_pqt_value(pAd, __func__, CMD_PQT_SET_ENABLE, on);
+}
 int pqt_wifi_test_snr_offset_set(VSMP_ADAPTER *pAd, u8 offset)
 {
-    return tell_value(pAd, __func__, CMD_PQT_SET_SNR_OFFSET, offset);
+    return send_pqt_value(pAd, __func__, CMD_PQT_SET_SNR_OFFSET, offset);
 }
 int pqt_wifi_test_mu_set_zero_nss(VSMP_ADAPTER *pAd, u8 value)
 {
-    return tell_value(pAd, __func__, CMD_PQT_SET_ZERO_NSS, value);
+    return send_pqt_value(pAd, __func__, CMD_PQT_SET_ZERO_NSS, value);
 }
 int pqt_wifi_test_mu_speed_up_lq(VSMP_ADAPTER *pAd, u8 value)
 {
-    return tell_value(pAd, __func__, CMD_PQT_SET_SPEED_UP_LQ, value);
+    return send_pqt_value(pAd, __func__, CMD_PQT_SET_SPEED_UP_LQ, value);
 }
 
 struct PqtGroup {
@@ -77,7 +80,7 @@ int pqt_wifi_test_mu_group_set(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_GROUP *grou
         cmd.init_mcs[i] = u8(group->userInitMCS[i]);
         cmd.pf_mu_id[i] = u8(group->userMuPfId[i]);
     }
-    return tell(pAd, __func__, CMD_PQT_SET_GROUP, cmd);
+    return send_pqt_command(pAd, __func__, CMD_PQT_SET_GROUP, cmd);
 }
 
 struct METRIC_KIND { // by METRIC_TABLE_*
@@ -140,7 +143,7 @@ int pqt_wifi_test_mu_trigger_mu_tx(VSMP_ADAPTER *pAd, const MU_STRUCT_TRIGGER_MU
                                      .aucWlanIndexArray = {1, 2, 3, 4}};
     os_move_mem(frame.au4PayloadLength, given->payload_length, sizeof frame.au4PayloadLength);
     show("%s:MD_SET_TRIGGER_MU_TX_FRAME", __func__, fields, frame);
-    return tell(pAd, __func__, CMD_MU_SET_TRIGGER_MU_TX, frame);
+    return send_pqt_command(pAd, __func__, CMD_MU_SET_TRIGGER_MU_TX, frame);
 }
 
 // --- what is computed ---------------------------------------------------------------------------------------------
@@ -164,25 +167,26 @@ static constexpr MU_FIELDS kSuLq[] = {
 int pqt_wifi_test_mu_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
     show("%s: CMD_PQT_SET_MU_CALC_LQ", __func__, kMuLq, *users);
-    return tell(pAd, __func__, CMD_PQT_SET_MU_CALC_LQ, *users);
+    return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_LQ, *users);
 }
 
 int pqt_wifi_test_mu_cal_init_mcs(VSMP_ADAPTER *pAd, const MU_STRUCT_MU_LQ *users)
 {
     show("%s: CMD_PQT_SET_MU_CALC_INIT_MCS", __func__, kMuLq, *users);
-    return tell(pAd, __func__, CMD_PQT_SET_MU_CALC_INIT_MCS, *users);
+    return send_pqt_command(pAd, __func__, CMD_PQT_SET_MU_CALC_INIT_MCS, *users);
 }
 
 int pqt_wifi_test_su_cal_lq(VSMP_ADAPTER *pAd, const MU_STRUCT_SU_LQ *user)
 {
     show("%s: CMD_PQT_SET_SU_CALC_LQ", __func__, kSuLq, *user);
-    return tell(pAd, __func__, CMD_PQT_SET_SU_CALC_LQ, *user);
+    return send_pqt_command(pAd, __func__, CMD_PQT_SET_SU_CALC_LQ, *user);
 }
 
 // --- what is read -------------------------------------------------------------------------------------------------
 
 template <Wire Report>
-static int ask(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::span<const u8> payload, Report *report)
+static int request_pqt_report(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::span<const u8> payload,
+                              Report *report)
 {
     const MU_REQUEST query{request, sizeof(le32) + sizeof *report, event};
     const std::span memory{reinterpret_cast<u8 *>(report), sizeof *report};
@@ -191,24 +195,25 @@ static int ask(VSMP_ADAPTER *pAd, const char *name, u8 request, u8 event, std::s
 
 int pqt_wifi_test_mu_get_lq(VSMP_ADAPTER *pAd, MU_STRUCT_LQ_REPORT *report)
 {
-    return ask(pAd, __func__, CMD_PQT_GET_MU_CALC_LQ, MU_EVENT_PQT_GET_LQ, {}, report);
+    return request_pqt_report(pAd, __func__, CMD_PQT_GET_MU_CALC_LQ, MU_EVENT_PQT_GET_LQ, {}, report);
 }
 
 int pqt_wifi_test_su_get_lq(VSMP_ADAPTER *pAd, SU_STRUCT_LQ_REPORT *report)
 {
-    return ask(pAd, __func__, CMD_PQT_GET_SU_CALC_LQ, MU_EVENT_PQT_GET_SU_LQ, {}, report);
+    return request_pqt_report(pAd, __func__, CMD_PQT_GET_SU_CALC_LQ, MU_EVENT_PQT_GET_SU_LQ, {}, report);
 }
 
 int pqt_wifi_test_mu_get_init_mcs(VSMP_ADAPTER *pAd, u32 group_index, MU_STRUCT_INIT_MCS *report)
 {
     PRINT("%s: group_index = %u", __func__, group_index);
-    return ask(pAd, __func__, CMD_PQT_GET_INIT_MCS, MU_EVENT_PQT_GET_INIT_MCS, le32(group_index).byte, report);
+    return request_pqt_report(pAd, __func__, CMD_PQT_GET_INIT_MCS, MU_EVENT_PQT_GET_INIT_MCS, le32(group_index).byte,
+                              report);
 }
 
 int pqt_wifi_test_mu_get_qd(VSMP_ADAPTER *pAd, u8 subcarrier, MU_STRUCT_MU_QD *report)
 {
     PRINT("%s: subcarrier = %u", __func__, subcarrier);
-    return ask(pAd, __func__, CMD_PQT_GET_QD, MU_EVENT_PQT_GET_QD, {&subcarrier, 1}, report);
+    return request_pqt_report(pAd, __func__, CMD_PQT_GET_QD, MU_EVENT_PQT_GET_QD, {&subcarrier, 1}, report);
 }
 
 // --- the same as commands -----------------------------------------------------------------------------------------
@@ -247,11 +252,11 @@ static int enable(VSMP_ADAPTER *pAd, const u8 *values)
     return pqt_wifi_test_mu_set_enable(pAd, values[0]);
 }
 
-struct Filling {
+struct MetricFill {
     le32 type;
     u8 value;
 };
-static int fill_table(VSMP_ADAPTER *pAd, const Filling *filling)
+static int fill_metric_table(VSMP_ADAPTER *pAd, const MetricFill *filling)
 {
     const u32 type = filling->type;
     if (type >= std::size(kMetrics)) {
@@ -321,7 +326,7 @@ static constexpr PQT_COMMAND kSet[] = {
     {"pqt_mu_set_snr_offset", kByte, value<pqt_wifi_test_snr_offset_set>},
     {"pqt_mu_set_zero_nss", kByte, value<pqt_wifi_test_mu_set_zero_nss>},
     {"pqt_mu_set_speedup_lq", kByte, value<pqt_wifi_test_mu_speed_up_lq>},
-    {"pqt_mu_set_mu_tbl", {.widths = {32, 8}, .separator = ':'}, record<Filling, fill_table>},
+    {"pqt_mu_set_mu_tbl", {.widths = {32, 8}, .separator = ':'}, record<MetricFill, fill_metric_table>},
     {"pqt_mu_set_group", kNone, set_example_group},
     {"pqt_mu_set_enable", kByte, enable},
     {"pqt_mu_set_gid_up",

@@ -13,23 +13,23 @@ namespace {
 
 using Bytes = std::vector<u8>;
 
-struct FactoryStore : Factory, testing::Test {
-    explicit FactoryStore(const std::string &store = "4") : Factory("SSID=ci\nE2pAccessMode=" + store + "\n")
+struct CalibrationStorage : AteTestbed, testing::Test {
+    explicit CalibrationStorage(const std::string &store = "4") : AteTestbed("SSID=ci\nE2pAccessMode=" + store + "\n")
     {
         std::filesystem::create_directories(root + "/etc/wlan"); // for the image
         EXPECT_EQ(0, QL_ATEStart(pAd));
     }
-    ~FactoryStore() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+    ~CalibrationStorage() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 
-    Bytes part(u32 offset, u32 length) const
+    Bytes storedBytes(u32 offset, u32 length) const
     {
         std::ifstream file(root + "/etc/wireless/VS5460/CALDATA1.bin", std::ios::binary);
         Bytes all{std::istreambuf_iterator<char>(file), {}};
         all.resize(std::max<std::size_t>(all.size(), offset + length));
         return {all.begin() + offset, all.begin() + offset + length};
     }
-    Bytes dcoc(u32 record) const { return part(CAL_DCOC_OFFSET + 256 * record, 256); }
-    Bytes dpd(u32 record) const { return part(CAL_DPD_OFFSET + 216 * record, 216); }
+    Bytes dcoc(u32 record) const { return storedBytes(CAL_DCOC_OFFSET + 256 * record, 256); }
+    Bytes dpd(u32 record) const { return storedBytes(CAL_DPD_OFFSET + 216 * record, 216); }
     u16 flags() const
     {
         u16 word = 0;
@@ -41,7 +41,7 @@ const Bytes kNoDcoc(256), kNoDpd(216);
 
 } // namespace
 
-TEST_F(FactoryStore, OfOneBandLeavesTheOther)
+TEST_F(CalibrationStorage, StoringOneBandKeepsTheOtherBand)
 {
     ASSERT_EQ(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
     const Bytes low = dcoc(30), last = dcoc(33);
@@ -67,7 +67,7 @@ TEST_F(FactoryStore, OfOneBandLeavesTheOther)
     EXPECT_TRUE(station("phone").join("ci"));
 }
 
-TEST_F(FactoryStore, TellsWhenItCouldNotBeHadOrStored)
+TEST_F(CalibrationStorage, FailsIfFirmwareOrFileWriteFails)
 {
     kernel.faults.file_write = 1;
     EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
@@ -77,7 +77,7 @@ TEST_F(FactoryStore, TellsWhenItCouldNotBeHadOrStored)
     EXPECT_NE(0, QlATE_Pre_Cal_Proc(pAd, 0, 2)) << "there is no such group";
 }
 
-TEST_F(FactoryStore, TrimsAmplifiersAndRunsAll)
+TEST_F(CalibrationStorage, StoresPaTrimAndPreCalibration)
 {
     constexpr u32 words[] = {0x22221111, 0x44443333, 0x66665555, 0x88887777};
     ASSERT_EQ(0, QlATE_PA_Trim_Proc(pAd, words));
@@ -93,7 +93,7 @@ TEST_F(FactoryStore, TrimsAmplifiersAndRunsAll)
 }
 
 // The test's power is nobody's for good, unless somebody writes the image back.
-TEST_F(FactoryStore, HoldsResultsAndTheirMarksAloneFromTheNextOpenOn)
+TEST_F(CalibrationStorage, NextOpenRestoresCalibrationButNotTestPower)
 {
     constexpr u8 power = 0x58, tested = 0x0B;
     ASSERT_NE(tested, pAd->e2p_buffer[power]);
@@ -118,7 +118,7 @@ TEST_F(FactoryStore, HoldsResultsAndTheirMarksAloneFromTheNextOpenOn)
 }
 
 // The factory compares the card's address with the label on its box, right behind the test.
-TEST_F(FactoryStore, HoldsAgainWhenTheTestEnds)
+TEST_F(CalibrationStorage, StopRestoresStoredEepromImage)
 {
     constexpr u32 first = 0x58, second = 0x5E,
                   table = 0x34; // powers of two antennas, and where the firmware's part begins
@@ -135,9 +135,9 @@ TEST_F(FactoryStore, HoldsAgainWhenTheTestEnds)
     EXPECT_TRUE(station("phone").join("ci"));
 }
 
-TEST(FactoryEfuse, TakesNoCalibration)
+TEST(CalibrationStorageEfuse, RejectsCalibration)
 {
-    Factory house("SSID=ci\nE2pAccessMode=1\n");
+    AteTestbed house("SSID=ci\nE2pAccessMode=1\n");
     EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
     EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
     EXPECT_NE(0, QlATE_Pre_Cal_Proc(house.pAd, 0, 0));

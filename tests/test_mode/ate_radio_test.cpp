@@ -5,14 +5,17 @@
 
 namespace {
 
-struct TestRadio : Factory, testing::Test {
-    explicit TestRadio(const std::string &profile = "SSID=ci\n") : Factory(profile) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
-    ~TestRadio() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+struct AteRadio : AteTestbed, testing::Test {
+    explicit AteRadio(const std::string &profile = "SSID=ci\n") : AteTestbed(profile)
+    {
+        EXPECT_EQ(0, QL_ATEStart(pAd));
+    }
+    ~AteRadio() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 };
 
 } // namespace
 
-TEST_F(TestRadio, TunesToTheControlChannelThatIsAskedFor)
+TEST_F(AteRadio, SetsRequestedControlChannel)
 {
     struct Row {
         u8 bw, channel, channel2;
@@ -40,7 +43,7 @@ TEST_F(TestRadio, TunesToTheControlChannelThatIsAskedFor)
     EXPECT_EQ(155, pAd->TunedChannel[0]);
 }
 
-TEST_F(TestRadio, TellsWhenTheChannelWasRefused)
+TEST_F(AteRadio, FailsIfFirmwareRefusesChannel)
 {
     band().Channel = 11;
     qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});
@@ -50,7 +53,7 @@ TEST_F(TestRadio, TellsWhenTheChannelWasRefused)
 }
 
 // At 160 MHz the firmware levels both halves with frames of the driver. Not where amplifiers stand outside the chip.
-TEST_F(TestRadio, TrainsOnWideChannels)
+TEST_F(AteRadio, SendsTrainingFramesAt160MHz)
 {
     band().BW = BW_160, band().Channel = 50;
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
@@ -72,7 +75,7 @@ TEST_F(TestRadio, TrainsOnWideChannels)
     EXPECT_EQ(100u, sent.back().bytes.size());
 }
 
-TEST_F(TestRadio, ChangesOnePowerInTheImage)
+TEST_F(AteRadio, TxPowerOfOneAntennaIsSetInEepromImage)
 {
     const u8 before = pAd->e2p_buffer[94]; // 2.4 GHz, second antenna
     EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0, .Band = 0}));
@@ -88,7 +91,7 @@ TEST_F(TestRadio, ChangesOnePowerInTheImage)
 }
 
 // The power would be nobody's, and frames leave as loud as the image says.
-TEST_F(TestRadio, TakesAPowerBeforeItsChannelAlsoBehindOneOn5GHz)
+TEST_F(AteRadio, SecondTestSetsTxPowerBeforeChannel)
 {
     band().Channel = 36;
     ASSERT_EQ(0, QL_ATESetChannel(pAd, 0, 0, 1));
@@ -98,7 +101,7 @@ TEST_F(TestRadio, TakesAPowerBeforeItsChannelAlsoBehindOneOn5GHz)
 }
 
 // CCK and OFDM leave by the chosen antennas: the paths of the others are off, until the next start.
-TEST_F(TestRadio, SwitchesPathsOff)
+TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
 {
     const auto path = [this](u32 antenna) { return qchip.firmware->asked.rf_registers[{antenna, 0x48}] >> 20; };
     const auto fields = [this] {
@@ -118,16 +121,16 @@ TEST_F(TestRadio, SwitchesPathsOff)
 }
 
 // A band has two antennas of the four; what names none of them means all.
-TEST(TestRadioOfTwoBands, AnAntennaOfTheOtherOneSwitchesNoneOff)
+TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     EXPECT_EQ(0, QlATEInitCCK_OFDM_Path(house.pAd, 1) | QlATESetCCK_OFDM_Path(house.pAd, 0xC, 1));
     house.wait(1);
     EXPECT_EQ(0x500u, house.qchip.peekAt(0x810600E0) & 0xF00);
 }
 
-TEST(TestRadioTables, KnowFrequenciesPowersAndCorrections)
+TEST(AteRadioTables, MapChannelsToFrequencyAndTxPower)
 {
     EXPECT_EQ((std::vector{5180u, 2484u, 4917u, 0u, 2412u}),
               (std::vector{QlATECh2Freq(36, 1), QlATECh2Freq(14, 0), QlATECh2Freq(183, 1), QlATECh2Freq(5, 1),

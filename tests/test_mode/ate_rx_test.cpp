@@ -6,11 +6,11 @@
 
 namespace {
 
-struct TestReception : Factory, testing::Test {
-    TestReception() { EXPECT_EQ(0, QL_ATEStart(pAd)); }
-    ~TestReception() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+struct AteRx : AteTestbed, testing::Test {
+    AteRx() { EXPECT_EQ(0, QL_ATEStart(pAd)); }
+    ~AteRx() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 
-    void hear(u32 n, const chip::Radio &radio = {}) // a frame for somebody else
+    void receiveFrames(u32 n, const chip::Radio &radio = {}) // a frame for somebody else
     {
         air::Bytes frame(60);
         frame[0] = 0x08;
@@ -29,49 +29,50 @@ struct TestReception : Factory, testing::Test {
 
 } // namespace
 
-TEST_F(TestReception, CountsAndMeasures)
+TEST_F(AteRx, CountsFramesAndMeasuresRssi)
 {
-    hear(3);
+    receiveFrames(3);
     EXPECT_EQ(0u, stat.RxCount[0]) << "it does not listen yet";
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
-    hear(2, {.mode = 4,
-             .mcs = 7,
-             .streams = 2,
-             .bandwidth = 3,
-             .dbm = {-40, -50, -60, -70},
-             .in_band = -44,
-             .wide_band = -45,
-             .frequency = 0x800,
-             .snr = 120,
-             .group = 5,
-             .for_several = true});
-    hear(1, {.dbm = {-48, -42, -60, -70}});
+    receiveFrames(2, {.mode = 4,
+                      .mcs = 7,
+                      .streams = 2,
+                      .bandwidth = 3,
+                      .dbm = {-40, -50, -60, -70},
+                      .in_band = -44,
+                      .wide_band = -45,
+                      .frequency = 0x800,
+                      .snr = 120,
+                      .group = 5,
+                      .for_several = true});
+    receiveFrames(1, {.dbm = {-48, -42, -60, -70}});
     EXPECT_EQ(3u, stat.RxCount[0]);
     EXPECT_EQ(std::tuple(-48, -40, -48), std::tuple(stat.LastRssi[0], stat.MaxRssi[0], stat.MinRssi[0]));
     EXPECT_EQ(std::tuple(-42, -42, -50), std::tuple(stat.LastRssi[1], stat.MaxRssi[1], stat.MinRssi[1]));
     EXPECT_EQ(2u, stat.MuCount);
     EXPECT_EQ(0u, stack("vn0").received().size());
 
-    hear(1, {.mode = 4, .mcs = 7, .bandwidth = 3, .in_band = -44, .wide_band = -45, .frequency = 0x800, .snr = 120});
+    receiveFrames(
+        1, {.mode = 4, .mcs = 7, .bandwidth = 3, .in_band = -44, .wide_band = -45, .frequency = 0x800, .snr = 120});
     EXPECT_EQ(0x800u * 16 * 10000 >> 15, stat.FreqOffset) << "at 160 MHz";
     EXPECT_EQ(std::tuple(14, -44, -45, 7u),
               std::tuple(stat.SNR0, stat.FagcRssiIB[3], stat.FagcRssiWB[0], stat.LastMcs));
 
     ASSERT_EQ(0, QL_ATEStopRx(pAd, 0));
     wait(1);
-    hear(1);
+    receiveFrames(1);
     EXPECT_EQ(4u, stat.RxCount[0]);
     EXPECT_EQ(0, set("vn0", "ResetCounter=1"));
     EXPECT_EQ(std::tuple(0u, -1, 0), std::tuple(stat.RxCount[0], stat.MaxRssi[3], stat.MinRssi[3]));
 }
 
 // A long log is printed in pieces, one for each request, and no vector is lost or printed twice.
-TEST_F(TestReception, KeepsVectorsForLater)
+TEST_F(AteRx, LongVectorLogIsPrintedInPieces)
 {
     ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 2500));
     ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RDD, ATE_LOG_ON, 4));
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
-    hear(2000);
+    receiveFrames(2000);
     u32 pieces = 0, all = 0;
     for (u32 vectors; (vectors = dumpedVectors()); all += vectors) {
         pieces++;
@@ -81,17 +82,17 @@ TEST_F(TestReception, KeepsVectorsForLater)
     EXPECT_EQ(std::pair(2u, 2000u), std::pair(pieces, all));
 }
 
-TEST_F(TestReception, VectorLogThatWrapsPrintsOnlyNewVectors)
+TEST_F(AteRx, VectorLogThatWrapsPrintsOnlyNewVectors)
 {
     ASSERT_EQ(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, 8));
     ASSERT_EQ(0, QL_ATEStartRx(pAd, 0));
     for (const u32 frames : {6, 4}) {
-        hear(frames);
+        receiveFrames(frames);
         EXPECT_EQ(frames, dumpedVectors());
     }
 }
 
-TEST_F(TestReception, VectorLogNeeds1To65535Entries)
+TEST_F(AteRx, VectorLogNeeds1To65535Entries)
 {
     for (const u32 size : {0u, 65536u, 0x40000000u})
         EXPECT_NE(0, QL_ATELogOnOff(pAd, ATE_LOG_TYPE_RXV, ATE_LOG_ON, size)) << size;
@@ -100,7 +101,7 @@ TEST_F(TestReception, VectorLogNeeds1To65535Entries)
 }
 
 // Pulses and calibrations, as far as they lie in the event.
-TEST_F(TestReception, KeepsWhatRfTestsReport)
+TEST_F(AteRx, LogsRadarPulsesAndRecalibrationEvents)
 {
     const auto report = [this](std::vector<u32> words, u32 bytes) {
         QL_ATERFTestCB(pAd, reinterpret_cast<const u8 *>(words.data()), bytes);

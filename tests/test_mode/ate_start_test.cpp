@@ -9,9 +9,9 @@
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_backup.h"
 
-TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
+TEST(AteSession, SendsFramesAndStopRestoresAp)
 {
-    Factory house;
+    AteTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
 
@@ -37,11 +37,11 @@ TEST(FactoryTest, SendsItsFramesAndGivesTheAccessPointBack)
 
 namespace {
 
-struct Deed {
+struct TestActivity {
     const char *what;
     int (*start)(VSMP_ADAPTER *, u8 band);
 };
-constexpr Deed kRuns[] = {
+constexpr TestActivity kActivities[] = {
     {"a carrier", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartContinousTx(pAd, 3, band); }},
     {"a tone",
      [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEDBDCTxTone(pAd, {.Start = 1, .BandIdx = band, .Band = band}); }},
@@ -66,9 +66,9 @@ constexpr Deed kRuns[] = {
 } // namespace
 
 // Once a test is over, or another one begins, nothing of it is on the air, and the card is as it was.
-TEST(FactoryTest, EndsWhateverRuns)
+TEST(AteSession, RestartAndStopEndAllTransmissions)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     const auto registers = [&] {
         std::vector<u32> values;
         for (u32 at : {0x20A58, 0x20A5C, 0x20B5C, 0x20A40, 0x20A44, 0x20A48, 0x20A4C, 0x20A50, 0x20A54, 0x8360, 0x8364,
@@ -81,9 +81,10 @@ TEST(FactoryTest, EndsWhateverRuns)
         house.sent.clear();
         house.wait(20);
         EXPECT_EQ(0u, house.sent.size()) << what;
-        EXPECT_FALSE(house.air_of(band).test.carrier || house.air_of(band).test.tone || house.air_of(band).test.vectors)
+        EXPECT_FALSE(house.radio_of_band(band).test.carrier || house.radio_of_band(band).test.tone ||
+                     house.radio_of_band(band).test.vectors)
             << what;
-        EXPECT_TRUE(house.air_of(band).test.sends) << what;
+        EXPECT_TRUE(house.radio_of_band(band).test.sends) << what;
     };
     const auto once = [&] {
         ASSERT_EQ(0, QL_ATEStart(house.pAd));
@@ -94,7 +95,7 @@ TEST(FactoryTest, EndsWhateverRuns)
     const auto before = registers();
     const kern::Ledger ledger = house.kernel.ledger();
     u8 band = 0;
-    for (const Deed &run : kRuns) {
+    for (const TestActivity &run : kActivities) {
         ASSERT_EQ(0, QL_ATEStart(house.pAd));
         EXPECT_EQ(0, run.start(house.pAd, band)) << run.what;
         house.wait(3);
@@ -114,10 +115,10 @@ TEST(FactoryTest, EndsWhateverRuns)
 }
 
 // "vn0 down" ends it as well, and the next open finds an access point.
-TEST(FactoryTest, EndsWithItsCard)
+TEST(AteSession, InterfaceDownEndsTest)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
-    for (const Deed &run : kRuns) {
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
+    for (const TestActivity &run : kActivities) {
         ASSERT_EQ(0, QL_ATEStart(house.pAd));
         house.band(1).TxMode = MODE_OFDM;
         EXPECT_EQ(0, run.start(house.pAd, 1)) << run.what;
@@ -133,9 +134,9 @@ TEST(FactoryTest, EndsWithItsCard)
     EXPECT_TRUE(house.station("tv").join("low"));
 }
 
-TEST(FactoryTest, StartsNoBssBeforeItsEnd)
+TEST(AteSession, BssStartsOnlyAfterTestStops)
 {
-    Factory house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    AteTestbed house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     const auto up = [&] {
         const auto &bsses = house.qchip.state.bsses;
@@ -158,9 +159,9 @@ TEST(FactoryTest, StartsNoBssBeforeItsEnd)
     EXPECT_TRUE(house.station("tv").join("guests"));
 }
 
-TEST(FactoryTest, NeedsAnInterface)
+TEST(AteSession, StartFailsWithoutInterface)
 {
-    Factory house;
+    AteTestbed house;
     house.pAd->OS_Handle->ioctl_if_type = 0x800;
     const u64 commands = house.qchip.firmware->waited;
     EXPECT_NE(0, QL_ATEStart(house.pAd));
@@ -171,9 +172,9 @@ TEST(FactoryTest, NeedsAnInterface)
 }
 
 // Its client link on 2.4 GHz can't be used there, and kept every test from its beginning.
-TEST(FactoryTest, ReachesBothBandsOfACardWithNetworksOn5GHzOnly)
+TEST(AteSession, SendsOnBothBandsIfAllBssesAreOn5GHz)
 {
-    Factory house("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
+    AteTestbed house("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     for (const u8 band : {0, 1}) {
         house.band(band).TxCount = 10;
@@ -188,9 +189,9 @@ TEST(FactoryTest, ReachesBothBandsOfACardWithNetworksOn5GHzOnly)
 }
 
 // There is no thread for it: both networks go on, each on its band.
-TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
+TEST(AteSession, FailedStartKeepsApRunning)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     house.kernel.faults.thread = 1;
     EXPECT_NE(0, QL_ATEStart(house.pAd));
     EXPECT_FALSE(ate_running(house.pAd));
@@ -201,9 +202,9 @@ TEST(FactoryTest, ThatCannotBeginLeavesTheAccessPointAsItIs)
 }
 
 // Whatever its stop can't tell the chip at once: nobody needs another test to have both bands back.
-TEST(FactoryTest, GivesBothBandsBackThoughMemoryIsShort)
+TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     Station &phone = house.station("phone"), &tv = house.station("tv");
     kern::Faults &faults = house.kernel.faults;
     u64 mappings = 1;
@@ -221,9 +222,10 @@ TEST(FactoryTest, GivesBothBandsBackThoughMemoryIsShort)
 }
 
 // The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
-TEST(FactoryTest, InterruptsTheCheckForRadar)
+TEST(AteSession, StartInterruptsCacAndStopRepeatsIt)
 {
-    Factory house("SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
+    AteTestbed house(
+        "SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
     ASSERT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     house.band().TxCount = 5;
@@ -239,7 +241,7 @@ TEST(FactoryTest, InterruptsTheCheckForRadar)
 }
 
 // Radar has sent the house to a channel that may have radar, too, and what is for its stations waits in the chip.
-TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
+TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
 {
     for (const char *region : {"7", "22"}) { // all channels of the latter may have it
         bool is_silent = false;
@@ -275,9 +277,9 @@ TEST(FactoryTest, LetsNothingOutWhereNobodyHasListened)
 }
 
 // Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
-TEST(FactoryTest, CleansUpAfterItself)
+TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     VSMP_ADAPTER *pAd = house.pAd;
     constexpr u8 addr[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
     constexpr u32 golden = 0x82070280, frequency = 0x81021234;
@@ -292,7 +294,7 @@ TEST(FactoryTest, CleansUpAfterItself)
         const u8 own_mac = band ? 17 : 0;
         ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
         ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
-        ate_note_station(pAd, u8(1 + band));
+        ate_track_station(pAd, u8(1 + band));
         ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
                                               .WlanIdx = u8(1 + band),
                                               .ConnectionState = STA_REC_STATE_CONNECT,
@@ -316,9 +318,9 @@ TEST(FactoryTest, CleansUpAfterItself)
 }
 
 // Its owner had switched it off, or heat had: a good card would be judged broken. What he says meanwhile lasts.
-TEST(FactoryTest, BeginsWithASilentRadio)
+TEST(AteSession, SendsFramesEvenIfRadioWasOff)
 {
-    Factory house(TWO_BANDS, {"vn0", "vn1"});
+    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
     constexpr air::Address receiver{0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
     for (const char *meanwhile : {"", "RadioOn=1"}) {
         ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
@@ -337,9 +339,10 @@ TEST(FactoryTest, BeginsWithASilentRadio)
 }
 
 // The stations hear that their access point goes, and its band is back at once.
-TEST(FactoryTest, BeginsInTheMiddleOfAnAnnouncedMove)
+TEST(AteSession, StartsDuringCsaCountdown)
 {
-    Factory house("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\nCSPeriod=10\nHT_BW=0\n");
+    AteTestbed house(
+        "SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\nCSPeriod=10\nHT_BW=0\n");
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     ASSERT_EQ(0, house.set("vn0", "Channel=44"));
@@ -352,9 +355,9 @@ TEST(FactoryTest, BeginsInTheMiddleOfAnAnnouncedMove)
 }
 
 // Whoever stops the test again ends it, and nobody serves beside it.
-TEST(FactoryTest, GoesOnWhileACarrierStays)
+TEST(AteSession, StopFailsWhileContinuousTxCannotBeStopped)
 {
-    Factory house;
+    AteTestbed house;
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
     house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1000, .status = 1});
@@ -362,25 +365,25 @@ TEST(FactoryTest, GoesOnWhileACarrierStays)
     EXPECT_TRUE(ate_running(house.pAd));
     house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {});
     EXPECT_EQ(0, QL_ATEStop(house.pAd));
-    EXPECT_FALSE(house.air_of(0).test.carrier);
+    EXPECT_FALSE(house.radio_of_band(0).test.carrier);
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST(FactoryTest, EndsACarrierWhoseStopGotLost)
+TEST(AteSession, StopEndsContinuousTxAfterLostCommand)
 {
-    Factory house;
+    AteTestbed house;
     ASSERT_EQ(0, QL_ATEStart(house.pAd));
     ASSERT_EQ(0, QL_ATEStartContinousTx(house.pAd, 3, 0));
-    ASSERT_TRUE(house.air_of(0).test.carrier);
+    ASSERT_TRUE(house.radio_of_band(0).test.carrier);
     house.qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
     EXPECT_EQ(0, QL_ATEStop(house.pAd));
-    EXPECT_FALSE(house.air_of(0).test.carrier);
+    EXPECT_FALSE(house.radio_of_band(0).test.carrier);
 }
 
 // The card opens with such a firmware, so a test on it has to end without a failure, too.
-TEST(FactoryTest, EndsIfFirmwareDoesNotKnowEepromImageCommand)
+TEST(AteSession, StopsIfFirmwareDoesNotKnowEepromImageCommand)
 {
-    Factory card;
+    AteTestbed card;
     card.qchip.firmware->treat(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNKNOWN});
     ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
     EXPECT_EQ(0, card.set("vn0", "ATE=ATESTOP"));

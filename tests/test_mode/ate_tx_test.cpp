@@ -8,9 +8,9 @@
 
 namespace {
 
-struct TestFrames : Factory, testing::Test {
-    TestFrames() : Factory(TWO_BANDS, {"vn0", "vn1"}) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
-    ~TestFrames() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
+struct AteTx : AteTestbed, testing::Test {
+    AteTx() : AteTestbed(DBDC_PROFILE, {"vn0", "vn1"}) { EXPECT_EQ(0, QL_ATEStart(pAd)); }
+    ~AteTx() override { EXPECT_EQ(0, QL_ATEStop(pAd)); }
 
     const std::vector<Frame> &sendOn(u8 idx)
     {
@@ -32,7 +32,7 @@ struct Case {
 
 } // namespace
 
-TEST_F(TestFrames, LeaveAsTheirBandIsSet)
+TEST_F(AteTx, FramesUseRateAndAntennaOfTheirBand)
 {
     constexpr Case cases[] = {
         {MODE_CCK, 3, 0, BW_20, 0, 0, 0x00030004, 200},
@@ -56,7 +56,7 @@ TEST_F(TestFrames, LeaveAsTheirBandIsSet)
         }
 }
 
-TEST_F(TestFrames, CarryTheirAddressesAndPattern)
+TEST_F(AteTx, FramesCarryConfiguredAddressesAndPayload)
 {
     ATE_BAND_INFO &info = band();
     info.TxCount = 1, info.TxLength = 34;
@@ -86,7 +86,7 @@ TEST_F(TestFrames, CarryTheirAddressesAndPattern)
     EXPECT_EQ(0, QL_ATESetTxFreqOffset(pAd, 1)) << "the commands' way is open again";
 }
 
-TEST_F(TestFrames, ThatFillALongTimeAreAnAmpdu)
+TEST_F(AteTx, LongTxTimeIsFilledWithAmpdu)
 {
     for (u8 idx : {0, 1}) {
         ATE_BAND_INFO &info = band(idx);
@@ -110,7 +110,7 @@ TEST_F(TestFrames, ThatFillALongTimeAreAnAmpdu)
 
 // What is set meanwhile is for the next frame, which may be refused. This one would take the kernel's memory behind it
 // along, or promise the chip more than there is.
-TEST_F(TestFrames, KeepTheLengthThatTheyWereBuiltWith)
+TEST_F(AteTx, LengthChangeDuringTxKeepsBuiltFrame)
 {
     for (const char *next : {"ATETXLEN=100", "ATEPKTTXTIME=1000", "ATETXLEN=60000", "ATETXLEN=20000,ATETXEBF=1"}) {
         set("vn0", std::string("ATETXCNT=0,ATETXLEN=1000,ATE=TXFRAME,") + next);
@@ -124,7 +124,7 @@ TEST_F(TestFrames, KeepTheLengthThatTheyWereBuiltWith)
 }
 
 // A beam is switched on while long frames leave: they go to its receiver from now on.
-TEST_F(TestFrames, ChangeAtOnce)
+TEST_F(AteTx, BeamformingChangesReceiverDuringTx)
 {
     air::Address receiver{};
     qchip.data->onAir = [&](const chip::Sent &, std::span<const u8> bytes) {
@@ -139,7 +139,7 @@ TEST_F(TestFrames, ChangeAtOnce)
 }
 
 // The rate of long ones stands in an entry of the chip's table.
-TEST_F(TestFrames, ThatAreLongHaveTheirOwnBandsRate)
+TEST_F(AteTx, AmpdusUseRateOfTheirBand)
 {
     std::map<u8, std::set<u32>> rates;
     qchip.data->onAir = [&](const chip::Sent &how, std::span<const u8>) { rates[how.band].insert(how.rate >> 16); };
@@ -156,7 +156,7 @@ TEST_F(TestFrames, ThatAreLongHaveTheirOwnBandsRate)
 }
 
 // A second test begins without the beam and the channel width of the first.
-TEST_F(TestFrames, OfASecondTestGoToItsReceiverOnItsChannel)
+TEST_F(AteTx, SecondTestStartsWithDefaultSettings)
 {
     ASSERT_EQ(0, set("vn0", "ATETXCNT=1"));
     const Frame first = sendOn(0).at(0);
@@ -167,7 +167,7 @@ TEST_F(TestFrames, OfASecondTestGoToItsReceiverOnItsChannel)
     EXPECT_EQ(11, qchip.state.bands[0].control_channel);
 }
 
-TEST(TestFrameLength, FollowsFromTimeAndRate)
+TEST(AteTxLength, IsCalculatedFromTxTimeAndRate)
 {
     struct Row {
         u8 mode, mcs, bw, gi;
@@ -195,7 +195,7 @@ TEST(TestFrameLength, FollowsFromTimeAndRate)
 }
 
 // --- sequences -----------------------------------------------------------------------------------------------------
-TEST_F(TestFrames, OfASequenceLeaveItemByItem)
+TEST_F(AteTx, MpsSendsItemsInOrder)
 {
     const auto set = [this](u32 type, std::vector<u32> values) { return QL_MPSSetParm(pAd, type, 1, values); };
     EXPECT_NE(0, QL_MPSTxStart(pAd, 1)) << "there are no items";
@@ -223,7 +223,7 @@ TEST_F(TestFrames, OfASequenceLeaveItemByItem)
 }
 
 // Each item has its power and its antenna: the one before must be gone. What it was not given is the band's.
-TEST_F(TestFrames, OfASequenceLeaveWithTheirOwnPower)
+TEST_F(AteTx, MpsItemsUseTheirOwnPowerAndAntenna)
 {
     constexpr u8 powers = 0x11;
     constexpr u32 first_antenna = 0x810600D0, mask = 0x1F, off = 0x1B;

@@ -12,11 +12,11 @@
 
 #include <gtest/gtest.h>
 
-constexpr const char *TWO_BANDS = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\n"
-                                  "CountryRegion=1\nCountryRegionABand=7\nHT_BSSCoexistence=0\n";
+constexpr const char *DBDC_PROFILE = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\n"
+                                     "CountryRegion=1\nCountryRegionABand=7\nHT_BSSCoexistence=0\n";
 
-struct Factory : House {
-    explicit Factory(const std::string &profile = "SSID=ci\n", const std::vector<std::string> &devices = {"vn0"})
+struct AteTestbed : House {
+    explicit AteTestbed(const std::string &profile = "SSID=ci\n", const std::vector<std::string> &devices = {"vn0"})
         : House(profile)
     {
         for (const std::string &device : devices)
@@ -35,7 +35,7 @@ struct Factory : House {
         pAd->OS_Handle->ioctl_if = bss;
     }
     ATE_BAND_INFO &band(u8 idx = 0) { return pAd->ATECtrl.Band[idx]; }
-    chip::Asked::Band &air_of(u8 idx) { return qchip.firmware->asked.bands[idx]; }
+    chip::Asked::Band &radio_of_band(u8 idx) { return qchip.firmware->asked.bands[idx]; }
 
     struct Frame {
         chip::Sent how;

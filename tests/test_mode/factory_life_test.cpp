@@ -14,10 +14,10 @@
 
 namespace {
 
-struct FactoryLife : Life {
+struct AteScenario : Life {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
-    bool opens() // and forgets what that took: moments count from here on
+    bool loadAndOpen() // and forgets what that took: moments count from here on
     {
         if (!load() || !open())
             return false;
@@ -26,7 +26,7 @@ struct FactoryLife : Life {
     }
 
     // True: the access point is back, as the stop says. It is as well when a test could not begin.
-    bool tests()
+    bool runTest()
     {
         VSMP_ADAPTER *pAd = adapter();
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
@@ -50,13 +50,13 @@ struct FactoryLife : Life {
     }
 };
 
-Counts in_a_test()
+Counts count_test_operations()
 {
     return counted([] {
-        FactoryLife life;
-        EXPECT_TRUE(life.opens());
+        AteScenario life;
+        EXPECT_TRUE(life.loadAndOpen());
         const u64 commands = life.chip().firmware->waited, accesses = life.chip().accesses();
-        EXPECT_TRUE(life.tests());
+        EXPECT_TRUE(life.runTest());
         EXPECT_TRUE(life.onAir());
         const kern::Faults seen = life.kernel.faults;
         const u64 waited = life.chip().firmware->waited - commands, accessed = life.chip().accesses() - accesses;
@@ -65,18 +65,18 @@ Counts in_a_test()
     });
 }
 
-void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
+void check_fault(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
 {
-    FactoryLife life;
-    ASSERT_TRUE(life.opens());
+    AteScenario life;
+    ASSERT_TRUE(life.loadAndOpen());
     harm(life);
-    if (life.tests()) {
+    if (life.runTest()) {
         EXPECT_TRUE(life.onAir()) << "a stop that reports success";
     }
     if (!life.chip().gone()) {
         life.kernel.faults = {};
         life.chip().firmware->watcher = nullptr;
-        EXPECT_TRUE(life.tests()) << "the next one, without a fault";
+        EXPECT_TRUE(life.runTest()) << "the next one, without a fault";
         EXPECT_TRUE(life.onAir());
     }
     life.close();
@@ -88,27 +88,28 @@ void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm
 
 } // namespace
 
-TEST(FactorySweep, MemoryIsShort)
+TEST(AteFaults, SurvivesFailedAllocationOrMapping)
 {
-    const Counts counts = in_a_test();
+    const Counts counts = count_test_operations();
     sweep(counts.allocations, 20,
-          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
+          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
     sweep(counts.mappings, 10,
-          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
+          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
 }
 
-TEST(FactorySweep, ACommandIsAnsweredLateWrongOrNever)
+TEST(AteFaults, SurvivesLateWrongOrMissingCommandResponse)
 {
-    const Counts counts = in_a_test();
+    const Counts counts = count_test_operations();
     const u64 kinds = manners.size();
     sweep(counts.commands * kinds, 30, [&](u64 n) {
-        survive(counts.closed,
-                [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
+        check_fault(counts.closed,
+                    [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
     });
 }
 
-TEST(FactorySweep, TheCardIsGone)
+TEST(AteFaults, SurvivesCardRemoval)
 {
-    const Counts counts = in_a_test();
-    sweep(counts.accesses, 20, [&](u64 n) { survive(counts.closed, [&](Life &life) { life.chip().vanishAfter(n); }); });
+    const Counts counts = count_test_operations();
+    sweep(counts.accesses, 20,
+          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.chip().vanishAfter(n); }); });
 }

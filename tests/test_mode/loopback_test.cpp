@@ -3,14 +3,14 @@
 
 #include "ql_wifi/test_mode/loopback.h"
 
-TEST(Loopback, FailsAndLeavesTheFirmwareInItsRom)
+TEST(Loopback, FailsAndStopsFirmwareUntilNextOpen)
 {
-    Factory house;
+    AteTestbed house;
     VSMP_ADAPTER *pAd = house.pAd;
     ASSERT_EQ(0, QL_ATEStart(pAd));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 31, .StopLen = 100}));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 100, .StopLen = 99})) << "it would never end";
-    EXPECT_TRUE(firmware_runs(pAd));
+    EXPECT_TRUE(is_firmware_running(pAd));
 
     const std::vector<u8> data(70'000, 0x5A);
     EXPECT_EQ(0, LoopBack_ExpectTx(pAd, u32(data.size()), data.data()));

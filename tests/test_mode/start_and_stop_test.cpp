@@ -9,40 +9,40 @@ enum : u8 {
     FRAMES = 1,
     CARRIER = 2,
     TONE = 4,
-    SAID = 8, // a tone that only the log shows
+    LOGGED_TONE = 8, // a tone that only the log shows
     ALL = 15,
     RECEPTION = 16 // the chip reports received frames with their signal levels
 };
 
-struct Bench : Factory {
-    Bench(u8 its_band, const std::string &profile, const std::vector<std::string> &devices)
-        : Factory(profile, devices), device(its_band ? "vn1" : "vn0"), tool(kernel, device), idx(its_band)
+struct StartStopTestbed : AteTestbed {
+    StartStopTestbed(u8 its_band, const std::string &profile, const std::vector<std::string> &devices)
+        : AteTestbed(profile, devices), device(its_band ? "vn1" : "vn0"), tool(kernel, device), idx(its_band)
     {
         EXPECT_EQ(0, type("ATE=ATESTART"));
     }
-    ~Bench() { EXPECT_EQ(0, type("ATE=ATESTOP")); }
+    ~StartStopTestbed() { EXPECT_EQ(0, type("ATE=ATESTOP")); }
 
     const std::string device;
     QaTool tool;
     const u8 idx;
 
-    ATE_BAND_INFO &band() { return Factory::band(idx); }
+    ATE_BAND_INFO &band() { return AteTestbed::band(idx); }
     bool type(const std::string &commands) { return set(device, commands); }
     bool ask(u16 id, const std::vector<u32> &parameters = {}) { return tool.ask(id, parameters).status; }
 };
 
-bool send_by_tool(Bench &b, u32 frames) { return b.ask(0x1002, {frames, 100 << 16}); }
-bool send_by_newer_tool(Bench &b, u32 frames)
+bool send_by_tool(StartStopTestbed &b, u32 frames) { return b.ask(0x1002, {frames, 100 << 16}); }
+bool send_by_newer_tool(StartStopTestbed &b, u32 frames)
 {
     return b.ask(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
 }
 template <u32 ON>
-bool switch_carrier(Bench &b, u32)
+bool switch_carrier(StartStopTestbed &b, u32)
 {
     return b.ask(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
 }
 template <u32 ON>
-bool switch_tone(Bench &b, u32)
+bool switch_tone(StartStopTestbed &b, u32)
 {
     return b.ask(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
 }
@@ -50,10 +50,10 @@ bool switch_tone(Bench &b, u32)
 struct Step {
     const char *name; // typed, unless a function takes it. #: the band, *: so many frames
     u8 what;          // it starts, or ends
-    bool (*take)(Bench &, u32 frames) = nullptr;
+    bool (*take)(StartStopTestbed &, u32 frames) = nullptr;
     bool first_band_only = false;
 
-    bool operator()(Bench &bench, u32 frames) const
+    bool operator()(StartStopTestbed &bench, u32 frames) const
     {
         if (take)
             return take(bench, frames);
@@ -72,39 +72,39 @@ const Step kStarts[] = {
     {"1600/3", FRAMES, send_by_newer_tool},
     {"ATEMPSPHY=1:1,ATEMPSLEN=1:100,ATEMPSTXCNT=1:*,ATEMPSTXSTART=1", FRAMES},
     {"1519", FRAMES,
-     [](Bench &b, u32 n) { return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.ask(0x1519, {b.idx}); }},
+     [](StartStopTestbed &b, u32 n) { return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.ask(0x1519, {b.idx}); }},
     {"ATE=TXCONT", CARRIER},
     {"1311", CARRIER, switch_carrier<1>},
     {"1501", CARRIER,
-     [](Bench &b, u32) {
+     [](StartStopTestbed &b, u32) {
          return b.ask(0x1501, {1, 0, 6, 7, 0});
      },
      true},
     {"1310", TONE, switch_tone<1>},
-    {"ATE=TXCARR", SAID},
-    {"ATE=TXCARRSUPP", SAID},
+    {"ATE=TXCARR", LOGGED_TONE},
+    {"ATE=TXCARRSUPP", LOGGED_TONE},
     {"ATE=RXFRAME", RECEPTION},
-    {"1006", RECEPTION, [](Bench &b, u32) { return b.ask(0x1006); }},
+    {"1006", RECEPTION, [](StartStopTestbed &b, u32) { return b.ask(0x1006); }},
 };
 const Step kStops[] = {
     {"ATE=TXSTOP", ALL},
     {"1600/5", ALL,
-     [](Bench &b, u32) {
+     [](StartStopTestbed &b, u32) {
          return b.ask(0x1600, {5, 1, b.idx});
      }},
     {"ATE=ATESTART", ALL | RECEPTION},
-    {"1007", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x1007); }},
-    {"ATEMPSTXSTART=0", FRAMES | SAID},
-    {"151A", FRAMES | SAID, [](Bench &b, u32) { return b.ask(0x151A, {b.idx}); }},
+    {"1007", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.ask(0x1007); }},
+    {"ATEMPSTXSTART=0", FRAMES | LOGGED_TONE},
+    {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.ask(0x151A, {b.idx}); }},
     {"ATE=TXCONTSTOP", CARRIER},
     {"1311 off", CARRIER, switch_carrier<0>},
-    {"1008", CARRIER, [](Bench &b, u32) { return b.ask(0x1008); }, true},
+    {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.ask(0x1008); }, true},
     {"1310 off", TONE, switch_tone<0>},
     {"ATE=RXSTOP", RECEPTION},
-    {"100A", RECEPTION, [](Bench &b, u32) { return b.ask(0x100A); }},
+    {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.ask(0x100A); }},
 };
 
-void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_are_sent)
+void check_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bool all_are_sent)
 {
     constexpr u32 few = 3, more = 5, endless = 1'000'000;
     SCOPED_TRACE(std::string(start.name) + ", " + stop.name + (all_are_sent ? "" : " in the middle"));
@@ -113,7 +113,7 @@ void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_ar
     EXPECT_FALSE(stop(bench, 0));
     bench.wait(2); // what was on its way is gone
     const u8 left = start.what & ~stop.what & (all_are_sent ? ALL & ~FRAMES : ALL);
-    const auto &air = bench.air_of(bench.idx).test;
+    const auto &air = bench.radio_of_band(bench.idx).test;
     EXPECT_EQ(std::pair(!!(left & CARRIER), !!(left & TONE)), std::pair(air.carrier, air.tone));
 
     bench.sent.clear();
@@ -134,39 +134,39 @@ void expect_truth(Bench &bench, const Step &start, const Step &stop, bool all_ar
     EXPECT_FALSE(bench.type("ATE=ATESTART"));
 }
 
-void go_through_all_pairs(Bench &bench)
+void check_all_pairs(StartStopTestbed &bench)
 {
     for (const Step &start : kStarts)
         for (const Step &stop : kStops) {
             if (bench.idx && (start.first_band_only || stop.first_band_only))
                 continue;
-            expect_truth(bench, start, stop, true);
+            check_pair(bench, start, stop, true);
             if (start.what == FRAMES)
-                expect_truth(bench, start, stop, false);
+                check_pair(bench, start, stop, false);
         }
 }
 
 } // namespace
 
-TEST(StartAndStop, InAllPairsOnTheOnlyBand)
+TEST(AteStartStopPairs, EachPairWorksOnSingleBandCard)
 {
-    Bench bench(0, "SSID=ci\n", {"vn0"});
-    go_through_all_pairs(bench);
+    StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
+    check_all_pairs(bench);
 }
 
-TEST(StartAndStop, InAllPairsOnEachOfTwoBands)
+TEST(AteStartStopPairs, EachPairWorksOnBothBandsOfDbdcCard)
 {
     for (const u8 band : {0, 1}) {
-        Bench bench(band, TWO_BANDS, {"vn0", "vn1"});
-        go_through_all_pairs(bench);
+        StartStopTestbed bench(band, DBDC_PROFILE, {"vn0", "vn1"});
+        check_all_pairs(bench);
     }
 }
 
 // They would count as started, and nothing be on the air, or nobody listen.
-TEST(StartAndStop, NeedsARadioThatIsOn)
+TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
 {
     for (const char *off : {"RadioOn=0", "low power"}) {
-        Bench bench(0, "SSID=ci\n", {"vn0"});
+        StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
         const bool sleeps = off[0] == 'l';
         EXPECT_FALSE(sleeps ? bench.ask(0x110B, {1}) : bench.type(off));
         const u64 asked = bench.qchip.now();
@@ -182,12 +182,12 @@ TEST(StartAndStop, NeedsARadioThatIsOn)
 }
 
 // What was begun there, nobody would end.
-TEST(StartAndStop, NeedsABandThatIsThere)
+TEST(AteStartStopPairs, StartFailsOnMissingBand)
 {
-    Bench bench(0, "SSID=ci\n", {"vn0"});
+    StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
     EXPECT_EQ(2, bench.tool.ask(0x1310, {1, 1, 0, 0, 0, 0, 0, 1, 5, 5}).status);
     EXPECT_EQ(2, bench.tool.ask(0x1311, {1, 1, 1, 1, 0, 36, 7, 36, 3}).status);
     EXPECT_EQ(2, bench.tool.ask(0x1600, {1, 10, 1, 36, 0, 0, 0, 0, 0, 1, 0}).status);
     EXPECT_TRUE(bench.type("ATESTARTTXEXT=1:10:1:7:0:0:0:0:0:1:9:0:1:1"));
-    EXPECT_FALSE(bench.air_of(1).test.tone || bench.air_of(1).test.carrier);
+    EXPECT_FALSE(bench.radio_of_band(1).test.tone || bench.radio_of_band(1).test.carrier);
 }

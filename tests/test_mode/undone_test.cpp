@@ -12,7 +12,7 @@ constexpr u8 TEST = 0x3D, CLOCKS = 0x24;
 
 constexpr u32 BAND = 0xBA9D; // a parameter that stands for it
 
-struct Account {
+struct RadioState {
     std::map<std::string, std::vector<u64>> parts;
     std::vector<u32> registers;
 };
@@ -27,7 +27,7 @@ std::string name(const Parts &...parts)
 }
 
 // Not those of events, rings and counters, nor the last command to the station table.
-bool stays(u32 offset)
+bool must_be_restored(u32 offset)
 {
     constexpr std::pair<u32, u32> others[] = {
         {0x4234, 0x4238}, {0x4300, 0x4500}, {0x23000, 0x23434}, {0x24800, 0x24C00}};
@@ -35,7 +35,7 @@ bool stays(u32 offset)
                         [=](const auto &range) { return offset >= range.first && offset < range.second; });
 }
 
-std::string difference(const Account &before, const Account &now)
+std::string difference(const RadioState &before, const RadioState &now)
 {
     std::ostringstream text;
     text << std::hex;
@@ -50,25 +50,25 @@ std::string difference(const Account &before, const Account &now)
             text << '\n';
         }
     for (u32 i = 0; i < now.registers.size(); i++)
-        if (now.registers[i] != before.registers[i] && stays(4 * i))
+        if (now.registers[i] != before.registers[i] && must_be_restored(4 * i))
             text << "register " << 4 * i << ": " << before.registers[i] << " became " << now.registers[i] << '\n';
     return text.str();
 }
 
-struct Radio : ProductionLine {
-    Radio()
+struct RadioStateTestbed : QaToolTestbed {
+    RadioStateTestbed()
     {
         qchip.firmware->watcher = [this](const chip::Command &c) {
             if (c.cid == chip::kExtended && c.ext == TEST)
-                hear(c.byte(1), c.payload.from(4));
+                recordFunction(c.byte(1), c.payload.from(4));
             if (c.cid == chip::kExtended && c.ext == CLOCKS)
-                hear(CLOCKS, c.payload);
+                recordFunction(CLOCKS, c.payload);
         };
     }
-    ~Radio() { qchip.firmware->watcher = nullptr; }
+    ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
 
     // What the firmware does by itself. Others are the access point's start to tell, or have no normal state.
-    void hear(u8 function, chip::View told)
+    void recordFunction(u8 function, chip::View told)
     {
         constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
         const auto is = [function](u8 each) { return each == function; };
@@ -79,10 +79,10 @@ struct Radio : ProductionLine {
     }
     std::map<std::string, std::vector<u64>> functions;
 
-    Account account()
+    RadioState readState()
     {
         wait(100);
-        Account all{.parts = functions};
+        RadioState all{.parts = functions};
         const chip::Asked &asked = qchip.firmware->asked;
         const chip::State &state = qchip.state;
         const auto add = [&all](const std::string &what, const auto &...values) { all.parts[what] = {u64(values)...}; };
@@ -122,7 +122,7 @@ struct Radio : ProductionLine {
     }
 };
 
-constexpr const char *kTyped[] = {
+constexpr const char *kTypedCommands[] = {
     // # stands for the band
     "ATE=TRXDISABLE",
     "ATE=TXSTREAM,ATE=RXSTREAM",
@@ -174,7 +174,7 @@ struct Request {
     std::vector<u32> parameters;
     u16 next = 0; // with the same parameters
 };
-const Request kAsked[] = {
+const Request kQaRequests[] = {
     {0x1002, {1'000'000, 100 << 16}},
     {0x1006, {}},
     {0x100C, {1 << 16}},
@@ -212,7 +212,7 @@ const Request kAsked[] = {
 } // namespace
 
 // Nobody had told it before: the firmware goes on as it was made.
-TEST(AteMode, WhatATestSwitchedOffIsOnAgain)
+TEST(AteMode, StopRestoresFirmwareDefaults)
 {
     const struct {
         const char *typed;
@@ -230,7 +230,7 @@ TEST(AteMode, WhatATestSwitchedOffIsOnAgain)
         {nullptr, {0x1015, {0, 1, 1, 1}}, 18, {0, 0, 0}},
         {"ATETXPOWERCTRL=0", {}, 21, {1, 0, 0, 0}},
     };
-    Factory card;
+    AteTestbed card;
     QaTool tool(card.kernel);
     for (const auto &row : rows) {
         ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
@@ -244,9 +244,9 @@ TEST(AteMode, WhatATestSwitchedOffIsOnAgain)
 }
 
 // A test holds the recovery up. Else the firmware would wait for ever, and no later error be mended.
-TEST(AteMode, AnErrorOfTheChipIsMendedBehindTheTest)
+TEST(AteMode, ChipRecoveryFinishesAfterStop)
 {
-    Factory card;
+    AteTestbed card;
     ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
     card.qchip.recovery->start();
     card.wait(1000);
@@ -256,9 +256,9 @@ TEST(AteMode, AnErrorOfTheChipIsMendedBehindTheTest)
     EXPECT_FALSE(card.qchip.recovery->running());
 }
 
-TEST(AteMode, NothingOfATestStaysInTheRadio)
+TEST(AteMode, StopRestoresRegistersAndFirmwareState)
 {
-    Radio radio;
+    RadioStateTestbed radio;
     EXPECT_EQ(0, radio.tool.ask(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
     ASSERT_TRUE(radio.type(0, "ATE=ATESTART"));
     for (const u8 band : {0, 1}) {
@@ -270,21 +270,21 @@ TEST(AteMode, NothingOfATestStaysInTheRadio)
     EXPECT_EQ(0, radio.tool.ask(0x1015, {0, 1, 2, 3}).status);
     ASSERT_TRUE(radio.type(0, "ATE=ATESTOP"));
     radio.wait(1000); // the clock's work has begun to count airtime
-    const Account before = radio.account();
+    const RadioState before = radio.readState();
     const auto test = [&](const std::string &what, const auto &on_band) {
         ASSERT_TRUE(radio.type(0, "ATE=ATESTART")) << what;
         on_band(0);
         on_band(1);
         ASSERT_TRUE(radio.type(0, "ATE=ATESTOP")) << what;
-        EXPECT_EQ("", difference(before, radio.account())) << what;
+        EXPECT_EQ("", difference(before, radio.readState())) << what;
     };
-    for (const std::string typed : kTyped)
+    for (const std::string typed : kTypedCommands)
         test(typed, [&](u8 band) {
             std::string commands = typed;
             std::replace(commands.begin(), commands.end(), '#', char('0' + band));
             EXPECT_TRUE(radio.type(band, commands)) << commands << " on " << int(band);
         });
-    for (const Request &request : kAsked)
+    for (const Request &request : kQaRequests)
         test(name(request.id, request.parameters.empty() ? 0 : request.parameters[0]), [&](u8 band) {
             std::vector<u32> parameters = request.parameters;
             std::replace(parameters.begin(), parameters.end(), BAND, u32(band));

@@ -13,13 +13,13 @@ namespace {
 
 constexpr u8 BF_ACTION = 0x1E, STATION_RECORD = 0x25;
 
-struct Beams : House {
-    explicit Beams(const std::string &more = "ETxBfEnCond=1\n")
+struct BeamformingTestbed : House {
+    explicit BeamformingTestbed(const std::string &more = "ETxBfEnCond=1\n")
         : House("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\n" + more + "VHT_BW=1\n")
     {
     }
     // What the chip was told of a station: {explicit, serves many, columns, rows, memory, time-out, rate of NDPs}.
-    std::vector<int> told(const Station &station)
+    std::vector<int> stationRecord(const Station &station)
     {
         const u8 wcid = u8(MacTableLookup(pAd, station.address().data())->wcid);
         const chip::Block &record = qchip.firmware->asked.profiles[{0xFF, wcid}];
@@ -28,7 +28,7 @@ struct Beams : House {
             values.push_back(at < record.size() ? record[at] : -1);
         return values;
     }
-    std::string newest() // what was asked of beamforming, in hexadecimal digits
+    std::string lastBfCommand() // what was asked of beamforming, in hexadecimal digits
     {
         std::string text;
         char two[4];
@@ -52,13 +52,13 @@ air::Bytes vht(u32 beamforming, u16 map)
 
 } // namespace
 
-TEST(Beamforming, AStationIsRecordedByWhatBothSidesCan)
+TEST(Beamforming, StationRecordMatchesCapabilitiesOfBothSides)
 {
     const struct {
         const char *profile;
         u32 beamforming;
         u16 map;
-        std::vector<int> told;
+        std::vector<int> stationRecord;
     } cases[] = {
         {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFFA, {1, 1, 1, 3, 10, 24, 7}},
         {"ETxBfEnCond=1\nMUTxRxEnable=3\n", BEAMFORMEE, 0xFFAA, {1, 1, 3, 3, 0, 24, 7}},
@@ -67,23 +67,23 @@ TEST(Beamforming, AStationIsRecordedByWhatBothSidesCan)
         {"ETxBfEnCond=0\nITxBfEn=1\nVHT_BW=0\n", BEAMFORMEE, 0xFFFE, {0, 0, 0, 3, 3, 72, 0}},
     };
     for (const auto &c : cases) {
-        Beams house(c.profile);
+        BeamformingTestbed house(c.profile);
         ASSERT_EQ(0, house.open("vn0"));
         Station &phone = house.station("phone");
         phone.habits.vht = vht(c.beamforming, c.map);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.told, house.told(phone)) << c.profile;
+        EXPECT_EQ(c.stationRecord, house.stationRecord(phone)) << c.profile;
     }
 }
 
-TEST(Beamforming, AnHtStationIsSoundedOnlyIfItsFeedbackIsTaken)
+TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
 {
     constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
     const struct {
         const char *profile;
         u32 beamforming;
         u8 sends; // how many streams, if others than it receives
-        std::vector<int> told;
+        std::vector<int> stationRecord;
     } cases[] = {
         {"ETxBfEnCond=1\n", takes_ndps | compressed | two_antennas, 0, {1, 0, 1, 1, 5, 24, 8}},
         {"ETxBfEnCond=1\n", compressed | two_antennas, 0, {0, 0, 1, 3, 5, 24, 0}},
@@ -91,7 +91,7 @@ TEST(Beamforming, AnHtStationIsSoundedOnlyIfItsFeedbackIsTaken)
         {"ETxBfEnCond=1\n", 0, 0x03, {0, 0, 0, 3, 3, 72, 0}},
     };
     for (const auto &c : cases) {
-        Beams house(c.profile);
+        BeamformingTestbed house(c.profile);
         ASSERT_EQ(0, house.open("vn0"));
         Station &phone = house.station("phone");
         phone.habits.vht.clear();
@@ -99,13 +99,13 @@ TEST(Beamforming, AnHtStationIsSoundedOnlyIfItsFeedbackIsTaken)
         for (u32 i = 0; i < 4; i++)
             phone.habits.ht[21 + i] = u8(c.beamforming >> 8 * i);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.told, house.told(phone)) << c.profile << c.beamforming;
+        EXPECT_EQ(c.stationRecord, house.stationRecord(phone)) << c.profile << c.beamforming;
     }
 }
 
-TEST(Beamforming, AStationIsSoundedAtTheWidthThatItHears)
+TEST(Beamforming, SoundingFollowsStationsChannelWidth)
 {
-    Beams house;
+    BeamformingTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
     phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
@@ -130,9 +130,9 @@ TEST(Beamforming, AStationIsSoundedAtTheWidthThatItHears)
     EXPECT_EQ(BW_40, width());
 }
 
-TEST(Beamforming, AReleasedStationHasNoProfile)
+TEST(Beamforming, ReleasedStationHasNoProfile)
 {
-    Beams house;
+    BeamformingTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
     phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
@@ -144,9 +144,9 @@ TEST(Beamforming, AReleasedStationHasNoProfile)
     EXPECT_EQ(nothing, (house.qchip.firmware->asked.profiles[{0xFF, u8(entry.wcid)}]));
 }
 
-TEST(Beamforming, CommandsReachTheFirmwareOrFail)
+TEST(Beamforming, CommandsAreSentToFirmwareOrFail)
 {
-    Beams house;
+    BeamformingTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_NE(0, house.set("vn0", "ETxBfEnCond=1")) << "nobody is there";
     Station &phone = house.station("phone");
@@ -166,7 +166,7 @@ TEST(Beamforming, CommandsReachTheFirmwareOrFail)
     for (const auto &[text, bytes] : taken) {
         EXPECT_EQ(0, house.set("vn0", text)) << text;
         house.wait(1);
-        EXPECT_EQ(bytes, house.newest().substr(0, bytes.size())) << text;
+        EXPECT_EQ(bytes, house.lastBfCommand().substr(0, bytes.size())) << text;
     }
     for (const char *text :
          {"TxBfTxApply=1:1:0:1:0", "TxBfTxApply=01:01:00:01:0g", "TxBfProfileTagRead=00:::", "ETxBfGrouping=1",
@@ -185,7 +185,7 @@ TEST(Beamforming, CommandsReachTheFirmwareOrFail)
 }
 
 // One radio has the engine: nobody on the other one is told to be served with a beam that he has no profile for.
-TEST(Beamforming, IsSwitchedOnWhereTheEngineIs)
+TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
 {
     House house(
         "SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\n"
@@ -199,7 +199,7 @@ TEST(Beamforming, IsSwitchedOnWhereTheEngineIs)
 }
 
 // Two radios share one engine, and 5 GHz has it as soon as anybody is there.
-TEST(Beamforming, EndsWhereTheEngineLeaves)
+TEST(Beamforming, StationLosesProfileIfEngineMovesToOtherBand)
 {
     constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
     constexpr u32 beamforming = takes_ndps | compressed | two_antennas;
@@ -214,7 +214,7 @@ TEST(Beamforming, EndsWhereTheEngineLeaves)
     const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
     const auto profile = [&] { return chip::View(house.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
     EXPECT_NE(PFMU_ID_NONE, profile());
-    end_beams_on(house.pAd, 1);
+    stop_beamforming_on_band(house.pAd, 1);
     EXPECT_NE(PFMU_ID_NONE, profile()) << "only stations of the second band lose theirs";
     ASSERT_EQ(0, house.open("vn1"));
     EXPECT_EQ(PFMU_ID_NONE, profile());
@@ -222,9 +222,9 @@ TEST(Beamforming, EndsWhereTheEngineLeaves)
     EXPECT_EQ(Texts{"still here"}, phone.heard());
 }
 
-TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
+TEST(Beamforming, StaRecCommandChangesStationAddress)
 {
-    Beams house;
+    BeamformingTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -248,9 +248,9 @@ TEST(Beamforming, ARecordByHandMovesItsStationToItsNewAddress)
     EXPECT_EQ(Texts{"still here"}, phone.heard());
 }
 
-TEST(Beamforming, ProfilesAreEditedBitByBit)
+TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
 {
-    Beams house;
+    BeamformingTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(0,
               house.set("vn0",

@@ -8,12 +8,12 @@
 
 namespace {
 
-struct MultiUser : Commands {
+struct MuMimoCommands : Commands {
     struct Case {
         const char *command;
         const char *payload; // null: refused, and nothing is sent
     };
-    void check(u8 ext, std::initializer_list<Case> cases)
+    void checkCommands(u8 ext, std::initializer_list<Case> cases)
     {
         const u16 id = chip::Firmware::id(CMD_ID_EXT_CMD, ext);
         for (const Case &c : cases) {
@@ -37,7 +37,7 @@ struct MultiUser : Commands {
             all += line.text + "\n";
         return all.find(text) != all.npos;
     }
-    void measure(u8 ext, u32 request, std::vector<u8> values)
+    void setReply(u8 ext, u32 request, std::vector<u8> values)
     {
         firmware.asked.multi_user[{ext, request}] = chip::Block(std::span<const u8>(values));
     }
@@ -45,62 +45,63 @@ struct MultiUser : Commands {
 
 } // namespace
 
-TEST_F(MultiUser, NumbersGoOutAsWideAsTheFirmwareTakesThem)
+TEST_F(MuMimoCommands, SetCommandsAreEncodedForFirmware)
 {
-    check(EXT_CMD_ID_MU_CTRL,
-          {
-              {"set_mu_enable=1", "00 00 00 00 01"},
-              {"set_mu_enable=", nullptr},
-              {"set_mu_profile=1_5_f_9", "02 00 00 00 05 01 0f 09"},
-              {"set_mu_profile=1_5_f", nullptr},
-              {"set_mu_profile=1_5__9", nullptr},
-              {"set_mu_grouptbl=258_2_1_1_0_0_1_10_11_12_13_1_0_1_1_2_3_4_5_6_7_8",
-               "04 00 00 00 02 01 00 00 96 0a 0b 0c 0d 01 00 01 21 43 65 87"},
-              {"set_mu_clustertbl=3_ff000001_2_3_4_5_a",
-               "06 00 00 00 03 00 00 00 01 00 00 ff 02 00 00 00 03 00 00 00 04 00 00 00 05 00 00 00 0a"},
-              {"set_mu_groupuserthreshold=2_4", "08 00 00 00 02 04"},
-              {"set_mu_groupuserthreshold=1_4", nullptr},
-              {"set_mu_groupuserthreshold=2_5", nullptr},
-              {"set_mu_groupnssthreshold=2_3", "0a 00 00 00 02 03"},
-              {"set_mu_txreqmintime=1f4", "0c 00 00 00 f4 01"},
-              {"set_mu_sunsscheck=1", "0e 00 00 00 01"},
-              {"set_mu_sunsscheck=2", nullptr},
-              {"set_mu_calcinitmcs=7", "10 00 00 00 07"},
-              {"set_mu_txopdefault=70000", "12 00 00 00 70 11 01"},
-              {"set_mu_sulossthreshold=513", "14 00 00 00 01 02"},
-              {"set_mu_mugainthreshold=513", "16 00 00 00 01 02"},
-              {"set_mu_secondaryacpolicy=513", "18 00 00 00 01 02"},
-              {"set_mu_grouptbldmcsmask=15", "1a 00 00 00 0f"},
-              {"set_mu_maxgroupsearchcnt=70000", "1c 00 00 00 70 11 01"},
-              {"set_mu_trigger_mutx=1_0_2_10_3_4_100_200",
-               "1f 00 00 00 01 00 00 00 02 00 00 00 0a 00 00 00 64 00 00 00 c8 00 00 00 00 00 00 00 00 00 00 00 03 04"},
-              {"set_mu_trigger_mutx=1_0_2_10_3_4_100", nullptr},
-              {"set_mu_trigger_mutx=1_0_5_10_1_2_3_4_5_1_2_3_4_5", nullptr},
-              {"set_mu_trigger_group=3", "20 00 00 00 02"},
-              {"set_mu_trigger_group=1", nullptr},
-              {"set_mu_trigger_degroup=3", "21 00 00 00 03"},
-              {"set_mu_send_gid_mgmt_frame=258_3_4", "22 00 00 00 02 01 03 04"},
-              {"set_mu_trigger_bbp=2048", "23 00 00 00 00 08"},
-              {"set_mu_trigger_bbp=2049", nullptr},
-              {"set_mu_trigger_sounding=", "24"},
-          });
-    check(EXT_CMD_ID_MURA_CTRL,
-          {
-              {"mura_periodic_sounding=", ""},
-              {"mura_algorithm_fixed=9", "04 00 00 00 09"},
-              {"mura_algorithm_fixed_group=2-1-5-12-6-3", "05 00 00 00 15 05 06 00 00 32"},
-              {"mura_algorithm_fixed_group=4-0-1-10-2-11-3-0-4-12", "05 00 00 00 a3 01 02 03 04 1a 20"},
-              {"mura_algorithm_fixed_group=1-2", "05 00 00 00 08"},
-              {"mura_algorithm_fixed_group=2-1-5-12-6", nullptr},
-              {"mura_algorithm_fixed_group=5-1-1-1-1-1-1-1-1-1-1-1", nullptr},
-              {"mura_algorithm_fixed_group=0-1", nullptr},
-              {"mura_algorithm_test=513", "06 00 00 00 01 02"},
-              {"mura_algorithm_init=0", "06 00 00 00 01"},
-              {"mura_algorithm_init=", nullptr},
-              {"mura_sounding_fixed_param=0-1-2-3", "07 00 00 00 01 00 01 02 03"},
-              {"mura_sounding_fixed_param=4--2-3", nullptr},
-              {"mura_disabe_CN3_CN4=1", "09 00 00 00 01"},
-          });
+    checkCommands(
+        EXT_CMD_ID_MU_CTRL,
+        {
+            {"set_mu_enable=1", "00 00 00 00 01"},
+            {"set_mu_enable=", nullptr},
+            {"set_mu_profile=1_5_f_9", "02 00 00 00 05 01 0f 09"},
+            {"set_mu_profile=1_5_f", nullptr},
+            {"set_mu_profile=1_5__9", nullptr},
+            {"set_mu_grouptbl=258_2_1_1_0_0_1_10_11_12_13_1_0_1_1_2_3_4_5_6_7_8",
+             "04 00 00 00 02 01 00 00 96 0a 0b 0c 0d 01 00 01 21 43 65 87"},
+            {"set_mu_clustertbl=3_ff000001_2_3_4_5_a",
+             "06 00 00 00 03 00 00 00 01 00 00 ff 02 00 00 00 03 00 00 00 04 00 00 00 05 00 00 00 0a"},
+            {"set_mu_groupuserthreshold=2_4", "08 00 00 00 02 04"},
+            {"set_mu_groupuserthreshold=1_4", nullptr},
+            {"set_mu_groupuserthreshold=2_5", nullptr},
+            {"set_mu_groupnssthreshold=2_3", "0a 00 00 00 02 03"},
+            {"set_mu_txreqmintime=1f4", "0c 00 00 00 f4 01"},
+            {"set_mu_sunsscheck=1", "0e 00 00 00 01"},
+            {"set_mu_sunsscheck=2", nullptr},
+            {"set_mu_calcinitmcs=7", "10 00 00 00 07"},
+            {"set_mu_txopdefault=70000", "12 00 00 00 70 11 01"},
+            {"set_mu_sulossthreshold=513", "14 00 00 00 01 02"},
+            {"set_mu_mugainthreshold=513", "16 00 00 00 01 02"},
+            {"set_mu_secondaryacpolicy=513", "18 00 00 00 01 02"},
+            {"set_mu_grouptbldmcsmask=15", "1a 00 00 00 0f"},
+            {"set_mu_maxgroupsearchcnt=70000", "1c 00 00 00 70 11 01"},
+            {"set_mu_trigger_mutx=1_0_2_10_3_4_100_200",
+             "1f 00 00 00 01 00 00 00 02 00 00 00 0a 00 00 00 64 00 00 00 c8 00 00 00 00 00 00 00 00 00 00 00 03 04"},
+            {"set_mu_trigger_mutx=1_0_2_10_3_4_100", nullptr},
+            {"set_mu_trigger_mutx=1_0_5_10_1_2_3_4_5_1_2_3_4_5", nullptr},
+            {"set_mu_trigger_group=3", "20 00 00 00 02"},
+            {"set_mu_trigger_group=1", nullptr},
+            {"set_mu_trigger_degroup=3", "21 00 00 00 03"},
+            {"set_mu_send_gid_mgmt_frame=258_3_4", "22 00 00 00 02 01 03 04"},
+            {"set_mu_trigger_bbp=2048", "23 00 00 00 00 08"},
+            {"set_mu_trigger_bbp=2049", nullptr},
+            {"set_mu_trigger_sounding=", "24"},
+        });
+    checkCommands(EXT_CMD_ID_MURA_CTRL,
+                  {
+                      {"mura_periodic_sounding=", ""},
+                      {"mura_algorithm_fixed=9", "04 00 00 00 09"},
+                      {"mura_algorithm_fixed_group=2-1-5-12-6-3", "05 00 00 00 15 05 06 00 00 32"},
+                      {"mura_algorithm_fixed_group=4-0-1-10-2-11-3-0-4-12", "05 00 00 00 a3 01 02 03 04 1a 20"},
+                      {"mura_algorithm_fixed_group=1-2", "05 00 00 00 08"},
+                      {"mura_algorithm_fixed_group=2-1-5-12-6", nullptr},
+                      {"mura_algorithm_fixed_group=5-1-1-1-1-1-1-1-1-1-1-1", nullptr},
+                      {"mura_algorithm_fixed_group=0-1", nullptr},
+                      {"mura_algorithm_test=513", "06 00 00 00 01 02"},
+                      {"mura_algorithm_init=0", "06 00 00 00 01"},
+                      {"mura_algorithm_init=", nullptr},
+                      {"mura_sounding_fixed_param=0-1-2-3", "07 00 00 00 01 00 01 02 03"},
+                      {"mura_sounding_fixed_param=4--2-3", nullptr},
+                      {"mura_disabe_CN3_CN4=1", "09 00 00 00 01"},
+                  });
     firmware.last.clear();
     EXPECT_TRUE(set("mura_algorithm_init=5"));
     EXPECT_EQ("", sent(EXT_CMD_ID_MURA_CTRL));
@@ -111,7 +112,7 @@ TEST_F(MultiUser, NumbersGoOutAsWideAsTheFirmwareTakesThem)
     EXPECT_FALSE(set("set_mu_calcinitmcs=7"));
 }
 
-TEST_F(MultiUser, WhatWasSetIsShown)
+TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
 {
     const struct {
         const char *set, *show, *line;
@@ -142,14 +143,14 @@ TEST_F(MultiUser, WhatWasSetIsShown)
     std::vector<u8> counters(32);
     counters[0] = 7;
     counters[30] = 0x99;
-    measure(EXT_CMD_ID_MU_CTRL, CMD_MU_GET_MUPROFILE_TX_STS_CNT, counters);
+    setReply(EXT_CMD_ID_MU_CTRL, CMD_MU_GET_MUPROFILE_TX_STS_CNT, counters);
     EXPECT_TRUE(show("get_mu_txstatus=7"));
     EXPECT_TRUE(shown("mu profile index: 7"));
     EXPECT_TRUE(shown("c(n,4) tx succes count: 99"));
 }
 
 // A status comes in place of what was asked for, or nothing does.
-TEST_F(MultiUser, NothingIsShownThatWasNotMeasured)
+TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
 {
     const chip::Manner manners[] = {{.times = 1, .mute = true}, {.times = 1, .status = 1}, {.times = 1, .length = 4}};
     for (const chip::Manner &manner : manners) {
@@ -176,7 +177,7 @@ TEST_F(MultiUser, NothingIsShownThatWasNotMeasured)
     EXPECT_EQ(1, values[0]);
 }
 
-TEST_F(MultiUser, TheFactorysStepsReachTheFirmware)
+TEST_F(MuMimoCommands, PqtCommandsAreEncodedForFirmware)
 {
     const std::string full_table = [] {
         std::string text = "4b 00 00 00";
@@ -184,26 +185,27 @@ TEST_F(MultiUser, TheFactorysStepsReachTheFirmware)
             text += " ff";
         return text;
     }();
-    check(EXT_CMD_ID_MU_CTRL,
-          {
-              {"pqt_mu_set_gid_up=1:2:3:4:5:6",
-               "3c 00 00 00 01 00 00 00 02 00 00 00 03 00 00 00 04 00 00 00 05 00 00 00 06"},
-              {"pqt_mu_set_enable=1", "46 00 00 00 01"},
-              {"pqt_mu_set_snr_offset=-2", "47 00 00 00 fe"},
-              {"pqt_mu_set_zero_nss=3", "48 00 00 00 03"},
-              {"pqt_mu_set_speedup_lq=4", "49 00 00 00 04"},
-              {"pqt_mu_set_group=", "4a 00 00 00 00 00 00 00 01 01 01 01 00 00 00 00 00 00 00 00 00 01 02 03 01 0a"},
-              {"pqt_mu_set_mu_tbl=1:255", full_table.c_str()},
-              {"pqt_mu_set_mu_tbl=2:0", nullptr},
-              {"pqt_mu_cal_lq=2:1:1:2:3:4:5:6:7:8:9:258", "4d 00 00 00 02 01 01 02 03 04 05 06 07 08 09 00 02 01"},
-              {"pqt_mu_cal_lq=2:1:1:2:3:4:5:6:7:8:9", nullptr},
-              {"pqt_mu_cal_init_mcs=2:1:1:2:3:4:5:6:7:8:9:1", "4f 00 00 00 02 01 01 02 03 04 05 06 07 08 09 00 01"},
-              {"pqt_su_cal_lq=1:2:3:4:5:6", "53 00 00 00 01 02 03 04 05 00 00 00 06"},
-              {"pqt_mu_set_trigger_mu_tx=0:100:100:100:100:5:1",
-               "1f 00 00 00 01 00 00 00 02 00 00 00 05 00 00 00 64 00 00 00 64 00 00 00 64 00 00 00 64 00 00 00 "
-               "01 02 03 04"},
-              {"pqt_mu_set_trigger_mu_tx=0:100:100:100:100:5:4", nullptr},
-          });
+    checkCommands(
+        EXT_CMD_ID_MU_CTRL,
+        {
+            {"pqt_mu_set_gid_up=1:2:3:4:5:6",
+             "3c 00 00 00 01 00 00 00 02 00 00 00 03 00 00 00 04 00 00 00 05 00 00 00 06"},
+            {"pqt_mu_set_enable=1", "46 00 00 00 01"},
+            {"pqt_mu_set_snr_offset=-2", "47 00 00 00 fe"},
+            {"pqt_mu_set_zero_nss=3", "48 00 00 00 03"},
+            {"pqt_mu_set_speedup_lq=4", "49 00 00 00 04"},
+            {"pqt_mu_set_group=", "4a 00 00 00 00 00 00 00 01 01 01 01 00 00 00 00 00 00 00 00 00 01 02 03 01 0a"},
+            {"pqt_mu_set_mu_tbl=1:255", full_table.c_str()},
+            {"pqt_mu_set_mu_tbl=2:0", nullptr},
+            {"pqt_mu_cal_lq=2:1:1:2:3:4:5:6:7:8:9:258", "4d 00 00 00 02 01 01 02 03 04 05 06 07 08 09 00 02 01"},
+            {"pqt_mu_cal_lq=2:1:1:2:3:4:5:6:7:8:9", nullptr},
+            {"pqt_mu_cal_init_mcs=2:1:1:2:3:4:5:6:7:8:9:1", "4f 00 00 00 02 01 01 02 03 04 05 06 07 08 09 00 01"},
+            {"pqt_su_cal_lq=1:2:3:4:5:6", "53 00 00 00 01 02 03 04 05 00 00 00 06"},
+            {"pqt_mu_set_trigger_mu_tx=0:100:100:100:100:5:1",
+             "1f 00 00 00 01 00 00 00 02 00 00 00 05 00 00 00 64 00 00 00 64 00 00 00 64 00 00 00 64 00 00 00 "
+             "01 02 03 04"},
+            {"pqt_mu_set_trigger_mu_tx=0:100:100:100:100:5:4", nullptr},
+        });
 
     const u8 data[61] = {1, 2};
     const MU_METRIC_TABLE fits{METRIC_TABLE_SU, 60, data}, too_long{METRIC_TABLE_SU, 61, data}, unknown{2, 1, data};
@@ -213,7 +215,7 @@ TEST_F(MultiUser, TheFactorysStepsReachTheFirmware)
     EXPECT_EQ(1, pqt_wifi_test_mu_table_set(pAd, &unknown));
 }
 
-TEST_F(MultiUser, TheFactoryReadsWhatWasComputed)
+TEST_F(MuMimoCommands, PqtReportsArePrinted)
 {
     std::vector<u8> words(80);
     for (u32 i = 0; i < 20; i++)
@@ -229,7 +231,7 @@ TEST_F(MultiUser, TheFactoryReadsWhatWasComputed)
         {CMD_PQT_GET_QD, 56, "pqt_mu_get_qd=3", "qd_report[13] = 0x6d"},
     };
     for (const auto &c : cases) {
-        measure(EXT_CMD_ID_MU_CTRL, c.request, {words.begin(), words.begin() + c.length});
+        setReply(EXT_CMD_ID_MU_CTRL, c.request, {words.begin(), words.begin() + c.length});
         EXPECT_TRUE(show(c.command)) << c.command;
         EXPECT_TRUE(shown(c.line)) << c.line;
     }
@@ -240,7 +242,7 @@ TEST_F(MultiUser, TheFactoryReadsWhatWasComputed)
     EXPECT_EQ(1, pqt_wifi_test_mu_get_lq(pAd, &report));
 }
 
-TEST_F(MultiUser, TheAlgorithmShowsItsState)
+TEST_F(MuMimoCommands, MuraMonitorPrintsAlgorithmState)
 {
     const auto put = [](std::vector<u8> &reply, std::initializer_list<std::pair<u32, u8>> bytes) {
         for (const auto &[at, value] : bytes)
@@ -259,7 +261,7 @@ TEST_F(MultiUser, TheAlgorithmShowsItsState)
                 {848, 10},
                 {852, 30},
                 {857, 1}});
-    measure(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_STATE, state);
+    setReply(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_STATE, state);
     EXPECT_TRUE(show("mura_algorithm_monitor=1"));
     for (const char *line :
          {"Number of Totally MUser :  5", "MU-RGA Cn2 Tx Succ Counter :\n  21", "MU-RGA Cn4 Tx Fail Counter :\n  22",
@@ -272,7 +274,7 @@ TEST_F(MultiUser, TheAlgorithmShowsItsState)
     for (u32 i = 0; i < 4; i++)
         put(group, {{24 + i, u8(low >> 8 * i)}, {28 + i, u8(high >> 8 * i)}});
     put(group, {{16, 0x32}});
-    measure(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_GROUP_STATE, group);
+    setReply(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_GROUP_STATE, group);
     EXPECT_TRUE(show("mura_algorithm_monitor=2-67"));
     for (const char *line :
          {"    5    3\n", "      1      2      3      4\n", "     2    13     0     0\n", "No Valid Group Entry"})
@@ -290,7 +292,7 @@ TEST_F(MultiUser, TheAlgorithmShowsItsState)
                    {94, 100},
                    {84 + 9, 8},
                    {96, 10}});
-    measure(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_HWFB_STATE, fallback);
+    setReply(EXT_CMD_ID_MURA_CTRL, CMD_MURA_GET_ALGORITHM_HWFB_STATE, fallback);
     EXPECT_TRUE(show("mura_algorithm_monitor=3"));
     EXPECT_TRUE(shown("   9    1       3       5    2       4       6     700       0      80"));
 

@@ -12,8 +12,9 @@ namespace {
 
 constexpr u16 kOffsets[] = {0x220, 0x235, 0x253, 0x26D, 0x28B, 0x2A9, 0x2C7, 0x2E5, 0x340};
 
-struct Phases : testing::Test, OneCard {
-    explicit Phases(const char *store = "2") : OneCard({.profile = std::string("E2pAccessMode=") + store + "\n"})
+struct PhaseCalibration : testing::Test, OneCard {
+    explicit PhaseCalibration(const char *store = "2")
+        : OneCard({.profile = std::string("E2pAccessMode=") + store + "\n"})
     {
         EXPECT_EQ(0, open("vn0"));
     }
@@ -25,7 +26,7 @@ struct Phases : testing::Test, OneCard {
                     EXPECT_EQ(0, CmdITxBfPhaseCal(pAd, group, part, sx2, 1, 0));
         kernel.run(10'000);
     }
-    void check(u8 group, u8 status, u8 kind = 2)
+    void reportCheck(u8 group, u8 status, u8 kind = 2)
     {
         const u8 head[] = {21, 0, group, 0, status, kind};
         qchip.firmware->report(EXT_EVENT_ID_BF_STATUS_READ, chip::Block(8 + 42).copy(0, head));
@@ -37,7 +38,7 @@ struct Phases : testing::Test, OneCard {
 
 // The firmware's n-th phase of group g is 12 + n + 16 * g. Group 0 has none of a second synthesiser: 12 to 17, 21, 25
 // and 29.
-u8 phase(u32 group, u32 place)
+u8 expected_phase(u32 group, u32 place)
 {
     constexpr u8 of_group_0[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 22, 23, 24, 26, 27, 28};
     return u8(12 + (group ? place : of_group_0[place]) + 16 * group);
@@ -45,7 +46,7 @@ u8 phase(u32 group, u32 place)
 
 } // namespace
 
-TEST_F(Phases, AreKeptByTheImageAndComeBackFromIt)
+TEST_F(PhaseCalibration, PhasesAreStoredInEepromImageAndReloaded)
 {
     const std::vector<u8> before = image();
     measureAll();
@@ -55,7 +56,7 @@ TEST_F(Phases, AreKeptByTheImageAndComeBackFromIt)
     std::vector<u8> expected = before;
     for (u32 group = 0; group < std::size(kOffsets); group++)
         for (u32 i = 0; i < (group == 0 ? 21u : group == 2 ? 26u : 30u); i++)
-            expected[kOffsets[group] + i] = phase(group, i);
+            expected[kOffsets[group] + i] = expected_phase(group, i);
     EXPECT_EQ(expected, image());
 
     const IBF_PHASES measured = pAd->IBfPhases;
@@ -74,16 +75,16 @@ TEST_F(Phases, AreKeptByTheImageAndComeBackFromIt)
     measureAll();
     for (u8 group = 0; group < std::size(kOffsets); group++) {
         EXPECT_TRUE(update(IBF_STORE_GROUP, group));
-        EXPECT_EQ(phase(group, 20), pAd->e2p_buffer[kOffsets[group] + 20]) << int(group);
+        EXPECT_EQ(expected_phase(group, 20), pAd->e2p_buffer[kOffsets[group] + 20]) << int(group);
     }
 }
 
-TEST_F(Phases, ThatFailedTheirCheckAreNotStoredTogether)
+TEST_F(PhaseCalibration, FailedGroupPreventsStoringAllGroups)
 {
     measureAll();
-    check(4, 2);
-    check(4, 1);
-    check(5, 0, 4);
+    reportCheck(4, 2);
+    reportCheck(4, 1);
+    reportCheck(5, 0, 4);
     const std::vector<u8> before = image();
     EXPECT_FALSE(update(IBF_STORE_ALL));
     EXPECT_EQ(before, image());
@@ -93,17 +94,17 @@ TEST_F(Phases, ThatFailedTheirCheckAreNotStoredTogether)
     EXPECT_NE(before, image());
 
     EXPECT_TRUE(update(IBF_RELOAD));
-    check(9, 0); // there is no such group
+    reportCheck(9, 0); // there is no such group
     EXPECT_EQ(0, pAd->IBfPhases.AnyFailed);
     EXPECT_FALSE(update(IBF_STORE_GROUP, 9));
     EXPECT_FALSE(update(4));
     EXPECT_TRUE(update(IBF_STORE_ALL));
 }
 
-struct PhasesWithoutFlash : Phases {
-    PhasesWithoutFlash() : Phases("4") {}
+struct PhaseCalibrationWithoutFlash : PhaseCalibration {
+    PhaseCalibrationWithoutFlash() : PhaseCalibration("4") {}
 };
-TEST_F(PhasesWithoutFlash, AreNotSaidToBeStored)
+TEST_F(PhaseCalibrationWithoutFlash, StoringFails)
 {
     measureAll();
     const std::vector<u8> before = image();

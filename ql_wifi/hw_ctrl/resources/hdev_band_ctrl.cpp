@@ -70,7 +70,7 @@ static void add_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
         HDEV_RADIO_CTRL &radio = cfg->PhyCtrl[band].RadioCtrl;
         const bool had_them = std::exchange(radio.IsBfCap, u8(&radio == owner.pRadioCtrl));
         if (had_them && !radio.IsBfCap)
-            end_beams_on(cfg->pAd, band);
+            stop_beamforming_on_band(cfg->pAd, band);
     }
 }
 

@@ -1,6 +1,6 @@
 #include "ql_wifi/test_mode/commands/ate_args.h"
 
-u32 read_items(const char *text, std::span<s32> numbers, u32 base, char separator)
+u32 read_number_list(const char *text, std::span<s32> numbers, u32 base, char separator)
 {
     u32 found = 0;
     while (text && *text) {
@@ -17,7 +17,7 @@ u32 read_items(const char *text, std::span<s32> numbers, u32 base, char separato
     return found;
 }
 
-bool are_triples(const char *text, std::span<u16> values)
+bool parse_hex_triples(const char *text, std::span<u16> values)
 {
     for (u32 i = 0; i < values.size(); i++) {
         if (!text || (i && *text++ != ':'))

@@ -5,16 +5,16 @@
 
 // Numbers between separators. Empty items don't count, and what is no number is 0. Answers how many items there are;
 // those that don't fit are not stored, and numbers without an item stay as they were.
-u32 read_items(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
+u32 read_number_list(const char *text, std::span<s32> numbers, u32 base = 10, char separator = ':');
 
-inline const char *shown(const char *text) { return text ? text : ""; }
+inline const char *text_or_empty(const char *text) { return text ? text : ""; }
 inline bool is_missing(const char *text) { return !text || !*text; }
 
 // "0a:1b:..." with exactly so many bytes.
-inline bool are_bytes(const char *text, std::span<u8> bytes)
+inline bool parse_hex_bytes(const char *text, std::span<u8> bytes)
 {
     const char *rest = text ? read_bytes(text, bytes) : nullptr;
     return rest && !*rest;
 }
 // "00a:1bc:..." with three digits each, and exactly so many.
-bool are_triples(const char *text, std::span<u16> values);
+bool parse_hex_triples(const char *text, std::span<u16> values);

@@ -19,9 +19,12 @@
 #define ECHO(...) LOG(LOG_BF, LOG_OFF, __VA_ARGS__)
 #define REFUSE(...) LOG(LOG_BF, LOG_ERROR, __VA_ARGS__)
 
-int ate_run(VSMP_ADAPTER *pAd, char *commands) { return run_set_commands(pAd, all_commands(), commands) == 0; }
+int ate_run_command_text(VSMP_ADAPTER *pAd, char *commands)
+{
+    return run_set_commands(pAd, all_commands(), commands) == 0;
+}
 
-ADDRESS_TEXT address_text(const u8 *a)
+ADDRESS_TEXT format_address(const u8 *a)
 {
     ADDRESS_TEXT address;
     os_format(address.text, "%.2x:%.2x:%.2x:%.2x:%.2x:%.2x", a[0], a[1], a[2], a[3], a[4], a[5]);
@@ -33,15 +36,15 @@ namespace {
 
 struct NUMBER_ROW {
     const char *keyword, *name;
-    const char *line;                                // for the log, with the name and the text; null: none
-    int (*use)(VSMP_ADAPTER *, u32 number, u8 band); // 0: done
+    const char *line;                                  // for the log, with the name and the text; null: none
+    int (*apply)(VSMP_ADAPTER *, u32 number, u8 band); // 0: done
     u32 mask = ~0u, most = ~0u;
     const char *refusal = nullptr; // of a number above, with the name and the number
     const char *missing = nullptr; // of no text at all
 };
 
 template <auto FIELD>
-int store(VSMP_ADAPTER *pAd, u32 number, u8 band)
+int store_number(VSMP_ADAPTER *pAd, u32 number, u8 band)
 {
     auto &field = pAd->ATECtrl.Band[band].*FIELD;
     field = std::remove_reference_t<decltype(field)>(number);
@@ -49,7 +52,7 @@ int store(VSMP_ADAPTER *pAd, u32 number, u8 band)
 }
 
 // What the firmware does by itself to the power. The test's channel switch asks what was stored.
-int switch_power(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
+int switch_power_feature(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = nullptr)
 {
     const int status = QL_ATESetCfgOnOff(pAd, type, u8(on), band);
     if (status == 0 && stored)
@@ -57,12 +60,12 @@ int switch_power(VSMP_ADAPTER *pAd, u32 type, u32 on, u8 band, u8 *stored = null
     return status;
 }
 template <u32 TYPE>
-int switch_power(VSMP_ADAPTER *pAd, u32 on, u8 band)
+int switch_power_feature(VSMP_ADAPTER *pAd, u32 on, u8 band)
 {
-    return switch_power(pAd, TYPE, on, band);
+    return switch_power_feature(pAd, TYPE, on, band);
 }
 
-int set_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
+int set_power_drop_level(VSMP_ADAPTER *pAd, u32 percent, u8 band)
 {
     ECHO("%s: PowerPercentLevel = %d \n", "SetATEPowerPercentCtrl", percent);
     pAd->ATECtrl.Band[band].PowerPercent = percent;
@@ -77,7 +80,7 @@ int set_tx_mode(VSMP_ADAPTER *pAd, u32 mode, u8 band)
 }
 
 // A slot and a SIFS of this length. Stations of a running access point would not be answered in time.
-int set_gap(VSMP_ADAPTER *pAd, u32 gap, u8 band)
+int set_slot_and_sifs(VSMP_ADAPTER *pAd, u32 gap, u8 band)
 {
     if (!ate_running(pAd))
         return STATUS_FAIL;
@@ -87,23 +90,23 @@ int set_gap(VSMP_ADAPTER *pAd, u32 gap, u8 band)
 
 constexpr char UNEXPECTED[] = "%s(): Unexpected input!!\n", NO_PARAMETERS[] = "%s(): No parameters!! \n";
 
-constexpr NUMBER_ROW kNumbers[] = {
+constexpr NUMBER_ROW kNumberCommands[] = {
     {"ATEMPSDUMP", "SetATEMPSDump", nullptr,
      [](VSMP_ADAPTER *pAd, u32 band, u8) { return ate_band(pAd, s32(band)) ? QL_SetATEMPSDump(pAd, u8(band)) : -1; }},
     {"ATEMPSTXSTART", "SetATEMPSStart", nullptr,
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) { return on ? QL_MPSTxStart(pAd, band) : QL_MPSTxStop(pAd, band); }},
     {"ATETXSTREAM", "SetATETxStream", nullptr, QlATESetTxStream},
     {"ATERXSTREAM", "SetATERxStream", nullptr, QlATESetRxPath},
-    {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store<&ATE_BAND_INFO::TxLength>},
+    {"ATETXLEN", "SetATETxLength", "%s: TxLength = %s\n", store_number<&ATE_BAND_INFO::TxLength>},
     {"ATETXCNT", "SetATETxCount", "%s: TxCount = %s\n",
      [](VSMP_ADAPTER *pAd, u32 count, u8 band) { // 0: without end
-         return store<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
+         return store_number<&ATE_BAND_INFO::TxCount>(pAd, count ? count : ~0u, band);
      }},
-    {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store<&ATE_BAND_INFO::Nss>},
-    {"ATETXSTBC", "SetATETxStbc", nullptr, store<&ATE_BAND_INFO::Stbc>, 0xFF, 1, "%s: Out of range (%d)\n"},
-    {"ATETXGI", "SetATETxGi", nullptr, store<&ATE_BAND_INFO::Sgi>, 0xFF, 1, ":%s: Out of range (%d)\n"},
+    {"ATEVHTNSS", "SetATEVhtNss", "%s: Nss = %s\n", store_number<&ATE_BAND_INFO::Nss>},
+    {"ATETXSTBC", "SetATETxStbc", nullptr, store_number<&ATE_BAND_INFO::Stbc>, 0xFF, 1, "%s: Out of range (%d)\n"},
+    {"ATETXGI", "SetATETxGi", nullptr, store_number<&ATE_BAND_INFO::Sgi>, 0xFF, 1, ":%s: Out of range (%d)\n"},
     {"ATETXMODE", "SetATETxMode", nullptr, set_tx_mode},
-    {"ATEIPG", "SetATEIpg", "%s: IPG = %s\n", set_gap},
+    {"ATEIPG", "SetATEIpg", "%s: IPG = %s\n", set_slot_and_sifs},
     {"ATETXFREQOFFSET", "SetATETxFreqOffset", "%s: FreqOffset = %s\n",
      [](VSMP_ADAPTER *pAd, u32 offset, u8) { return QL_ATESetTxFreqOffset(pAd, offset); }},
     {"ATEDUTYCYCLE", "set_ate_duty_cycle", "%s(): Duty cycle=%s%%\n", ql_ate_set_duty_cycle, ~0u, 100, UNEXPECTED,
@@ -113,20 +116,22 @@ constexpr NUMBER_ROW kNumbers[] = {
 
     {"ATESINGLESKU", "SetATESingleSKUEn", "%s: SKUEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power(pAd, ATE_CFG_ONOFF_SINGLE_SKU, on, band, &pAd->TestSkuOn[band]);
+         return switch_power_feature(pAd, ATE_CFG_ONOFF_SINGLE_SKU, on, band, &pAd->TestSkuOn[band]);
      }},
     {"ATEPowerPercent", "SetATEPowerPercentEn", "%s: PowerPercentEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power(pAd, ATE_CFG_ONOFF_POWER_PERCENT, on, band, &pAd->ATECtrl.Band[band].PowerPercentEn);
+         return switch_power_feature(pAd, ATE_CFG_ONOFF_POWER_PERCENT, on, band,
+                                     &pAd->ATECtrl.Band[band].PowerPercentEn);
      }},
     {"ATEBFBackoff", "SetATEBFBackoffEn", "%s: BFBackoffEn = %s\n",
      [](VSMP_ADAPTER *pAd, u32 on, u8 band) {
-         return switch_power(pAd, ATE_CFG_ONOFF_BF_BACKOFF, on, band, &pAd->ATECtrl.Band[band].BFBackoffEn);
+         return switch_power_feature(pAd, ATE_CFG_ONOFF_BF_BACKOFF, on, band, &pAd->ATECtrl.Band[band].BFBackoffEn);
      }},
-    {"ATETempComp", "SetATETempCompEn", "%s: TempCompEn = %s\n", switch_power<ATE_CFG_ONOFF_TEMP_COMP>},
-    {"ATETSSI", "SetATETSSIEn", "%s: TSSIEn = %s\n", switch_power<ATE_CFG_ONOFF_TSSI>},
-    {"ATETXPOWERCTRL", "SetATETxPowerCtrlEn", "%s: TxPowerCtrlEn = %s\n", switch_power<ATE_CFG_ONOFF_TXPWR_CTRL>},
-    {"ATEPowerDropLevel", "SetATEPowerPercentCtrl", nullptr, set_drop_level, ~0u, 100,
+    {"ATETempComp", "SetATETempCompEn", "%s: TempCompEn = %s\n", switch_power_feature<ATE_CFG_ONOFF_TEMP_COMP>},
+    {"ATETSSI", "SetATETSSIEn", "%s: TSSIEn = %s\n", switch_power_feature<ATE_CFG_ONOFF_TSSI>},
+    {"ATETXPOWERCTRL", "SetATETxPowerCtrlEn", "%s: TxPowerCtrlEn = %s\n",
+     switch_power_feature<ATE_CFG_ONOFF_TXPWR_CTRL>},
+    {"ATEPowerDropLevel", "SetATEPowerPercentCtrl", nullptr, set_power_drop_level, ~0u, 100,
      "%s: Please input X which is 0~100 \n"},
 };
 
@@ -140,9 +145,9 @@ int run_command_row(VSMP_ADAPTER *pAd, const NUMBER_ROW &row, const char *text)
         return FALSE;
     }
     if (row.line)
-        ECHO(row.line, row.name, shown(text));
+        ECHO(row.line, row.name, text_or_empty(text));
     const u32 value = u32(number(text)) & row.mask;
-    if (value <= row.most && row.use(pAd, value, u8(band)) == 0)
+    if (value <= row.most && row.apply(pAd, value, u8(band)) == 0)
         return TRUE;
     if (row.refusal && (value > row.most || row.missing))
         REFUSE(row.refusal, row.name, value);
@@ -183,10 +188,10 @@ static int SetATEBFBackoffMode(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-static int nothing(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
+static int accept_without_effect(VSMP_ADAPTER *, char *) { return TRUE; } // known to old tools
 
 // --- lists for a sequence of frames ---------------------------------------------------------------------------------
-static int refuse_list(u32 type)
+static int log_list_usage(u32 type)
 {
     REFUSE("%s:[%u]Format: num_itmes:param1:param2:...\n", "SetATEMPSParam", type);
     return FALSE;
@@ -198,18 +203,18 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
-    ECHO("%s: Parm = %s\n", __func__, shown(text));
+    ECHO("%s: Parm = %s\n", __func__, text_or_empty(text));
     s32 count = 0;
-    read_items(text, {&count, 1});
+    read_number_list(text, {&count, 1});
     if (count < 1 || count > s32(ATE_MAX_MPS_ITEMS))
-        return refuse_list(type);
+        return log_list_usage(type);
 
     s32 *items; // their number, then the items
     if (os_alloc_mem_suspend(pAd, &items, (u32(count) + 1) * sizeof *items) != STATUS_OK) {
         REFUSE("%s: Mem allocate fail\n", __func__);
-        return refuse_list(type);
+        return log_list_usage(type);
     }
-    const u32 found = read_items(text, {items, u32(count) + 1}) - 1;
+    const u32 found = read_number_list(text, {items, u32(count) + 1}) - 1;
     bool done = false;
     if (found >= u32(count))
         done = QL_MPSSetParm(pAd, type, u8(band), {reinterpret_cast<const u32 *>(items + 1), u32(count)}) == 0;
@@ -220,7 +225,7 @@ static int SetATEMPSParam(VSMP_ADAPTER *pAd, const char *text, u32 type)
 }
 
 template <u32 TYPE>
-static int list_of(VSMP_ADAPTER *pAd, char *text)
+static int set_mps_list(VSMP_ADAPTER *pAd, char *text)
 {
     return SetATEMPSParam(pAd, text, TYPE);
 }
@@ -257,7 +262,7 @@ static int SetATEMACTRx(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 number[2] = {}; // selector, on or off
-    read_items(text, number, 16);
+    read_number_list(text, number, 16);
     return band >= 0 && ate_running(pAd) && QlATESetMacTxRx(pAd, u32(number[0]), u8(number[1]), u8(band)) == 0;
 }
 
@@ -267,7 +272,7 @@ static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     s32 number[3] = {};
-    read_items(text, number, 16);
+    read_number_list(text, number, 16);
     const ATE_RX_FILTER filter{
         .FrameMask = u32(number[2]), .Promiscuous = u8(number[0]), .Report = u8(number[1]), .Band = u8(band)};
     ECHO("%s: Promiscuous:%x, FrameReport:%x, filterMask:%x\n", __func__, filter.Promiscuous, filter.Report,
@@ -276,12 +281,12 @@ static int SetATERxFilter(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- what test frames say -------------------------------------------------------------------------------------------
-bool ate_is_served(const VSMP_ADAPTER *pAd, u8 wcid)
+bool ate_is_ap_station(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     return !ate_running(pAd) && wcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[wcid].EntryType != ENTRY_TYPE_FREE;
 }
 
-static bool take_address(const char *text, u8 *addr)
+static bool parse_address(const char *text, u8 *addr)
 {
     u8 read[ADDR_LEN];
     const char *rest = text ? read_address(text, read) : nullptr;
@@ -294,25 +299,25 @@ static bool take_address(const char *text, u8 *addr)
 static int SetATEDa(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr1;
-    LOG(LOG_BF, LOG_TRACE, "%s: Da = %s\n", __func__, shown(text));
-    if (!take_address(text, addr))
+    LOG(LOG_BF, LOG_TRACE, "%s: Da = %s\n", __func__, text_or_empty(text));
+    if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (DA = %pM)\n", __func__, addr);
-    if (ate_is_served(pAd, ATE_TEST_PEER)) // the entry is no test's yet
+    if (ate_is_ap_station(pAd, ATE_TEST_PEER)) // the entry is no test's yet
         return TRUE;
     WtblGeneric peer{};
     os_move_mem(peer.peer_addr, addr, ADDR_LEN);
     WtblList<sizeof peer> list;
     list.add(peer);
-    ate_note_station(pAd, ATE_TEST_PEER);
+    ate_track_station(pAd, ATE_TEST_PEER);
     return CmdExtWtblUpdate(pAd, ATE_TEST_PEER, WTBL_SET, list.bytes, u16(list.used), true) == 0;
 }
 
 static int SetATESa(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr3;
-    ECHO("%s: Sa = %s\n", __func__, shown(text));
-    if (!take_address(text, addr))
+    ECHO("%s: Sa = %s\n", __func__, text_or_empty(text));
+    if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (SA = %pM)\n", __func__, addr);
     // Outside a test, the address is only stored: own-MAC 0 is the access point's.
@@ -322,7 +327,7 @@ static int SetATESa(VSMP_ADAPTER *pAd, char *text)
 static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)
 {
     u8 *addr = pAd->ATECtrl.Band[0].Addr2;
-    if (!take_address(text, addr))
+    if (!parse_address(text, addr))
         return FALSE;
     LOG(LOG_BF, LOG_TRACE, "%s: (BSSID = %pM)\n", __func__, addr);
     return TRUE;
@@ -331,7 +336,7 @@ static int SetATEBssid(VSMP_ADAPTER *pAd, char *text)
 static int SetATEPayload(VSMP_ADAPTER *pAd, char *text)
 {
     u8 byte[1];
-    if (!are_bytes(text, byte))
+    if (!parse_hex_bytes(text, byte))
         return FALSE;
     pAd->ATECtrl.Band[0].Payload[0] = byte[0];
     LOG(LOG_BF, LOG_TRACE, "Set_ATE_Payload_Proc (repeated pattern = 0x%2x)\n", byte[0]);
@@ -362,7 +367,7 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
     if (!band)
         return FALSE;
-    ECHO("%s: Mcs = %s\n", __func__, shown(text));
+    ECHO("%s: Mcs = %s\n", __func__, text_or_empty(text));
     const u8 mcs = u8(number(text));
     if (!CheckMCSValid(band->TxMode, mcs)) {
         REFUSE("%s: Out of range, refer to rate table.\n", __func__);
@@ -373,15 +378,15 @@ int SetATETxMcs(VSMP_ADAPTER *pAd, char *text)
 }
 
 template <u32 ANTENNA, auto SetPower>
-static int set_power(VSMP_ADAPTER *pAd, char *text)
+static int set_antenna_power_by_text(VSMP_ADAPTER *pAd, char *text)
 {
     const s8 band = QL_ATEGetBandIdxByIf(pAd), power = s8(number(text));
     if (band < 0)
         return FALSE;
-    ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, shown(text));
+    ECHO("SetATETxPower%u: Power%u = %s\n", ANTENNA, ANTENNA, text_or_empty(text));
     return SetPower(pAd, ATE_TXPOWER{.Power = u32(power), .Band = u8(band)}) == 0;
 }
-int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_power<0, QL_ATESetTxPower0>(pAd, text); }
+int SetATETxPower0(VSMP_ADAPTER *pAd, char *text) { return set_antenna_power_by_text<0, QL_ATESetTxPower0>(pAd, text); }
 
 int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
@@ -398,7 +403,7 @@ int SetATETxAntenna(VSMP_ADAPTER *pAd, char *text)
     s32 selection = number(text);
     if (has_mode) {
         s32 number[2] = {};
-        read_items(text, number);
+        read_number_list(text, number);
         selection = number[0] == by_extension ? s32(u32(number[1]) | 0x80000000) : pAd->ATECtrl.Band[band].TxAntennaSel;
     }
     return QL_ATESetTxAntenna(pAd, selection, u8(band)) == 0;
@@ -408,7 +413,7 @@ int SetATERxAntenna(VSMP_ADAPTER *pAd, char *text)
 {
     static constexpr NUMBER_ROW row{.name = "SetATERxAntenna",
                                     .line = "%s: Ant = %s\n",
-                                    .use = QL_ATESetRxAntenna,
+                                    .apply = QL_ATESetRxAntenna,
                                     .mask = 0xFF,
                                     .missing = "%s: No parameters!! \n"};
     return run_command_row(pAd, row, text);
@@ -479,15 +484,15 @@ static int SetATELoadE2p(VSMP_ADAPTER *pAd, char *text)
 }
 
 // --- keywords -------------------------------------------------------------------------------------------------------
-static constexpr PRIV_CMD_ENTRY kOthers[] = {
-    {"ATEMPSPHY", list_of<ATE_MPS_PARAM_PHYMODE>},
-    {"ATEMPSRATE", list_of<ATE_MPS_PARAM_RATE>},
-    {"ATEMPSPATH", list_of<ATE_MPS_PARAM_PATH>},
-    {"ATEMPSLEN", list_of<ATE_MPS_PARAM_PAYLOAD_LEN>},
-    {"ATEMPSTXCNT", list_of<ATE_MPS_PARAM_PKT_CNT>},
-    {"ATEMPSTXPWR", list_of<ATE_MPS_PARAM_PWR>},
-    {"ATEMPSNSS", list_of<ATE_MPS_PARAM_NSS>},
-    {"ATEMPSPKTBW", list_of<ATE_MPS_PARAM_PKT_BW>},
+static constexpr PRIV_CMD_ENTRY kTextCommands[] = {
+    {"ATEMPSPHY", set_mps_list<ATE_MPS_PARAM_PHYMODE>},
+    {"ATEMPSRATE", set_mps_list<ATE_MPS_PARAM_RATE>},
+    {"ATEMPSPATH", set_mps_list<ATE_MPS_PARAM_PATH>},
+    {"ATEMPSLEN", set_mps_list<ATE_MPS_PARAM_PAYLOAD_LEN>},
+    {"ATEMPSTXCNT", set_mps_list<ATE_MPS_PARAM_PKT_CNT>},
+    {"ATEMPSTXPWR", set_mps_list<ATE_MPS_PARAM_PWR>},
+    {"ATEMPSNSS", set_mps_list<ATE_MPS_PARAM_NSS>},
+    {"ATEMPSPKTBW", set_mps_list<ATE_MPS_PARAM_PKT_BW>},
     {"ATELOGEN", SetATELOGEnable},
     {"ATELOGDUMP", SetATELOGDump},
     {"ATELOGDIS", SetATELOGDisable},
@@ -502,9 +507,9 @@ static constexpr PRIV_CMD_ENTRY kOthers[] = {
     {"ATEPAYLOAD", SetATEPayload},
     {"ATEFIXEDPAYLOAD", SetATEFixedPayload},
     {"ATETXPOW0", SetATETxPower0},
-    {"ATETXPOW1", set_power<1, QL_ATESetTxPower1>},
-    {"ATETXPOW2", set_power<2, QL_ATESetTxPower2>},
-    {"ATETXPOW3", set_power<3, QL_ATESetTxPower3>},
+    {"ATETXPOW1", set_antenna_power_by_text<1, QL_ATESetTxPower1>},
+    {"ATETXPOW2", set_antenna_power_by_text<2, QL_ATESetTxPower2>},
+    {"ATETXPOW3", set_antenna_power_by_text<3, QL_ATESetTxPower3>},
     {"ATETXANT", SetATETxAntenna},
     {"ATERXANT", SetATERxAntenna},
     {"ATETXMCS", SetATETxMcs},
@@ -512,26 +517,27 @@ static constexpr PRIV_CMD_ENTRY kOthers[] = {
     {"ATELDE2P", SetATELoadE2p},
     {"ATERE2P", SetATEReadE2p},
     {"BFBackoffMode", SetATEBFBackoffMode},
-    {"ADCDump", nothing},
-    {"ATEINITCHAN", nothing},
-    {"ATETXPOWEVAL", nothing},
-    {"ATERXFER", nothing},
-    {"ATEAUTOALC", nothing},
-    {"ATETEMPSENSOR", nothing},
-    {"ATETTR", nothing},
-    {"TxStop", nothing},
-    {"RxStop", nothing},
-    {"EERead", nothing},
-    {"EEWrite", nothing},
-    {"BBPRead", nothing},
-    {"BBPWrite", nothing},
+    {"ADCDump", accept_without_effect},
+    {"ATEINITCHAN", accept_without_effect},
+    {"ATETXPOWEVAL", accept_without_effect},
+    {"ATERXFER", accept_without_effect},
+    {"ATEAUTOALC", accept_without_effect},
+    {"ATETEMPSENSOR", accept_without_effect},
+    {"ATETTR", accept_without_effect},
+    {"TxStop", accept_without_effect},
+    {"RxStop", accept_without_effect},
+    {"EERead", accept_without_effect},
+    {"EEWrite", accept_without_effect},
+    {"BBPRead", accept_without_effect},
+    {"BBPWrite", accept_without_effect},
 };
 
 // Those of both tables.
 static constexpr auto kSet = [] {
-    constexpr auto numbers = commands_of<kNumbers>;
-    std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kOthers)> rows{};
-    std::copy(std::begin(kOthers), std::end(kOthers), std::copy(numbers.begin(), numbers.end(), rows.begin()));
+    constexpr auto numbers = commands_of<kNumberCommands>;
+    std::array<PRIV_CMD_ENTRY, numbers.size() + std::size(kTextCommands)> rows{};
+    std::copy(std::begin(kTextCommands), std::end(kTextCommands),
+              std::copy(numbers.begin(), numbers.end(), rows.begin()));
     return rows;
 }();
 const COMMAND_FILE ate_cmds{.set = kSet};

@@ -11,18 +11,18 @@ struct VSMP_ADAPTER;
 
 // Private commands in a row, as a person gives them: "ATETXMODE=%d,ATETXGI=0". FALSE: one was refused, and the others
 // ran all the same.
-int ate_run(VSMP_ADAPTER *, char *commands); // writes into them
+int ate_run_command_text(VSMP_ADAPTER *, char *commands); // writes into them
 template <class... Args>
-int ate_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
+int ate_run_commands(VSMP_ADAPTER *pAd, const char *format, const Args &...args)
 {
     char text[384];
-    return os_format(text, format, args...) < sizeof text && ate_run(pAd, text);
+    return os_format(text, format, args...) < sizeof text && ate_run_command_text(pAd, text);
 }
 
 struct ADDRESS_TEXT {
     char text[3 * ADDR_LEN];
 };
-ADDRESS_TEXT address_text(const u8 *addr); // "00:11:22:aa:bb:cc"
+ADDRESS_TEXT format_address(const u8 *addr); // "00:11:22:aa:bb:cc"
 
 // --- those that the factory's tool gives, too -----------------------------------------------------------------------
 int SetATE(VSMP_ADAPTER *, char *mode); // "ATESTART", "TXFRAME", ...: what begins and ends
@@ -49,5 +49,5 @@ int SetATEAssocProc(VSMP_ADAPTER *, char *text); // describes it and applies the
 int ate_apply_peer(VSMP_ADAPTER *, u32 log_level);
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *);
 int SetATEApplyStaToAsic(VSMP_ADAPTER *);
-constexpr u8 ATE_TEST_PEER = 1;                    // its WCID in beamforming tests
-bool ate_is_served(const VSMP_ADAPTER *, u8 wcid); // it belongs to a station of the access point
+constexpr u8 ATE_TEST_PEER = 1;                        // its WCID in beamforming tests
+bool ate_is_ap_station(const VSMP_ADAPTER *, u8 wcid); // it belongs to a station of the access point

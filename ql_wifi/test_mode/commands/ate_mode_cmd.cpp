@@ -68,7 +68,7 @@ int start_tone(VSMP_ADAPTER *pAd, u8 band, const char *)
 
 // --- calibrations ---------------------------------------------------------------------------------------------------
 template <auto Store, u32 BANDS>
-int store(VSMP_ADAPTER *pAd, u8, const char *)
+int run_calibration(VSMP_ADAPTER *pAd, u8, const char *)
 {
     return Store(pAd, BANDS);
 }
@@ -86,7 +86,7 @@ int pre_calibrate(VSMP_ADAPTER *pAd, u8, const char *parameter)
 int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
 {
     s32 items[4] = {};
-    const u32 num = read_items(parameter, items, 16, '-');
+    const u32 num = read_number_list(parameter, items, 16, '-');
     u32 words[4];
     for (u32 i = 0; i < std::size(words); i++) {
         words[i] = u32(items[i]);
@@ -97,7 +97,7 @@ int trim_amplifiers(VSMP_ADAPTER *pAd, u8, const char *parameter)
 }
 
 // --- stations served at once, and beams -----------------------------------------------------------------------------
-int serve_many(VSMP_ADAPTER *pAd, bool on)
+int switch_mu_mimo(VSMP_ADAPTER *pAd, bool on)
 {
     constexpr u8 users = 4;
     pAd->ATECtrl.MuEnable = pAd->ATECtrl.Band[0].ETxBf = on;
@@ -105,7 +105,7 @@ int serve_many(VSMP_ADAPTER *pAd, bool on)
     return 0;
 }
 template <u8 ON>
-int beamform(VSMP_ADAPTER *pAd, u8, const char *)
+int switch_beamforming(VSMP_ADAPTER *pAd, u8, const char *)
 {
     pAd->ATECtrl.Band[0].ETxBf = ON;
     return 0;
@@ -122,20 +122,20 @@ struct MODE_ROW {
 };
 
 template <auto Operation>
-int of_card(VSMP_ADAPTER *pAd, u8, const char *)
+int run_on_card(VSMP_ADAPTER *pAd, u8, const char *)
 {
     return Operation(pAd);
 }
 template <auto Operation>
-int of_band(VSMP_ADAPTER *pAd, u8 band, const char *)
+int run_on_band(VSMP_ADAPTER *pAd, u8 band, const char *)
 {
     return Operation(pAd, band);
 }
 
 constexpr u32 TX_AND_RX = 3, STREAMS = 3, RX_PATH = 1;
 constexpr MODE_ROW kModes[] = {
-    {"ATESTART", NOT_JUST_STARTED, of_card<QL_ATEStart>},
-    {"ATESTOP", IN_TEST, of_card<QL_ATEStop>},
+    {"ATESTART", NOT_JUST_STARTED, run_on_card<QL_ATEStart>},
+    {"ATESTOP", IN_TEST, run_on_card<QL_ATEStop>},
     {"TRXENABLE", IN_TEST,
      [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetMacTxRx(pAd, TX_AND_RX, TRUE, band); }},
     {"TRXDISABLE", IN_TEST,
@@ -143,31 +143,31 @@ constexpr MODE_ROW kModes[] = {
     {"TXSTREAM", IN_TEST,
      [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetTxStream(pAd, STREAMS, band); }},
     {"RXSTREAM", IN_TEST, [](VSMP_ADAPTER *pAd, u8 band, const char *) { return QlATESetRxPath(pAd, RX_PATH, band); }},
-    {"APSTOP", NO_TEST, of_card<QL_ATEStart>},
-    {"APSTART", IN_TEST, of_card<QL_ATEStop>},
-    {"TXFRAME", IN_TEST, of_band<QL_ATEStartTx>},
-    {"TXFRAMESKB", IN_TEST, of_band<QL_ATEStartTxSKB>},
-    {"RXFRAME", IN_TEST, of_band<QL_ATEStartRx>},
-    {"TXSTOP", IN_TEST, of_band<QL_ATEStopTx>},
-    {"RXSTOP", IN_TEST, of_band<QL_ATEStopRx>},
+    {"APSTOP", NO_TEST, run_on_card<QL_ATEStart>},
+    {"APSTART", IN_TEST, run_on_card<QL_ATEStop>},
+    {"TXFRAME", IN_TEST, run_on_band<QL_ATEStartTx>},
+    {"TXFRAMESKB", IN_TEST, run_on_band<QL_ATEStartTxSKB>},
+    {"RXFRAME", IN_TEST, run_on_band<QL_ATEStartRx>},
+    {"TXSTOP", IN_TEST, run_on_band<QL_ATEStopTx>},
+    {"RXSTOP", IN_TEST, run_on_band<QL_ATEStopRx>},
     {"TXCONT", IN_TEST, start_continuous},
     {"TXCONTSTOP", IN_TEST, stop_continuous},
     {"TXCARRSUPP", IN_TEST, start_tone<ATE_MODE_BIT_TXCARS, 1, 3>},
     {"TXCARR", IN_TEST, start_tone<ATE_MODE_BIT_TXCARR, 6, 7>},
-    {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return serve_many(pAd, true); }},
+    {"MUENABLE", ALWAYS, [](VSMP_ADAPTER *pAd, u8, const char *) { return switch_mu_mimo(pAd, true); }},
     {"MUDISABLE", ALWAYS,
      [](VSMP_ADAPTER *pAd, u8, const char *) {
-         const int status = serve_many(pAd, false);
+         const int status = switch_mu_mimo(pAd, false);
          return first_failure(status, AsicSetMacTxRx(pAd, 1, TRUE));
      }},
-    {"BFENABLE", ALWAYS, beamform<1>},
-    {"BFDISABLE", ALWAYS, beamform<0>},
-    {"RX2GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
-    {"RX5GSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_5G>},
-    {"RXSELFTEST", IN_TEST, store<QlATE_DCOC_Cal_Store_Proc, BOTH>},
-    {"TX2GDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
-    {"TX5GDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
-    {"TXDPD", IN_TEST, store<QlATE_DPD_Cal_Store_Proc, BOTH>},
+    {"BFENABLE", ALWAYS, switch_beamforming<1>},
+    {"BFDISABLE", ALWAYS, switch_beamforming<0>},
+    {"RX2GSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_2G>},
+    {"RX5GSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, ATE_CAL_5G>},
+    {"RXSELFTEST", IN_TEST, run_calibration<QlATE_DCOC_Cal_Store_Proc, BOTH>},
+    {"TX2GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_2G>},
+    {"TX5GDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, ATE_CAL_5G>},
+    {"TXDPD", IN_TEST, run_calibration<QlATE_DPD_Cal_Store_Proc, BOTH>},
     {"PRECALTX", IN_TEST, pre_calibrate<1>, true}, // the longer keyword first
     {"PRECAL", IN_TEST, pre_calibrate<0>, true},
     {"PATRIM", IN_TEST, trim_amplifiers, true},
@@ -188,7 +188,7 @@ const MODE_ROW *find_mode(const char *text, const char **parameter)
     return nullptr;
 }
 
-bool holds(CONDITION condition, const ATE_BAND_INFO &band)
+bool is_condition_met(CONDITION condition, const ATE_BAND_INFO &band)
 {
     switch (condition) {
     case IN_TEST:
@@ -206,13 +206,13 @@ bool holds(CONDITION condition, const ATE_BAND_INFO &band)
 
 int SetATE(VSMP_ADAPTER *pAd, char *text)
 {
-    const char *mode = shown(text), *parameter = nullptr;
+    const char *mode = text_or_empty(text), *parameter = nullptr;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
     const MODE_ROW *row = find_mode(mode, &parameter);
-    if (!row || !holds(row->condition, pAd->ATECtrl.Band[band])) {
+    if (!row || !is_condition_met(row->condition, pAd->ATECtrl.Band[band])) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
         return TRUE;
@@ -229,10 +229,10 @@ int SetATEChannel(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
-    LOG(LOG_BF, LOG_OFF, "%s, band:%x: Channel = %s\n", __func__, band, shown(text));
+    LOG(LOG_BF, LOG_OFF, "%s, band:%x: Channel = %s\n", __func__, band, text_or_empty(text));
     enum { CHANNEL, CHANNEL_BAND, PRI_SEL, CHANNEL_2, NUM };
     s32 number[NUM] = {};
-    read_items(text, number);
+    read_number_list(text, number);
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     info.Channel = u8(number[CHANNEL]);
     info.Channel2 = u8(number[CHANNEL_2]);
@@ -247,7 +247,7 @@ static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     if (band < 0)
         return FALSE;
-    LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, shown(text));
+    LOG(LOG_BF, LOG_OFF, "%s: Bw = %s\n", __func__, text_or_empty(text));
     const u32 bw = u32(number(text));
     pAd->ATECtrl.Band[band].PerPktBW = ate_frame_bandwidth(u8(bw));
     return QL_ATESetBW(pAd, bw, u8(band)) == 0;
@@ -256,9 +256,9 @@ static int SetATETxBw(VSMP_ADAPTER *pAd, char *text)
 static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, CHANNEL, CHANNEL_2, SYS_BW, PKT_BW, PRI_SEL, REASON, CHANNEL_BAND, NUM };
-    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
+    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
-    const u32 num = read_items(text, number);
+    const u32 num = read_number_list(text, number);
     ATE_BAND_INFO *band = num < NUM ? nullptr : ate_band(pAd, number[BAND]);
     if (!band)
         return FALSE;
@@ -278,9 +278,9 @@ static int set_ate_channel_ext(VSMP_ADAPTER *pAd, char *text)
 static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 {
     enum { BAND, COUNT, PHY, MCS, POWER, STBC, LDPC, IBF, EBF, WCID, AIFS, GI, TX_PATH, NSS, NUM };
-    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, shown(text));
+    LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, text_or_empty(text));
     s32 number[NUM];
-    ATE_BAND_INFO *band = read_items(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
+    ATE_BAND_INFO *band = read_number_list(text, number) < NUM ? nullptr : ate_band(pAd, number[BAND]);
     if (!band || ate_may_start(pAd, number[BAND], ATE_START_FRAMES))
         return FALSE;
     if (ate_lacks_40mhz(*band, u8(number[MCS]))) {
@@ -290,7 +290,7 @@ static int set_ate_start_tx_ext(VSMP_ADAPTER *pAd, char *text)
 
     const u8 band_idx = u8(number[BAND]);
     const u32 gap = u32(number[AIFS]);
-    band->TxCount = number[COUNT] ? u32(number[COUNT]) : ATE_TX_WITHOUT_END;
+    band->TxCount = number[COUNT] ? u32(number[COUNT]) : ATE_TX_ENDLESS;
     band->TxMode = u8(number[PHY]);
     band->Mcs = u8(number[MCS]);
     band->Stbc = u8(number[STBC]);

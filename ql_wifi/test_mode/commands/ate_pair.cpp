@@ -51,30 +51,30 @@ int open_bss(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *own)
            QL_ATEBssInfoUpdate(pAd, bss.own_mac, bss.idx, TESTED) == 0;
 }
 
-int associate(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
+int add_manual_peer(VSMP_ADAPTER *pAd, const char *role, const u8 *addr, u8 own_mac, u32 streams)
 {
-    return ate_commands(pAd, "ManualAssoc=mac:%s-type:%s-wtbl:%d-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:0",
-                        address_text(addr).text, role, ATE_TEST_PEER, own_mac, streams);
+    return ate_run_commands(pAd, "ManualAssoc=mac:%s-type:%s-wtbl:%d-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:0",
+                            format_address(addr).text, role, ATE_TEST_PEER, own_mac, streams);
 }
 
 int set_antennas(VSMP_ADAPTER *pAd, u32 tx_and_rx)
 {
-    return ate_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
+    return ate_run_commands(pAd, "ATETXANT=%d,ATERXANT=%d", tx_and_rx, tx_and_rx);
 }
 
 // --- for the steps that follow by hand ------------------------------------------------------------------------------
 
 // The second band has a BSS and an own-MAC of its own, unless the mode says otherwise.
-int set_up_pair(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
+int set_up_bf_device(VSMP_ADAPTER *pAd, u8 band, bool shares_bss, const u8 *peer, const u8 *own, BSS *bss)
 {
     PRINT("BandIdx = %d\n", band);
     ATE_CTRL &test = pAd->ATECtrl;
     set_addresses(&test.Band[0], peer, own);
     set_addresses(&test.Band[band], peer, own);
     *bss = band && !shares_bss ? BSS{17, 1} : BSS{0, 0};
-    int done = ate_commands(pAd, "ATEDA=%s", address_text(peer).text);
+    int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     done &= open_bss(pAd, band, *bss, own);
-    return done & ate_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
+    return done & ate_run_commands(pAd, "ATETXMODE=2,ATETXMCS=0,ATETXBW=0,ATETXGI=0");
 }
 
 u32 all_antennas(const VSMP_ADAPTER *pAd, u8 band)
@@ -88,11 +88,11 @@ int SetATETxBfGdInitProc(VSMP_ADAPTER *pAd, char *text)
     const Stopwatch time;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     BSS bss;
-    if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+    if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return FALSE;
-    int done = set_up_pair(pAd, u8(band), number(text) != 0, TESTED, GOLDEN, &bss);
+    int done = set_up_bf_device(pAd, u8(band), number(text) != 0, TESTED, GOLDEN, &bss);
     done &= set_antennas(pAd, 1);
-    done &= associate(pAd, "ap", TESTED, bss.own_mac, 1);
+    done &= add_manual_peer(pAd, "ap", TESTED, bss.own_mac, 1);
     time.show("%s : Time consumption : %lu sec\n", __func__);
     return done;
 }
@@ -105,11 +105,11 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     const u8 mode = u8(number(text));
     BSS bss;
-    if (band < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+    if (band < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return FALSE;
     pAd->ATECtrl.TxBfInitMode = mode;
-    int done = set_up_pair(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
-    done &= ate_commands(pAd, "ATETXBF=3");
+    int done = set_up_bf_device(pAd, u8(band), mode, GOLDEN, TESTED, &bss);
+    done &= ate_run_commands(pAd, "ATETXBF=3");
     done &= set_antennas(pAd, mode == 0 && band == 0 ? all_antennas(pAd, u8(band)) : 3);
     pAd->ATECtrl.BfEverEnabled = FALSE;
     time.show("%s : Time consumption : %lu sec\n", __func__);
@@ -120,13 +120,14 @@ int SetATETxBfDutInitProc(VSMP_ADAPTER *pAd, char *text)
 namespace {
 
 // Decimal numbers, in a text of exactly this length. One too many is told, and the others count.
-bool take_items(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus, int *done)
+bool parse_decimal_fields(const char *name, const char *text, u32 length, std::span<s32> items, const char *surplus,
+                          int *done)
 {
     if (is_missing(text)) {
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
         return false;
     }
-    const u32 num = read_items(text, items);
+    const u32 num = read_number_list(text, items);
     if (std::strlen(text) != length || num < items.size()) {
         LOG(LOG_BF, LOG_ERROR, "%s: Wrong parameter format!! \n", name);
         return false;
@@ -138,12 +139,12 @@ bool take_items(const char *name, const char *text, u32 length, std::span<s32> i
 }
 
 // Into the test, with the band's interface as it is there. False: there is none, or no test.
-bool begin_continuous(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
+bool start_continuous_bf_test(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
 {
     PRINT("%s: BandIdx = %d \n", name, band);
     const s32 idx = band < 0 ? -1 : QL_ATEGetWDevIdxByBand(pAd, band);
     PRINT("%s: wdev_idx = %d \n", name, idx);
-    if (idx < 0 || !ate_commands(pAd, "ATE=ATESTART"))
+    if (idx < 0 || !ate_run_commands(pAd, "ATE=ATESTART"))
         return false;
     pAd->ATECtrl.Band[band].wdev_idx = u8(idx);
     *bss = {pAd->wdev_list[idx]->OmacIdx, u8(band)}; // a closed interface has no BSS any more
@@ -151,22 +152,22 @@ bool begin_continuous(VSMP_ADAPTER *pAd, const char *name, s8 band, BSS *bss)
     return true;
 }
 
-int set_air(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
+int set_up_bss_and_peer(VSMP_ADAPTER *pAd, u8 band, BSS bss, const u8 *peer, const u8 *own)
 {
     set_addresses(&pAd->ATECtrl.Band[band], peer, own);
-    const int done = ate_commands(pAd, "ATEDA=%s", address_text(peer).text);
+    const int done = ate_run_commands(pAd, "ATEDA=%s", format_address(peer).text);
     return done & open_bss(pAd, band, bss, own);
 }
 
-int tune(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
+int switch_test_channel(VSMP_ADAPTER *pAd, s32 channel, s32 channel_2, s32 channel_band)
 {
     constexpr u32 settle_ms = 1000;
-    const int done = ate_commands(pAd, "ATECHANNEL=%d:%d:0:%d", u8(channel), u8(channel_band), u8(channel_2));
+    const int done = ate_run_commands(pAd, "ATECHANNEL=%d:%d:0:%d", u8(channel), u8(channel_band), u8(channel_2));
     msleep(settle_ms);
     return done;
 }
 
-u8 rows_of(u8 tx_mode, u8 bw, u8 streams)
+u8 num_matrix_rows(u8 tx_mode, u8 bw, u8 streams)
 {
     if (tx_mode != MODE_VHT || !ate_is_split(bw))
         return u8(streams - 1);
@@ -178,42 +179,43 @@ u8 rows_of(u8 tx_mode, u8 bw, u8 streams)
 }
 
 // The profile, the station that it belongs to, and its sounding.
-int set_up_beam(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
+int set_up_beamforming(VSMP_ADAPTER *pAd, u8 band, BSS bss, u8 tx_mode, u8 bw, u8 streams)
 {
     enum : u8 { LM_HT = 1, LM_VHT = 2 };
     const bool vht = tx_mode == MODE_VHT;
-    const u8 rows = rows_of(tx_mode, bw, streams), width = ate_is_split(bw) ? u8(BW_160) : bw;
+    const u8 rows = num_matrix_rows(tx_mode, bw, streams), width = ate_is_split(bw) ? u8(BW_160) : bw;
     const ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
-    int done = ate_commands(pAd,
-                            "TxBfProfileTagPfmuIdx=0,TxBfProfileTagBfType=1,TxBfProfileTagBw=%d,TxBfProfileTagSuMu=0,"
-                            "TxBfProfileTagMemAlloc=00:00:00:01:00:02:00:03,TxBfProfileTagMatrix=%.2x:00:00:%.2x:00:00,"
-                            "TxBfProfileTagSnr=00:00:00:00,TxBfProfileTagSmtAnt=0,TxBfProfileTagSeIdx=0",
-                            width, rows, vht ? LM_VHT : LM_HT);
-    done &= ate_commands(pAd, "TxBfProfileTagRmsdThrd=0,TxBfProfileTagMcsThrd=00:00:00:00:00:00,"
-                              "TxBfProfileTagInValid=1,TxBfProfileTagWrite=00");
+    int done =
+        ate_run_commands(pAd,
+                         "TxBfProfileTagPfmuIdx=0,TxBfProfileTagBfType=1,TxBfProfileTagBw=%d,TxBfProfileTagSuMu=0,"
+                         "TxBfProfileTagMemAlloc=00:00:00:01:00:02:00:03,TxBfProfileTagMatrix=%.2x:00:00:%.2x:00:00,"
+                         "TxBfProfileTagSnr=00:00:00:00,TxBfProfileTagSmtAnt=0,TxBfProfileTagSeIdx=0",
+                         width, rows, vht ? LM_VHT : LM_HT);
+    done &= ate_run_commands(pAd, "TxBfProfileTagRmsdThrd=0,TxBfProfileTagMcsThrd=00:00:00:00:00:00,"
+                                  "TxBfProfileTagInValid=1,TxBfProfileTagWrite=00");
 
-    const ADDRESS_TEXT peer = address_text(info.Addr1);
-    ate_note_station(pAd, ATE_TEST_PEER);
-    done &= ate_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss.idx, peer.text);
+    const ADDRESS_TEXT peer = format_address(info.Addr1);
+    ate_track_station(pAd, ATE_TEST_PEER);
+    done &= ate_run_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss.idx, peer.text);
     // The rates of announcement, sounding and poll, and the frames' mode.
     char rates[16];
     os_format(rates, vht ? "09:00:09:04" : "00:%.2x:00:02", 8 * (streams - 1));
-    done &= ate_commands(pAd,
-                         "StaRecBfUpdate=01:%.2x:00:00:01:%s:00:%.2x:%.2x:00:00:00:00:00:01:00:02:00:03:00,"
-                         "StaRecBfRead=1",
-                         bss.idx, rates, rows, width);
-    done &= associate(pAd, "sta", info.Addr1, bss.own_mac, 2);
-    done &= ate_commands(pAd, "StaRecBfRead=1,TxBfProfileTagRead=00:01");
+    done &= ate_run_commands(pAd,
+                             "StaRecBfUpdate=01:%.2x:00:00:01:%s:00:%.2x:%.2x:00:00:00:00:00:01:00:02:00:03:00,"
+                             "StaRecBfRead=1",
+                             bss.idx, rates, rows, width);
+    done &= add_manual_peer(pAd, "sta", info.Addr1, bss.own_mac, 2);
+    done &= ate_run_commands(pAd, "StaRecBfRead=1,TxBfProfileTagRead=00:01");
 
     ATE_PEER &entry = *ate_peer(pAd, ATE_TEST_PEER);
     entry.Wcid = ATE_TEST_PEER;
     entry.BssIdx = bss.idx;
     os_move_mem(entry.Addr, info.Addr1, ADDR_LEN);
-    return done & ate_commands(pAd, "TxBfTxApply=01:01:00:00:00,StaRecBfRead=1,"
-                                    "TriggerSounding=00:01:00:01:00:00:00,ATETXEBF=1");
+    return done & ate_run_commands(pAd, "TxBfTxApply=01:01:00:00:00,StaRecBfRead=1,"
+                                        "TriggerSounding=00:01:00:01:00:00:00,ATETXEBF=1");
 }
 
-void set_header(ATE_BAND_INFO *band)
+void set_bf_test_header(ATE_BAND_INFO *band)
 {
     os_move_mem(band->Header, TemplateFrame, ATE_HEADER_LEN);
     u8 *addr = band->Header + 4;
@@ -230,7 +232,7 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 item[NUM];
     int done;
-    if (!take_items(__func__, text, 33, item, "%s: set too much parameters\n", &done))
+    if (!parse_decimal_fields(__func__, text, 33, item, "%s: set too much parameters\n", &done))
         return FALSE;
     PRINT("%s: TxMode(%d), MCS(%d), BW(%d), VhtNss(%d), TRxStream(%d)\n", __func__, item[TX_MODE], item[MCS], item[BW],
           item[VHT_NSS], item[STREAMS]);
@@ -242,29 +244,29 @@ int SetATEConTxETxBfInitProc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     BSS bss{};
-    if (!begin_continuous(pAd, __func__, band, &bss))
+    if (!start_continuous_bf_test(pAd, __func__, band, &bss))
         return FALSE;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     done &= CmdTxBfHwEnableStatusUpdate(pAd, TRUE, FALSE) == 0;
-    done &= set_air(pAd, u8(band), bss, GOLDEN, TESTED);
-    set_header(&info);
-    done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", tx_mode, u8(item[MCS]), bw);
+    done &= set_up_bss_and_peer(pAd, u8(band), bss, GOLDEN, TESTED);
+    set_bf_test_header(&info);
+    done &= ate_run_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", tx_mode, u8(item[MCS]), bw);
     if (tx_mode == MODE_VHT)
         info.Nss = u8(item[VHT_NSS]);
     done &= set_antennas(pAd, (1u << streams) - 1);
     info.Channel = u8(item[CHANNEL]);
     info.Channel2 = u8(item[CHANNEL_2]);
-    done &= ate_commands(pAd, "ATETXPOW0=%d", u8(item[POWER]));
+    done &= ate_run_commands(pAd, "ATETXPOW0=%d", u8(item[POWER]));
     time.show("%s : DUT Init Time consumption : %lu sec\n", __func__);
 
-    done &= ate_commands(pAd, "StopSounding=1,ATE=RXFRAME");
-    done &= set_up_beam(pAd, u8(band), bss, tx_mode, bw, streams);
-    done &= tune(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
-    return done & ate_commands(pAd,
-                               "ATETXLEN=%d,ATETXCNT=0,ATEIPG=4,ATEQID=1,"
-                               "TriggerSounding=02:01:FF:01:00:00:00",
-                               u16(item[LENGTH]));
+    done &= ate_run_commands(pAd, "StopSounding=1,ATE=RXFRAME");
+    done &= set_up_beamforming(pAd, u8(band), bss, tx_mode, bw, streams);
+    done &= switch_test_channel(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
+    return done & ate_run_commands(pAd,
+                                   "ATETXLEN=%d,ATETXCNT=0,ATEIPG=4,ATEQID=1,"
+                                   "TriggerSounding=02:01:FF:01:00:00:00",
+                                   u16(item[LENGTH]));
 }
 
 int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
@@ -274,20 +276,21 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
     s32 item[NUM];
     int done;
-    if (!take_items(__func__, text, 18, item, "%s: set wrong parameters\n", &done))
+    if (!parse_decimal_fields(__func__, text, 18, item, "%s: set wrong parameters\n", &done))
         return FALSE;
     PRINT("%s: TxMode(%d), MCS(%d), BW(%d), Channel(%d), Channel2(%d), Channl_band(%d) \n", __func__, item[TX_MODE],
           item[MCS], item[BW], item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
     BSS bss{};
-    if (u8(item[TX_MODE]) > MODE_VHT || !begin_continuous(pAd, __func__, band, &bss))
+    if (u8(item[TX_MODE]) > MODE_VHT || !start_continuous_bf_test(pAd, __func__, band, &bss))
         return FALSE;
 
     ATE_BAND_INFO &info = pAd->ATECtrl.Band[band];
     const u8 bw = u8(item[BW]);
-    done &= set_air(pAd, u8(band), bss, TESTED, GOLDEN);
-    done &= ate_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", u8(item[TX_MODE]), u8(item[MCS]), bw);
+    done &= set_up_bss_and_peer(pAd, u8(band), bss, TESTED, GOLDEN);
+    done &=
+        ate_run_commands(pAd, "ATETXMODE=%d,ATETXMCS=%d,ATETXBW=%d,ATETXGI=0", u8(item[TX_MODE]), u8(item[MCS]), bw);
     done &= set_antennas(pAd, band == 0 && ate_is_split(bw) ? 5 : 1);
-    done &= associate(pAd, "ap", info.Addr1, bss.own_mac, 1);
+    done &= add_manual_peer(pAd, "ap", info.Addr1, bss.own_mac, 1);
     time.show("%s : SetATETxBfGdInitProc Time consumption : %lu sec\n", __func__);
 
     constexpr u32 answers = 0x8001;
@@ -296,8 +299,8 @@ int SetATEConTxETxBfGdProc(VSMP_ADAPTER *pAd, char *text)
     PRINT("%s : <0x82070280> = 0x%x\n", __func__, chip_read(pAd, ATE_REG_GOLDEN_DEVICE));
     info.Channel = u8(item[CHANNEL]);
     info.Channel2 = u8(item[CHANNEL_2]);
-    done &= tune(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
-    done &= ate_commands(pAd, "ATE=RXFRAME");
+    done &= switch_test_channel(pAd, item[CHANNEL], item[CHANNEL_2], item[CHANNEL_BAND]);
+    done &= ate_run_commands(pAd, "ATE=RXFRAME");
     return done & (QlATESetMacTxRx(pAd, ATE_MAC_RXV, TRUE, u8(band)) == 0);
 }
 

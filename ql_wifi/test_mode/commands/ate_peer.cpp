@@ -14,20 +14,20 @@
 namespace {
 
 constexpr char PARSER[] = "ATEManualParsingParam";
-#define TELL(...) LOG(LOG_CFG, LOG_TRACE, __VA_ARGS__)
+#define LOG_PEER(...) LOG(LOG_CFG, LOG_TRACE, __VA_ARGS__)
 
 // --- values that are numbers ----------------------------------------------------------------------------------------
 struct NUMBER_KEY {
     const char *key;
-    void (*store)(ATE_MANUAL_PEER &, u32 value);
+    void (*store_field)(ATE_MANUAL_PEER &, u32 value);
     u32 least = 0, most = ~0u;
-    u32 otherwise = 0; // for one outside
+    u32 fallback = 0; // for one outside
     const char *invalid = nullptr;
 };
 using Peer = ATE_MANUAL_PEER;
 
 template <auto FIELD>
-void store(Peer &peer, u32 value)
+void store_field(Peer &peer, u32 value)
 {
     auto &field = peer.*FIELD;
     field = std::remove_reference_t<decltype(field)>(value);
@@ -50,11 +50,11 @@ void store_bandwidth(Peer &peer, u32 mhz)
 }
 
 constexpr NUMBER_KEY kNumbers[] = {
-    {"wtbl", store<&Peer::Wcid>, 1, 127, 1, "\t%s(): Invalid wtbl idx(%s), use default\n"},
-    {"ownmac", store<&Peer::OwnMacIdx>},
-    {"pfmuId", store<&Peer::PfmuId>},
-    {"aid", store<&Peer::Aid>},
-    {"speIdx", store<&Peer::SpeIdx>},
+    {"wtbl", store_field<&Peer::Wcid>, 1, 127, 1, "\t%s(): Invalid wtbl idx(%s), use default\n"},
+    {"ownmac", store_field<&Peer::OwnMacIdx>},
+    {"pfmuId", store_field<&Peer::PfmuId>},
+    {"aid", store_field<&Peer::Aid>},
+    {"speIdx", store_field<&Peer::SpeIdx>},
     {"mubfee", store_bits<&Peer::VhtCapInfo, 20>, 0, 1, 0, "\t%s(): Invalid mubfee(%s), use default\n"},
     {"sgi160", store_bits<&Peer::VhtCapInfo, 6>, 0, 1, 0, "\t%s(): Invalid sgi160(%s), use default\n"},
     {"sgi80", store_bits<&Peer::VhtCapInfo, 5>, 0, 1, 0, "\t%s(): Invalid sgi80(%s), use default\n"},
@@ -67,41 +67,41 @@ constexpr NUMBER_KEY kNumbers[] = {
     {"rxmcsnss3", store_mcs<3>},
     {"rxmcsnss4", store_mcs<4>},
     {"bw", store_bandwidth},
-    {"rca2", store<&Peer::Rca2>, 0, 1, 0, "\t%s(): Invalid RCA2 string(%s), use default!\n"},
-    {"rv", store<&Peer::Rv>, 0, 1, 0, "\t%s(): Invalid RV string(%s), use default!\n"},
+    {"rca2", store_field<&Peer::Rca2>, 0, 1, 0, "\t%s(): Invalid RCA2 string(%s), use default!\n"},
+    {"rv", store_field<&Peer::Rv>, 0, 1, 0, "\t%s(): Invalid RV string(%s), use default!\n"},
 };
 
-void take_number(Peer *peer, const char *key, const char *text)
+void parse_number_key(Peer *peer, const char *key, const char *text)
 {
     for (const NUMBER_KEY &row : kNumbers) {
         if (std::strcmp(row.key, key) != 0)
             continue;
         u32 value = u32(number(text));
         if (value < row.least || value > row.most) {
-            TELL(row.invalid, PARSER, text);
-            value = row.otherwise;
+            LOG_PEER(row.invalid, PARSER, text);
+            value = row.fallback;
         }
-        row.store(*peer, value);
+        row.store_field(*peer, value);
     }
 }
 
 // --- and those that are not -----------------------------------------------------------------------------------------
-void take_address(VSMP_ADAPTER *, Peer *peer, const char *text)
+void parse_peer_address(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
-    if (are_bytes(text, peer->Addr))
+    if (parse_hex_bytes(text, peer->Addr))
         return;
-    TELL("\t%s(): Invalid MAC address(%s), use default\n", PARSER, text);
+    LOG_PEER("\t%s(): Invalid MAC address(%s), use default\n", PARSER, text);
     os_zero_mem(peer->Addr, ADDR_LEN);
 }
 
-void take_role(VSMP_ADAPTER *, Peer *peer, const char *text)
+void parse_peer_role(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
     peer->IsAp = std::strcmp(text, "ap") == 0;
     if (!peer->IsAp && std::strcmp(text, "sta") != 0)
-        TELL("\t%s(): Invalid type(%s), use default\n", PARSER, text);
+        LOG_PEER("\t%s(): Invalid type(%s), use default\n", PARSER, text);
 }
 
-void take_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
+void parse_phy_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
 {
     static constexpr struct {
         const char *letters;
@@ -116,21 +116,21 @@ void take_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
                 length = letters;
             }
         if (!length)
-            TELL("\t%s(): Invalid phy_mode %c\n", PARSER, *text);
+            LOG_PEER("\t%s(): Invalid phy_mode %c\n", PARSER, *text);
         text += length ? length : 1;
     }
 }
 
-void take_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
+void parse_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
     const u32 most = tx_paths_of_band(pAd, 1);
     const u32 streams = u32(number(text));
     if (streams > most)
-        TELL("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);
+        LOG_PEER("\t%s(): Invalid NSS string(%s), use default!\n", PARSER, text);
     peer->Nss = streams > most ? u8(1) : u8(streams);
 }
 
-void take_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
+void parse_max_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
 {
     static constexpr struct {
         const char *name;
@@ -144,7 +144,7 @@ void take_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
     peer->MaxRateMcs = 0;
     const char *mcs_at = std::strchr(text, '_');
     if (!mcs_at || !mcs_at[1]) {
-        TELL("\t%s(): Invalid maxmcs setting(%s), use default!\n", PARSER, text);
+        LOG_PEER("\t%s(): Invalid maxmcs setting(%s), use default!\n", PARSER, text);
         return;
     }
     for (const auto &mode : modes)
@@ -154,28 +154,31 @@ void take_rate(VSMP_ADAPTER *, Peer *peer, const char *text) // "vht_9"
             peer->MaxRateMcs = mcs > mode.most ? mode.most : mcs;
             return;
         }
-    TELL("%s(): Invalid RateMode string(%s), use default!\n", PARSER, text);
+    LOG_PEER("%s(): Invalid RateMode string(%s), use default!\n", PARSER, text);
 }
 
 constexpr struct {
     const char *key;
-    void (*take)(VSMP_ADAPTER *, Peer *, const char *text);
-} kTexts[] = {
-    {"mac", take_address}, {"type", take_role}, {"mode", take_modes}, {"nss", take_streams}, {"maxrate", take_rate}};
+    void (*parse)(VSMP_ADAPTER *, Peer *, const char *text);
+} kTexts[] = {{"mac", parse_peer_address},
+              {"type", parse_peer_role},
+              {"mode", parse_phy_modes},
+              {"nss", parse_streams},
+              {"maxrate", parse_max_rate}};
 
 void ATEManualParsingParam(VSMP_ADAPTER *pAd, const char *key, const char *value)
 {
     for (const auto &row : kTexts)
         if (std::strcmp(row.key, key) == 0)
-            return row.take(pAd, &pAd->ManualPeer, value);
-    take_number(&pAd->ManualPeer, key, value); // others mean nothing
+            return row.parse(pAd, &pAd->ManualPeer, value);
+    parse_number_key(&pAd->ManualPeer, key, value); // others mean nothing
 }
 
 // --- a description --------------------------------------------------------------------------------------------------
 struct WORD {
     char text[40];
 };
-WORD word_of(const char *from, const char *end) // cut, and of no use then
+WORD copy_word(const char *from, const char *end) // cut, and of no use then
 {
     WORD word;
     os_format({word.text, std::min(sizeof word.text, std::size_t(end - from) + 1)}, "%s", from);
@@ -207,10 +210,10 @@ void show_peer(const Peer &peer, u32 level)
 int SetATEAssocProc(VSMP_ADAPTER *pAd, char *text)
 {
     os_zero_mem(&pAd->ManualPeer, sizeof pAd->ManualPeer);
-    for (const char *item = shown(text); *item;) {
+    for (const char *item = text_or_empty(text); *item;) {
         const char *end = item + std::strcspn(item, "-"), *colon = item + std::strcspn(item, ":");
         if (colon > item && colon + 1 < end)
-            ATEManualParsingParam(pAd, word_of(item, colon).text, word_of(colon + 1, end).text);
+            ATEManualParsingParam(pAd, copy_word(item, colon).text, copy_word(colon + 1, end).text);
         item = *end ? end + 1 : end;
     }
     return ate_apply_peer(pAd, LOG_TRACE);
@@ -234,7 +237,7 @@ int ate_apply_peer(VSMP_ADAPTER *pAd, u32 log_level)
 int SetATEApplyStaToMacTblEntry(VSMP_ADAPTER *pAd)
 {
     const Peer &peer = pAd->ManualPeer;
-    if (peer.Wcid >= MAX_LEN_OF_MAC_TABLE || ate_is_served(pAd, peer.Wcid))
+    if (peer.Wcid >= MAX_LEN_OF_MAC_TABLE || ate_is_ap_station(pAd, peer.Wcid))
         return FALSE;
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[peer.Wcid];
     const u8 *map = peer.VhtMcsSet; // for both ways
@@ -271,9 +274,9 @@ int SetATEApplyStaToAsic(VSMP_ADAPTER *pAd)
             info.SupportVHT = (peer.PhyMode & WMODE_AC) != 0;
         }
     }
-    TELL("%s():Update WTBL table, WCID=%d, Addr=%pM, WtblInfo.MacAddrIdx=%d\n", __func__, info.Wcid, info.Addr,
-         info.MacAddrIdx);
-    ate_note_station(pAd, u8(info.Wcid));
+    LOG_PEER("%s():Update WTBL table, WCID=%d, Addr=%pM, WtblInfo.MacAddrIdx=%d\n", __func__, info.Wcid, info.Addr,
+             info.MacAddrIdx);
+    ate_track_station(pAd, u8(info.Wcid));
     QlAsicUpdateRxWCIDTable(pAd, info);
     return TRUE;
 }

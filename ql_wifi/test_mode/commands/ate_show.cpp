@@ -37,17 +37,17 @@ using Band = const ATE_BAND_INFO;
 using Test = const ATE_CTRL;
 
 template <auto MEMBER>
-u32 of_band(Test &, Band &band)
+u32 band_field(Test &, Band &band)
 {
     return u32(band.*MEMBER);
 }
 template <auto MEMBER>
-u32 of_test(Test &test, Band &)
+u32 test_field(Test &test, Band &)
 {
     return u32(test.*MEMBER);
 }
 template <u32 ANTENNA>
-u32 power(Test &test, Band &)
+u32 tx_power(Test &test, Band &)
 {
     return u32(test.TxPower[ANTENNA]);
 }
@@ -60,62 +60,66 @@ u32 is_sending(Test &test, Band &band)
 }
 
 constexpr FIELD kRadio[] = {
-    {"TxAntennaSel = 0x%x\n", of_band<&Band::TxAntennaSel>},
-    {"RxAntennaSel = 0x%x\n", of_band<&Band::RxAntennaSel>},
-    {"BBPCurrentBW = %u\n", of_band<&Band::BW>},
-    {"GI = %u\n", of_band<&Band::Sgi>},
-    {"MCS = %u\n", of_band<&Band::Mcs>},
+    {"TxAntennaSel = 0x%x\n", band_field<&Band::TxAntennaSel>},
+    {"RxAntennaSel = 0x%x\n", band_field<&Band::RxAntennaSel>},
+    {"BBPCurrentBW = %u\n", band_field<&Band::BW>},
+    {"GI = %u\n", band_field<&Band::Sgi>},
+    {"MCS = %u\n", band_field<&Band::Mcs>},
 };
 constexpr FIELD kChannel[] = {
-    {"Channel = %u\n", of_band<&Band::Channel>},         {"Channel_2nd = %u\n", of_band<&Band::Channel2>},
-    {"Ch_Band = %d\n", of_band<&Band::ChannelBand>},     {"Control Channel = %d\n", of_band<&Band::ControlChannel>},
-    {"TxLength = %u\n", of_band<&Band::TxLength>},       {"TxCount = %u\n", of_band<&Band::TxCount>},
-    {"RFFreqOffset = %u\n", of_band<&Band::FreqOffset>}, {"IPG = %u\n", of_band<&Band::IPG>},
+    {"Channel = %u\n", band_field<&Band::Channel>},
+    {"Channel_2nd = %u\n", band_field<&Band::Channel2>},
+    {"Ch_Band = %d\n", band_field<&Band::ChannelBand>},
+    {"Control Channel = %d\n", band_field<&Band::ControlChannel>},
+    {"TxLength = %u\n", band_field<&Band::TxLength>},
+    {"TxCount = %u\n", band_field<&Band::TxCount>},
+    {"RFFreqOffset = %u\n", band_field<&Band::FreqOffset>},
+    {"IPG = %u\n", band_field<&Band::IPG>},
 };
 constexpr FIELD kTimes[] = {
-    {"Duty Cycle = %d%%\n", of_band<&Band::DutyCycle>},
-    {"Pkt Tx Time = %d\n", of_band<&Band::PktTxTime>},
+    {"Duty Cycle = %d%%\n", band_field<&Band::DutyCycle>},
+    {"Pkt Tx Time = %d\n", band_field<&Band::PktTxTime>},
 };
 constexpr FIELD kPowers[] = {
-    {"TxPower0 = %d\n", power<0>},
-    {"TxPower1 = %d\n", power<1>},
-    {"TxPower2 = %d\n", power<2>},
-    {"TxPower3 = %d\n", power<3>},
+    {"TxPower0 = %d\n", tx_power<0>},
+    {"TxPower1 = %d\n", tx_power<1>},
+    {"TxPower2 = %d\n", tx_power<2>},
+    {"TxPower3 = %d\n", tx_power<3>},
 };
-constexpr FIELD kBeams[] = {{"ETXBF = %d\n", of_band<&Band::ETxBf>}, {"ITXBF = %d\n", of_band<&Band::ITxBf>}};
+constexpr FIELD kBeams[] = {{"ETXBF = %d\n", band_field<&Band::ETxBf>}, {"ITXBF = %d\n", band_field<&Band::ITxBf>}};
 constexpr FIELD kFrame[] = {
-    {"HW Length = %d\n", of_band<&Band::HdrLen>},
-    {"Payload Length = %d\n", of_band<&Band::PayloadLen>},
+    {"HW Length = %d\n", band_field<&Band::HdrLen>},
+    {"Payload Length = %d\n", band_field<&Band::PayloadLen>},
     {"Sequence = %d\n", sequence_number},
 };
 constexpr FIELD kExtension[] = {
-    {"SKB Allocate = %d\n", of_band<&Band::PktReady>},
+    {"SKB Allocate = %d\n", band_field<&Band::PktReady>},
     {"TxStatus = %d\n", is_sending},
-    {"wdev_idx = %d\n", of_band<&Band::wdev_idx>},
-    {"QID = %d\n", of_band<&Band::QueIdx>},
-    {"PriSel = %d\n", of_band<&Band::PriSel>},
-    {"Nss = %d\n", of_band<&Band::Nss>},
-    {"PerPktBW = %d\n", of_band<&Band::PerPktBW>},
-    {"PrimaryBWSel = %d\n", of_band<&Band::PriSel>},
-    {"STBC = %d\n", of_band<&Band::Stbc>},
-    {"LDPC = %d\n", of_band<&Band::Ldpc>},
+    {"wdev_idx = %d\n", band_field<&Band::wdev_idx>},
+    {"QID = %d\n", band_field<&Band::QueIdx>},
+    {"PriSel = %d\n", band_field<&Band::PriSel>},
+    {"Nss = %d\n", band_field<&Band::Nss>},
+    {"PerPktBW = %d\n", band_field<&Band::PerPktBW>},
+    {"PrimaryBWSel = %d\n", band_field<&Band::PriSel>},
+    {"STBC = %d\n", band_field<&Band::Stbc>},
+    {"LDPC = %d\n", band_field<&Band::Ldpc>},
     {"Preamble = %d\n", has_long_preamble},
-    {"FixedPayload = %d\n", of_band<&Band::FixedPayload>},
-    {"TxDoneCount = %d\n", of_band<&Band::TxDoneCount>},
-    {"TxedCount = %d\n", of_band<&Band::TxedCount>},
-    {"Thermal Value = %d\n", of_band<&Band::ThermalValue>},
+    {"FixedPayload = %d\n", band_field<&Band::FixedPayload>},
+    {"TxDoneCount = %d\n", band_field<&Band::TxDoneCount>},
+    {"TxedCount = %d\n", band_field<&Band::TxedCount>},
+    {"Thermal Value = %d\n", band_field<&Band::ThermalValue>},
 };
 constexpr FIELD kTest[] = {
     {"Current_Init_Thread= %d \n", [](Test &test, Band &) { return test.TxThread.Index; }},
     {"Dequeue Count= %d \n", [](Test &test, Band &) { return test.TxThread.DequeueCount; }},
-    {"fgEBfEverEnabled= %d \n", of_test<&Test::BfEverEnabled>},
+    {"fgEBfEverEnabled= %d \n", test_field<&Test::BfEverEnabled>},
     {"TXBF INFO Length= %d \n", [](Test &test, Band &) { return u32(test.BfReport.Length); }},
-    {"MU Enable= %d \n", of_test<&Test::MuEnable>},
-    {"MU Users= %d \n", of_test<&Test::MuUsers>},
-    {"wcid_ref= %d \n", of_test<&Test::Wcid>},
+    {"MU Enable= %d \n", test_field<&Test::MuEnable>},
+    {"MU Users= %d \n", test_field<&Test::MuUsers>},
+    {"wcid_ref= %d \n", test_field<&Test::Wcid>},
 };
 
-void title(const char *text, u32 number = 0)
+void print_title(const char *text, u32 number = 0)
 {
     constexpr char rule[] = "=============================================\n";
     PRINT(rule);
@@ -123,7 +127,7 @@ void title(const char *text, u32 number = 0)
     PRINT(rule);
 }
 
-void show(Test &test, Band &band, std::span<const FIELD> fields)
+void print_fields(Test &test, Band &band, std::span<const FIELD> fields)
 {
     for (const FIELD &field : fields)
         PRINT(field.text, s32(field.value(test, band)));
@@ -131,30 +135,30 @@ void show(Test &test, Band &band, std::span<const FIELD> fields)
 
 void show_summary(Test &test, Band &band)
 {
-    title("\tBand %d INFO\n", u32(&band - test.Band));
+    print_title("\tBand %d INFO\n", u32(&band - test.Band));
     PRINT("ATE Mode = %s\n", name_of(kModes, band.Mode, "ERROR! Unknown ATE mode!\n", "Unknown ATE mode"));
-    show(test, band, kRadio);
+    print_fields(test, band, kRadio);
     PRINT("TxMode = %s\n", name_of(kTxModes, band.TxMode, "ERROR! Unknown TxMode!\n", "Unknown TxMode"));
     PRINT("Addr1 = %pM\n", band.Addr1);
     PRINT("Addr2 = %pM\n", band.Addr2);
     PRINT("Addr3 = %pM\n", band.Addr3);
-    show(test, band, kChannel);
+    print_fields(test, band, kChannel);
     if (&band == test.Band)
         PRINT("Payload = 0x%02x\n", band.Payload[0]);
-    show(test, band, kTimes);
-    title("\tTx Power INFO\n");
-    show(test, band, kPowers);
+    print_fields(test, band, kTimes);
+    print_title("\tTx Power INFO\n");
+    print_fields(test, band, kPowers);
 }
 
 void show_details(Test &test, Band &band)
 {
-    title("\tTXBF INFO\n");
-    show(test, band, kBeams);
-    title("\tTx FRAME INFO\n");
-    show(test, band, kFrame);
-    title("\tExtension INFO\n");
-    show(test, band, kExtension);
-    show(test, band, kTest);
+    print_title("\tTXBF INFO\n");
+    print_fields(test, band, kBeams);
+    print_title("\tTx FRAME INFO\n");
+    print_fields(test, band, kFrame);
+    print_title("\tExtension INFO\n");
+    print_fields(test, band, kExtension);
+    print_fields(test, band, kTest);
 }
 
 int SetATEShow(VSMP_ADAPTER *pAd, char *text)
@@ -168,7 +172,7 @@ int SetATEShow(VSMP_ADAPTER *pAd, char *text)
     if (band < 0)
         return FALSE;
     s32 detailed = 0;
-    for (u32 more = read_items(text, {&detailed, 1}); more > 1; more--)
+    for (u32 more = read_number_list(text, {&detailed, 1}); more > 1; more--)
         LOG(LOG_ANY, LOG_OFF, "%s: set wrong parameters\n", __func__);
     const ATE_CTRL &test = pAd->ATECtrl;
     LOG(LOG_ANY, LOG_OFF, "%s: ExtendInfo = %d \n", __func__, u8(detailed));

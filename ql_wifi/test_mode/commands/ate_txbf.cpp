@@ -32,7 +32,7 @@ static int SetATETXBFProc(VSMP_ADAPTER *pAd, char *text)
 
 static int SetATETxSoundingProc(VSMP_ADAPTER *pAd, char *text)
 {
-    PRINT("%s: SoundingMode = %s\n", __func__, shown(text));
+    PRINT("%s: SoundingMode = %s\n", __func__, text_or_empty(text));
     return QL_SetATESoundingProc(pAd, u8(number(text))) == 0;
 }
 
@@ -49,40 +49,40 @@ static int SetATEIBfGdCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[4];
     PRINT("%s\n", __func__);
-    return are_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], 0) == 0;
 }
 
 int SetATEIBfInstCal(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5];
     PRINT("%s\n", __func__);
-    return are_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
 }
 
 int SetATEIBfPhaseComp(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[5]; // bandwidth, band, group
-    return are_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == 0;
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, b[0], b[2] == 1, b[1], b[2], b[3], b[4]) == 0;
 }
 
 static int SetATEIBfPhaseVerify(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[6]; // group, its part, second synthesiser
     PRINT("%s\n", __func__);
-    return are_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == 0 &&
+    return parse_hex_bytes(text, b) && CmdITxBfPhaseComp(pAd, 0, b[0] == 1, b[2], b[0], b[5], 0) == 0 &&
            CmdITxBfPhaseCal(pAd, b[0], b[1], b[2], b[3], b[4]) == 0;
 }
 
 int SetATETxBfPhaseE2pUpdate(VSMP_ADAPTER *pAd, char *text)
 {
     u8 b[3];
-    return are_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
+    return parse_hex_bytes(text, b) && iBFPhaseCalE2PUpdate(pAd, b[0], b[1], b[2]);
 }
 
 // --- a profile's tags and angles ------------------------------------------------------------------------------------
 
 // The tags as the chip has them, which come as a report. FALSE: none came, and the driver's copy is as it was.
-static bool fetch_tags(VSMP_ADAPTER *pAd, u8 pfmu)
+static bool read_profile_tags(VSMP_ADAPTER *pAd, u8 pfmu)
 {
     constexpr u32 patience_ms = 30;
     constexpr u8 as_beamformer = 1, unknown = 0xFF; // no report has its reserved bits set
@@ -98,9 +98,9 @@ static bool fetch_tags(VSMP_ADAPTER *pAd, u8 pfmu)
     return false;
 }
 
-static bool set_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
+static bool set_profile_invalid(VSMP_ADAPTER *pAd, u8 pfmu, u8 invalid)
 {
-    if (!fetch_tags(pAd, pfmu))
+    if (!read_profile_tags(pAd, pfmu))
         return false;
     TxBfProfileTag_InValid(&pAd->rPfmuTag1, invalid);
     return TxBfProfileTagWrite(pAd, &pAd->rPfmuTag1, &pAd->rPfmuTag2, pfmu);
@@ -112,11 +112,11 @@ int SetATETxBfChanProfileUpdate(VSMP_ADAPTER *pAd, char *text)
     enum { PFMU, SUBCARRIER, NEW_TAG, H11 = 4, H21 = 6, H31 = 8, H41 = 10, NUM };
     u16 value[NUM];
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !are_triples(text, value))
+    if (band < 0 || !parse_hex_triples(text, value))
         return FALSE;
     PRINT("%s : i2AngleH11 = 0x%x, i2AngleH21 = 0x%x, i2AngleH31 = 0x%x, i2AngleH41 = 0x%x\n", __func__, value[H11],
           value[H21], value[H31], value[H41]);
-    if (u8(value[NEW_TAG]) && !set_invalid(pAd, u8(value[PFMU]), TRUE))
+    if (u8(value[NEW_TAG]) && !set_profile_invalid(pAd, u8(value[PFMU]), TRUE))
         return FALSE;
 
     const bool three = tx_paths_of_band(pAd, u8(band)) == 3;
@@ -134,7 +134,7 @@ int SetATETxBfProfileRead(VSMP_ADAPTER *pAd, char *text)
 {
     constexpr u8 as_beamformer = 1;
     u16 value[2]; // profile, subcarrier
-    return are_triples(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
+    return parse_hex_triples(text, value) && TxBfProfileDataRead(pAd, u8(value[0]), as_beamformer, value[1]);
 }
 
 // --- a profile with its station -------------------------------------------------------------------------------------
@@ -149,35 +149,36 @@ static int configure_profile(VSMP_ADAPTER *pAd, const char *text, const PROFILE_
     constexpr u8 extensions[] = {24, 8, 16, 24}; // by rows
     u8 b[3];                                     // profile, -, columns
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !are_bytes(text, b) || ate_is_served(pAd, ATE_TEST_PEER))
+    if (band < 0 || !parse_hex_bytes(text, b) || ate_is_ap_station(pAd, ATE_TEST_PEER))
         return FALSE;
     const ATE_CTRL &test = pAd->ATECtrl;
     const u8 pfmu = b[0], columns = b[2];
     const u8 rows = band || test.TxBfInitMode ? u8(1) : u8(tx_paths_of_band(pAd, u8(band)) - 1);
     const bool second = band && !test.TxBfInitMode; // with a BSS and an own-MAC of its own
     const u8 bss = second, own_mac = second ? 17 : 0;
-    const ADDRESS_TEXT address = address_text(test.Band[0].Addr1);
+    const ADDRESS_TEXT address = format_address(test.Band[0].Addr1);
 
-    int done = ate_commands(pAd,
-                            "TxBfProfileTagPfmuIdx=%d,TxBfProfileTagBfType=%d,TxBfProfileTagBw=0,TxBfProfileTagSuMu=0,"
-                            "TxBfProfileTagMemAlloc=%s,TxBfProfileTagMatrix=%.2x:%.2x:00:%.2x:00:00,"
-                            "TxBfProfileTagSnr=00:00:00:00,TxBfProfileTagSmtAnt=0,TxBfProfileTagSeIdx=0,"
-                            "TxBfProfileTagRmsdThrd=0,TxBfProfileTagMcsThrd=00:00:00:00:00:00",
-                            pfmu, kind.is_explicit, kind.memory, rows, columns, kind.is_explicit);
+    int done =
+        ate_run_commands(pAd,
+                         "TxBfProfileTagPfmuIdx=%d,TxBfProfileTagBfType=%d,TxBfProfileTagBw=0,TxBfProfileTagSuMu=0,"
+                         "TxBfProfileTagMemAlloc=%s,TxBfProfileTagMatrix=%.2x:%.2x:00:%.2x:00:00,"
+                         "TxBfProfileTagSnr=00:00:00:00,TxBfProfileTagSmtAnt=0,TxBfProfileTagSeIdx=0,"
+                         "TxBfProfileTagRmsdThrd=0,TxBfProfileTagMcsThrd=00:00:00:00:00:00",
+                         pfmu, kind.is_explicit, kind.memory, rows, columns, kind.is_explicit);
     if (!kind.is_explicit)
-        done &= ate_commands(pAd,
-                             "TxBfProfileTagTimeOut=255,TxBfProfileTagDesiredBw=0,TxBfProfileTagDesiredNr=%d,"
-                             "TxBfProfileTagDesiredNc=%d",
-                             rows, columns);
-    done &= ate_commands(pAd, "TxBfProfileTagInValid=1,TxBfProfileTagWrite=%d", pfmu);
+        done &= ate_run_commands(pAd,
+                                 "TxBfProfileTagTimeOut=255,TxBfProfileTagDesiredBw=0,TxBfProfileTagDesiredNr=%d,"
+                                 "TxBfProfileTagDesiredNc=%d",
+                                 rows, columns);
+    done &= ate_run_commands(pAd, "TxBfProfileTagInValid=1,TxBfProfileTagWrite=%d", pfmu);
 
-    ate_note_station(pAd, ATE_TEST_PEER);
-    done &= ate_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss, address.text);
-    done &= ate_commands(
+    ate_track_station(pAd, ATE_TEST_PEER);
+    done &= ate_run_commands(pAd, "StaRecCmmUpdate=01:%.2x:00:%s", bss, address.text);
+    done &= ate_run_commands(
         pAd, "StaRecBfUpdate=01:%.2x:%.2x:00:%.2x:00:%.2x:00:02:%.2x:%.2x:00:00:00:00:%s,StaRecBfRead=1", bss, pfmu,
         kind.is_explicit, rows < std::size(extensions) ? extensions[rows] : extensions[0], columns, rows, kind.places);
-    done &= ate_commands(pAd, "ManualAssoc=mac:%s-type:sta-wtbl:1-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:%d",
-                         address.text, own_mac, columns + 1, pfmu);
+    done &= ate_run_commands(pAd, "ManualAssoc=mac:%s-type:sta-wtbl:1-ownmac:%d-mode:aanac-bw:20-nss:%d-pfmuId:%d",
+                             address.text, own_mac, columns + 1, pfmu);
 
     ATE_PEER &peer = *ate_peer(pAd, ATE_TEST_PEER);
     peer.Wcid = ATE_TEST_PEER;
@@ -203,24 +204,24 @@ int SetATETxPacketWithBf(VSMP_ADAPTER *pAd, char *text)
     constexpr u8 profile = 2;
     u8 b[3]; // 0: without a beam; the station's WCID; the number of frames
     ATE_BAND_INFO *band = ate_band_of_request(pAd);
-    if (!band || !are_bytes(text, b))
+    if (!band || !parse_hex_bytes(text, b))
         return FALSE;
     ATE_CTRL &test = pAd->ATECtrl;
     test.Wcid = b[1];
-    int done = ate_commands(pAd, "ATE=RXSTOP");
+    int done = ate_run_commands(pAd, "ATE=RXSTOP");
     if (b[0]) {
-        done &= set_invalid(pAd, profile, FALSE);
+        done &= set_profile_invalid(pAd, profile, FALSE);
         test.BfEverEnabled = TRUE;
     } else if (test.BfEverEnabled) { // the next call sends
         test.BfEverEnabled = FALSE;
-        return done & set_invalid(pAd, profile, TRUE);
+        return done & set_profile_invalid(pAd, profile, TRUE);
     }
     band->ETxBf = band->ITxBf = b[0] != 0;
-    return done & ate_commands(pAd, "ATE=TXSTOP,ATETXCNT=%d,ATE=TXFRAME", b[2]);
+    return done & ate_run_commands(pAd, "ATE=TXSTOP,ATETXCNT=%d,ATE=TXFRAME", b[2]);
 }
 
 // --- certification --------------------------------------------------------------------------------------------------
-static bool take_digit(const char *name, const char *text, u8 *digit)
+static bool parse_digit(const char *name, const char *text, u8 *digit)
 {
     if (is_missing(text)) {
         LOG(LOG_BF, LOG_ERROR, "%s: No parameters!! \n", name);
@@ -234,7 +235,7 @@ static bool take_digit(const char *name, const char *text, u8 *digit)
     return true;
 }
 
-static void certify(VSMP_ADAPTER *pAd, u8 on)
+static void set_certification(VSMP_ADAPTER *pAd, u8 on)
 {
     pAd->BfCertificationOn = on;
     PRINT("%s: BF certification On: %d !!!!!\n", "SetATESpeIdx", on);
@@ -243,15 +244,15 @@ static void certify(VSMP_ADAPTER *pAd, u8 on)
 static int SetATESpeIdx(VSMP_ADAPTER *pAd, char *text)
 {
     u8 on;
-    if (!take_digit(__func__, text, &on))
+    if (!parse_digit(__func__, text, &on))
         return FALSE;
-    certify(pAd, on);
+    set_certification(pAd, on);
     return TRUE;
 }
 
 static int SetATEEBFCE(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!take_digit(__func__, text, &pAd->BfCertification))
+    if (!parse_digit(__func__, text, &pAd->BfCertification))
         return FALSE;
     PRINT("%s: eBF Certification: %d\n", __func__, pAd->BfCertification);
     return TRUE;
@@ -269,14 +270,14 @@ static int SetATEEBfTx(VSMP_ADAPTER *pAd, char *text)
     static constexpr u8 golden_device[ADDR_LEN] = {0x00, 0x11, 0x11, 0x11, 0x11, 0x11};
     u8 on;
     const s8 band = QL_ATEGetBandIdxByIf(pAd);
-    if (band < 0 || !take_digit(__func__, text, &on))
+    if (band < 0 || !parse_digit(__func__, text, &on))
         return FALSE;
     PRINT("%s: BandIdx = %d \n", __func__, band);
     pAd->ATECtrl.Band[band].ETxBf = on;
     PRINT(band ? "%s: Info->eTxBf = %d !!!!! \n" : "%s: ATECtrl->eTxBf = %d !!!!! \n", __func__, on);
     pAd->ATECtrl.Wcid = ATE_TEST_PEER;
     os_move_mem(ate_peer(pAd, ATE_TEST_PEER)->Addr, golden_device, ADDR_LEN);
-    certify(pAd, on != 0);
+    set_certification(pAd, on != 0);
     return QL_ATEGenPkt(pAd, u8(band)) == 0;
 }
 

@@ -18,7 +18,7 @@ constexpr u32 aligned(u32 address) { return address & ~3u; }
 
 int PQT_MacBbpRegRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put(chip_read(pAd, aligned(qa.word())));
+    qa.put_word(chip_read(pAd, aligned(qa.word())));
     return PQT_STATUS_OK;
 }
 
@@ -72,8 +72,8 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 address = aligned(qa.word()), length = 4 * qa.half();
     if (length > 4 * most)
         return PQT_STATUS_FAIL;
-    const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.room().data()), address, length);
-    qa.keep(length);
+    const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
+    qa.keep_request_bytes(length);
     return status;
 }
 
@@ -90,11 +90,11 @@ int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
         status = QlCmdRFRegAccessRead(pAd, path, offset, &value);
         LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
         if (status == 0) {
-            qa.put(value);
+            qa.put_word(value);
             continue;
         }
         LOG(LOG_BF, LOG_ERROR, "Wfsel = %d, Offset = %x, Value = %x fail\n", path, offset, value);
-        qa.keep(4 * (count - i));
+        qa.keep_request_bytes(4 * (count - i));
     }
     return status;
 }
@@ -117,7 +117,7 @@ int PQT_RfRegBulkWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 // --- the EEPROM image ----------------------------------------------------------------------------------------------
-int write_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
+int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     return pAd->chipOps.eewrite ? pAd->chipOps.eewrite(pAd, offset, value) : STATUS_FAIL;
 }
@@ -137,14 +137,14 @@ int PQT_WriteEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u16 offset = qa.half(), word = qa.half();
     LOG(LOG_BF, LOG_WARN, "e2p w 0x%04X = 0x%04X\n", offset, word);
-    return write_word(pAd, offset, word);
+    return write_eeprom_word(pAd, offset, word);
 }
 
 struct IMAGE {
     u16 word[EEPROM_SIZE / 2];
     u8 *bytes(u32 offset) { return reinterpret_cast<u8 *>(word) + offset; }
 };
-IMAGE *new_image(VSMP_ADAPTER *pAd, const char *caller)
+IMAGE *allocate_image(VSMP_ADAPTER *pAd, const char *caller)
 {
     auto *image = os_alloc_zeroed<IMAGE>(pAd);
     if (!image)
@@ -153,7 +153,7 @@ IMAGE *new_image(VSMP_ADAPTER *pAd, const char *caller)
 }
 
 // Words have their high byte first in a frame, and behind it in the image. A single last byte stays one.
-void copy_words(u8 *to, const u8 *from, u32 length)
+void swap_word_bytes(u8 *to, const u8 *from, u32 length)
 {
     for (u32 i = 0; i < length; i++)
         to[i] = from[(i ^ 1) < length ? i ^ 1 : i];
@@ -167,23 +167,23 @@ int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
         LOG(LOG_BF, LOG_ERROR, "%s : exceed EEPROM size\n", __func__);
         return PQT_STATUS_REFUSED;
     }
-    IMAGE *image = new_image(pAd, __func__);
+    IMAGE *image = allocate_image(pAd, __func__);
     if (!image)
         return PQT_STATUS_FAIL;
     EEReadAll(pAd, image->word);
-    copy_words(qa.room().data(), image->bytes(offset), length);
-    qa.keep(length);
+    swap_word_bytes(qa.reply_space().data(), image->bytes(offset), length);
+    qa.keep_request_bytes(length);
     os_free_mem(image);
     return PQT_STATUS_OK;
 }
 
-int write_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
+int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 {
     if (pAd->chipOps.eewrite_with_range) // at once: each write has its line in the log
         return pAd->chipOps.eewrite_with_range(pAd, offset, u16(bytes.size()), bytes.data());
     int status = 0;
     for (u32 i = 0; i < bytes.size() && status == 0; i += 2)
-        status = write_word(pAd, u16(offset + i), u16(bytes[i] | bytes[i + 1] << 8));
+        status = write_eeprom_word(pAd, u16(offset + i), u16(bytes[i] | bytes[i + 1] << 8));
     return status;
 }
 
@@ -203,24 +203,24 @@ int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
     }
     if (length % 2)
         return PQT_STATUS_BAD_PARAM;
-    qa.keep(length);
-    IMAGE *image = new_image(pAd, __func__);
+    qa.keep_request_bytes(length);
+    IMAGE *image = allocate_image(pAd, __func__);
     if (!image)
         return PQT_STATUS_FAIL;
 
-    copy_words(image->bytes(0), qa.rest().data(), length);
+    swap_word_bytes(image->bytes(0), qa.rest().data(), length);
     if (length == block)
         os_move_mem(pAd->e2p_buffer + offset, image->bytes(0), block);
     if (end == EEPROM_SIZE)
         may_fail(vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer)); // other stores take it when the tool says so
-    const int status = length == block ? 0 : write_words(pAd, offset, {image->bytes(0), length});
+    const int status = length == block ? 0 : write_eeprom_words(pAd, offset, {image->bytes(0), length});
     os_free_mem(image);
     return status;
 }
 
 int PQT_CheckEfuseMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put(pAd->efuse_present != 0);
+    qa.put_word(pAd->efuse_present != 0);
     return PQT_STATUS_OK;
 }
 
@@ -228,7 +228,7 @@ int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 count = 0;
     const int status = eFuseGetFreeBlockCount(pAd, &count);
-    qa.put(count);
+    qa.put_word(count);
     return status;
 }
 
@@ -238,10 +238,10 @@ int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
     const u32 channel = qa.word(), band = qa.word(), channel_band = qa.word();
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
-    ATE_POWER_FOUND found{};
+    ATE_EFUSE_POWER found{};
     const int status = QL_ATEGetTxPower(pAd, channel, u8(band), channel_band, &found);
-    qa.put(found.EfuseAddr);
-    qa.put(found.Power);
+    qa.put_word(found.EfuseAddr);
+    qa.put_word(found.Power);
     return status;
 }
 
@@ -260,7 +260,7 @@ int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     u32 on = 0;
     const int status = is_ql5290(pAd) && type != always_off ? QL_ATEGetCfgOnOff(pAd, type, u8(band), &on) : 0;
-    qa.put(on);
+    qa.put_word(on);
     return status;
 }
 
@@ -268,7 +268,7 @@ int PQT_GetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 offset = 0;
     const int status = QL_ATEGetTxFreqOffset(pAd, &offset);
-    qa.put(offset);
+    qa.put_word(offset);
     return status;
 }
 
@@ -282,7 +282,7 @@ int PQT_SetRXFilterPktLen(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     for (const ATE_BAND_INFO &band : pAd->ATECtrl.Band)
-        qa.put(band.TxDoneCount);
+        qa.put_word(band.TxDoneCount);
     return PQT_STATUS_OK;
 }
 
@@ -345,8 +345,8 @@ constexpr QA_COMMAND kAccess[] = {
     {0x1308, PQT_WriteBulkEEPROM, QA_KEEPS_VALUES},
     {0x1309, PQT_CheckEfuseMode},
     {0x130A, PQT_GetFreeEfuseBlock},
-    only_known(0x130B, "PQT_GetEfuseBlockNr"),
-    only_known(0x130C, "PQT_WriteEFuseFromBuffer"),
+    ignored_command(0x130B, "PQT_GetEfuseBlockNr"),
+    ignored_command(0x130C, "PQT_WriteEFuseFromBuffer"),
     {0x130D, PQT_GetTxPower},
     {0x130E, PQT_SetCfgOnOff},
     {0x130F, PQT_GetFreqOffset},

@@ -35,7 +35,7 @@ int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 // --- a frame -------------------------------------------------------------------------------------------------------
-void write_header(u8 *header, u16 control, u16 duration, u16 sequence)
+void write_frame_header(u8 *header, u16 control, u16 duration, u16 sequence)
 {
     constexpr u32 duration_at = 2, sequence_at = 22;
     constexpr u8 fragment = 0x0F;
@@ -53,7 +53,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
-    write_header(band.Header, control, duration, sequence);
+    write_frame_header(band.Header, control, duration, sequence);
     band.FixedPayload = qa.word();
     band.TxLength = qa.word();
     band.PayloadLen = std::min(qa.word(), ATE_PATTERN_MAX);
@@ -88,7 +88,7 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     if (const int refused = ate_may_start(pAd, s32(band_idx), ATE_START_FRAMES))
         return refused;
 
-    band.TxCount = frames ? frames : ATE_TX_WITHOUT_END;
+    band.TxCount = frames ? frames : ATE_TX_ENDLESS;
     band.TxMode = phy_mode;
     band.Mcs = mcs;
     band.Stbc = qa.byte();
@@ -127,15 +127,15 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     return status ? status : QL_ATEStartRx(pAd, u8(band));
 }
 
-int stop(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
+int stop_band_test(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
 {
     qa.word();
     const u32 band = qa.word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
     return is_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
-int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopTx); }
-int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop(pAd, qa, __func__, QL_ATEStopRx); }
+int pqt_stop_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_band_test(pAd, qa, __func__, QL_ATEStopTx); }
+int pqt_stop_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa) { return stop_band_test(pAd, qa, __func__, QL_ATEStopRx); }
 
 // --- which one -----------------------------------------------------------------------------------------------------
 constexpr u32 LAST = 12;
@@ -166,7 +166,7 @@ int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_NO_REPLY;
     }
     if (index != in_network_order)
-        qa.put(__builtin_bswap32(index));
+        qa.put_word(__builtin_bswap32(index));
     return run_command(pAd, *command, qa);
 }
 
@@ -174,4 +174,4 @@ constexpr QA_COMMAND kExtended[] = {{0x1600, pqt_ext_cmds, QA_KEEPS_VALUES}};
 
 } // namespace
 
-constinit const QA_COMMANDS qa_extended = kExtended;
+constinit const QA_COMMANDS qa_set_1600 = kExtended;

@@ -24,7 +24,8 @@ int PQT_GetFWInfo(VSMP_ADAPTER *pAd, QaCall &qa)
     return status;
 }
 
-constexpr auto PQT_SetSTBC = set_first_band<&ATE_BAND_INFO::Stbc>, PQT_SetShortGI = set_first_band<&ATE_BAND_INFO::Sgi>;
+constexpr auto PQT_SetSTBC = set_band0_field<&ATE_BAND_INFO::Stbc>,
+               PQT_SetShortGI = set_band0_field<&ATE_BAND_INFO::Sgi>;
 constexpr auto PQT_SetDPD = switch_bands<QL_ATESetDPD>;
 
 // --- carriers and tones --------------------------------------------------------------------------------------------
@@ -100,8 +101,8 @@ int PQT_RDD(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_GetRxSNR(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put(u32(pAd->ATECtrl.RxStat.SNR0));
-    qa.put(u32(pAd->ATECtrl.RxStat.SNR1));
+    qa.put_word(u32(pAd->ATECtrl.RxStat.SNR0));
+    qa.put_word(u32(pAd->ATECtrl.RxStat.SNR1));
     return PQT_STATUS_OK;
 }
 
@@ -130,10 +131,10 @@ constexpr SEQUENCE_SETTER kSetters[] = {
 u32 bandwidth_of_item(u32 code)
 {
     u8 bw;
-    return ate_take_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
+    return ate_decode_bandwidth(code, &bw) ? ate_frame_bandwidth(bw) : u8(BW_20);
 }
 
-int set_items(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const auto setter = std::find_if(std::begin(kSetters), std::end(kSetters), [&](auto &s) { return s.id == qa.id; });
     LOG(LOG_BF, LOG_TRACE, "%s::len:%u\n", setter->name, qa.length);
@@ -183,18 +184,18 @@ int PQT_WriteBufferDone(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 template <u8 EepromState::*MODE>
-int tell_store(VSMP_ADAPTER *pAd, QaCall &qa)
+int put_eeprom_mode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put(pAd->*MODE);
+    qa.put_word(pAd->*MODE);
     return PQT_STATUS_OK;
 }
 
-constexpr auto PQT_CheckEfuseModeType = tell_store<&EepromState::e2p_cur_mode>,
-               PQT_CheckEfuseNativeModeType = tell_store<&EepromState::E2pAccessMode>; // as the profile wants it
+constexpr auto PQT_CheckEfuseModeType = put_eeprom_mode<&EepromState::e2p_cur_mode>,
+               PQT_CheckEfuseNativeModeType = put_eeprom_mode<&EepromState::E2pAccessMode>; // as the profile wants it
 
 int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put(reg_read(pAd, REG_CHIP_ID));
+    qa.put_word(reg_read(pAd, REG_CHIP_ID));
     return PQT_STATUS_OK;
 }
 
@@ -209,7 +210,7 @@ int PQT_TMRSetting(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_NO_REPLY;
     }
     const u32 index = u32(known - versions);
-    return ate_commands(pAd, "TmrVer=%u,TmrEnable=%u", index, setting) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
+    return ate_run_commands(pAd, "TmrVer=%u,TmrEnable=%u", index, setting) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 
 int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -221,7 +222,7 @@ int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_OK;
     if (type != on_2g && type != on_5g)
         return PQT_STATUS_REFUSED;
-    return ate_commands(pAd, "WirelessMode=%d", type == on_5g ? 14 : 9) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
+    return ate_run_commands(pAd, "WirelessMode=%d", type == on_5g ? 14 : 9) ? PQT_STATUS_OK : PQT_STATUS_FAIL;
 }
 
 int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -232,7 +233,7 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
     const WDEV *wdev = wdev_at(pAd, u32(wdev_idx));
     const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
     LOG(LOG_BF, LOG_TRACE, "%s, %x,band_mode:%x, band_idx:%x\n", __func__, wdev ? wdev->PhyMode : 0, mode, band);
-    qa.put(mode);
+    qa.put_word(mode);
     return PQT_STATUS_OK;
 }
 
@@ -308,12 +309,12 @@ int PQT_HIFTestGetStatus(VSMP_ADAPTER *pAd, QaCall &qa)
     LoopBack_Status(pAd, &result);
     for (const u32 word : {result.Status, result.FailReason, result.TxPktCount, result.RxPktCount, result.TxByteCount,
                            result.RxByteCount, result.reserved})
-        qa.put(word);
+        qa.put_word(word);
     return PQT_STATUS_OK;
 }
 
 template <bool SENT>
-int expect(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = qa.word();
     const std::span<const u8> bytes = qa.rest();
@@ -329,23 +330,23 @@ int expect(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 // A block behind its length, cut to what is left in front of "behind" further bytes.
-u32 put_block(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
+u32 put_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa, bool sent, u32 behind)
 {
     constexpr u32 head = 4;
-    const std::span<u8> room = qa.room().subspan(head);
-    const u32 length = LoopBack_RawData(pAd, u32(room.size()) - behind, sent, room.data());
-    qa.put(length);
-    qa.keep(length);
+    const std::span<u8> reply_space = qa.reply_space().subspan(head);
+    const u32 length = LoopBack_RawData(pAd, u32(reply_space.size()) - behind, sent, reply_space.data());
+    qa.put_word(length);
+    qa.keep_request_bytes(length);
     return length;
 }
 
 int PQT_HIFTestGetTxRxData(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 length_of_second = 4;
-    const u32 sent = put_block(pAd, qa, true, length_of_second);
+    const u32 sent = put_loopback_data(pAd, qa, true, length_of_second);
     LOG(LOG_BF, LOG_TRACE, "%s::tx_out_len:%u\n", __func__, sent);
-    const u32 received = put_block(pAd, qa, false, 0);
-    LOG(LOG_BF, LOG_TRACE, "%s::rx_out_len:%u, total_len:%u\n", __func__, received, qa.answer_length());
+    const u32 received = put_loopback_data(pAd, qa, false, 0);
+    LOG(LOG_BF, LOG_TRACE, "%s::rx_out_len:%u, total_len:%u\n", __func__, received, qa.reply_length());
     return PQT_STATUS_OK;
 }
 
@@ -361,17 +362,17 @@ constexpr QA_COMMAND kExtension[] = {
     {0x1508, PQT_StopContiTxTone},
     {0x1509, PQT_CalibrationTestMode, QA_IN_TEST},
     {0x150A, PQT_DoCalibrationTestItem},
-    only_known(0x150B, "PQT_eFusePhysicalWrite"),
-    only_known(0x150C, "PQT_eFusePhysicalRead"),
-    only_known(0x150D, "PQT_eFuseLogicalRead"),
-    only_known(0x150E, "PQT_eFuseLogicalWrite"),
+    ignored_command(0x150B, "PQT_eFusePhysicalWrite"),
+    ignored_command(0x150C, "PQT_eFusePhysicalRead"),
+    ignored_command(0x150D, "PQT_eFuseLogicalRead"),
+    ignored_command(0x150E, "PQT_eFuseLogicalWrite"),
     {0x150F, PQT_TMRSetting},
     {0x1510, PQT_GetRxSNR},
     {0x1511, PQT_WriteBufferDone},
     {0x1512, PQT_FFT},
     {0x1513, PQT_SetTxTonePower},
     {0x1514, PQT_GetChipID},
-    {.id = 0x1515, .serve = set_items, .last = 0x1518},
+    {.id = 0x1515, .handle = set_mps_items, .last = 0x1518},
     {0x1519, PQT_MPSStart, QA_IN_TEST},
     {0x151A, PQT_MPSStop},
     {.id = 0x151B, .last = 0x1520}, // reserved
@@ -381,11 +382,11 @@ constexpr QA_COMMAND kExtension[] = {
     {0x1524, PQT_HIFTestSetStartLoopback, QA_IN_TEST},
     {0x1525, PQT_HIFTestSetStopLoopback},
     {0x1526, PQT_HIFTestGetStatus},
-    {0x1527, expect<true>},
-    {0x1528, expect<false>},
+    {0x1527, set_loopback_data<true>},
+    {0x1528, set_loopback_data<false>},
     {0x1529, PQT_HIFTestGetTxRxData},
-    only_known(0x152A, "PQT_UDMAAction", LOG_OFF),
-    only_known(0x152B, "PQT_WIFIPowerOff", LOG_OFF),
+    ignored_command(0x152A, "PQT_UDMAAction", LOG_OFF),
+    ignored_command(0x152B, "PQT_WIFIPowerOff", LOG_OFF),
     {0x152C, PQT_SetBandMode},
     {0x152D, PQT_GetBandMode},
     {0x152E, PQT_RDD<1>, QA_IN_TEST},
@@ -395,9 +396,9 @@ constexpr QA_COMMAND kExtension[] = {
     {0x1532, PQT_DevInfoUpdate, QA_IN_TEST},
     {0x1533, PQT_LogOnOff},
     {.id = 0x1534, .last = 0x1535}, // reserved
-    {.id = 0x1536, .serve = set_items, .last = 0x1537},
+    {.id = 0x1536, .handle = set_mps_items, .last = 0x1537},
 };
 
 } // namespace
 
-constinit const QA_COMMANDS qa_extension = kExtension;
+constinit const QA_COMMANDS qa_set_1500 = kExtension;

@@ -11,7 +11,7 @@
 
 // --- parameters ----------------------------------------------------------------------------------------------------
 template <class Wire, class Value>
-static void to_host(void *place, u32 size)
+static void convert_to_host_order(void *place, u32 size)
 {
     const Value value = *static_cast<const Wire *>(place);
     os_move_mem(place, &value, sizeof value);
@@ -32,9 +32,9 @@ static int EthGetParamAndShiftBuff(bool convert, u32 size, FrameView *from, void
     if (!convert) {
         LOG_PIECE(LOG_BF, LOG_INFO, "%s::size %u, ", __func__, size);
     } else if (size == sizeof(be32)) {
-        to_host<be32, u32>(out, size);
+        convert_to_host_order<be32, u32>(out, size);
     } else if (size == sizeof(be16)) {
-        to_host<be16, u16>(out, size);
+        convert_to_host_order<be16, u16>(out, size);
     } else {
         LOG(LOG_BF, LOG_WARN, "%s::size %u not supported\n", __func__, size);
         return -1;
@@ -64,7 +64,7 @@ u16 QaCall::half()
 void QaCall::address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
 
 // --- values --------------------------------------------------------------------------------------------------------
-void QaCall::put(u32 value)
+void QaCall::put_word(u32 value)
 {
     const be32 wire = value;
     put_bytes(&wire, sizeof wire);
@@ -78,10 +78,10 @@ void QaCall::put_half(u16 value)
 
 void QaCall::put_bytes(const void *from, u32 count)
 {
-    if (count > room().size())
+    if (count > reply_space().size())
         return;
-    os_move_mem(room().data(), from, count);
-    answered += count;
+    os_move_mem(reply_space().data(), from, count);
+    reply_used += count;
 }
 
 static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int status)
@@ -110,8 +110,8 @@ const QA_COMMAND *find_command(QA_COMMANDS rows, u32 id)
 
 static const QA_COMMAND *find_command(u32 id)
 {
-    for (const QA_COMMANDS &rows : {qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_extension, qa_txbf,
-                                    qa_mu_mimo, qa_icap, qa_extended})
+    for (const QA_COMMANDS &rows : {qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_set_1500, qa_txbf,
+                                    qa_mu_mimo, qa_icap, qa_set_1600})
         if (const QA_COMMAND *row = find_command(rows, id))
             return row;
     return nullptr;
@@ -119,32 +119,32 @@ static const QA_COMMAND *find_command(u32 id)
 
 int run_command(VSMP_ADAPTER *pAd, const QA_COMMAND &command, QaCall &qa)
 {
-    if (!command.serve) {
+    if (!command.handle) {
         if (command.name)
             LOG(LOG_BF, command.level, "%s\n", command.name);
         return PQT_STATUS_OK;
     }
     if (command.needs & QA_IN_TEST && !ate_running(pAd))
         return PQT_STATUS_FAIL;
-    if (command.needs & QA_OF_INTERFACE) {
+    if (command.needs & QA_NEEDS_BAND) {
         const s8 band = QL_ATEGetBandIdxByIf(pAd);
         if (band < 0)
             return PQT_STATUS_REFUSED;
         qa.band = u8(band);
     }
-    const int status = command.serve(pAd, qa);
+    const int status = command.handle(pAd, qa);
     if (status != PQT_STATUS_OK && !(command.needs & QA_KEEPS_VALUES))
-        qa.drop();
+        qa.drop_reply_values();
     return status;
 }
 
-struct EXCHANGE {
+struct QA_FRAMES {
     PQT_FRAME request, reply;
 };
 
 // 0 also when the frame gets no answer, as with a wrong magic number or an unknown command: the tool then finds its
 // buffer unchanged.
-static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, EXCHANGE *frames)
+static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, QA_FRAMES *frames)
 {
     if (frames->request.Magic != PQT_MAGIC)
         return 0;
@@ -152,12 +152,12 @@ static int PQT_CMDHandler(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, EXCHANGE *fram
     LOG(LOG_BF, LOG_INFO, "%s: Command_Id = 0x%04x, testmode_ioctl\n", __func__, qa.id);
     const QA_COMMAND *command = find_command(qa.id);
     const int status = command ? run_command(pAd, *command, qa) : PQT_NO_REPLY;
-    return status == PQT_NO_REPLY ? 0 : ResponseToQA(&frames->reply, req, qa.answer_length(), status);
+    return status == PQT_NO_REPLY ? 0 : ResponseToQA(&frames->reply, req, qa.reply_length(), status);
 }
 
-static int serve_tool(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int handle_qa_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    auto *frames = os_alloc_zeroed<EXCHANGE>(pAd);
+    auto *frames = os_alloc_zeroed<QA_FRAMES>(pAd);
     if (!frames)
         return -T_ENOMEM;
     int status = -T_EFAULT;
@@ -169,5 +169,5 @@ static int serve_tool(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return status;
 }
 
-static constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_PQT_CMD, serve_tool}};
+static constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_PQT_CMD, handle_qa_ioctl}};
 const COMMAND_FILE qa_tool_cmds{.codes = kCodes};

@@ -2,7 +2,7 @@
 // back. Each file of this folder has the commands of a topic, a row for each:
 //
 //     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.half(), qa.band); }
-//     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_OF_INTERFACE}, ...};
+//     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
 #pragma once
 
 #include "ql_wifi/embedded/common/frames/frame_view.h"
@@ -49,44 +49,47 @@ class QaCall {
     void address(u8 *to);
     std::span<const u8> rest() const { return parameters.left; }
 
-    void put(u32 value);
+    void put_word(u32 value);
     void put_half(u16 value);
     void put_bytes(const void *from, u32 count);
-    void keep(u32 count) { answered += std::min(count, u32(room().size())); } // as the tool sent them
-    void drop() { answered = STATUS_SIZE; }
-    std::span<u8> room() const { return std::span(reply->Data).subspan(answered); }
-    u32 answer_length() const { return answered; }
+    void keep_request_bytes(u32 count)
+    {
+        reply_used += std::min(count, u32(reply_space().size()));
+    } // as the tool sent them
+    void drop_reply_values() { reply_used = STATUS_SIZE; }
+    std::span<u8> reply_space() const { return std::span(reply->Data).subspan(reply_used); }
+    u32 reply_length() const { return reply_used; }
 
   private:
     static constexpr u32 STATUS_SIZE = 2;
     FrameView parameters;
     PQT_FRAME *reply; // begins as a copy of the request
-    u32 answered = STATUS_SIZE;
+    u32 reply_used = STATUS_SIZE;
 };
 
 inline bool is_band(const VSMP_ADAPTER *pAd, u32 band) { return band < ate_band_num(pAd); }
 
 enum : u8 {
     QA_IN_TEST = 1,      // only during a test, since it would disturb an access point. Else PQT_STATUS_FAIL
-    QA_OF_INTERFACE = 2, // for the band of the interface that the ioctl came through. None: PQT_STATUS_REFUSED
+    QA_NEEDS_BAND = 2,   // for the band of the interface that the ioctl came through. None: PQT_STATUS_REFUSED
     QA_KEEPS_VALUES = 4, // also when it fails
 };
 struct QA_COMMAND {
     u16 id;
-    int (*serve)(VSMP_ADAPTER *, QaCall &); // answers the status. Null: the command is known, and does nothing
+    int (*handle)(VSMP_ADAPTER *, QaCall &); // answers the status. Null: the command is known, and does nothing
     u8 needs;
     const char *name; // for the log, of one that does nothing
     u8 level;
     u16 last; // of a row for several; 0: this one alone
 };
-constexpr QA_COMMAND only_known(u16 id, const char *name, u8 level = LOG_TRACE)
+constexpr QA_COMMAND ignored_command(u16 id, const char *name, u8 level = LOG_TRACE)
 {
     return {id, nullptr, 0, name, level};
 }
 
 using QA_COMMANDS = std::span<const QA_COMMAND>;
-extern const QA_COMMANDS qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_extension, qa_txbf, qa_mu_mimo,
-    qa_icap, qa_extended;
+extern const QA_COMMANDS qa_adapter, qa_rf, qa_statistics, qa_access, qa_thermal, qa_set_1500, qa_txbf, qa_mu_mimo,
+    qa_icap, qa_set_1600;
 
 const QA_COMMAND *find_command(QA_COMMANDS, u32 id);                  // or null
 int run_command(VSMP_ADAPTER *, const QA_COMMAND &command, QaCall &); // unless it is refused

@@ -20,11 +20,11 @@ enum : u8 {
 struct STEP {
     int (*run)(VSMP_ADAPTER *, char *text);
     u8 values;
-    bool anywhere = false;         // also outside a test
-    const char *refusal = nullptr; // for the log
+    bool allowed_without_test = false; // also outside a test
+    const char *refusal = nullptr;     // for the log
 };
 
-int update_profile(VSMP_ADAPTER *pAd, char *text)
+int update_implicit_profile(VSMP_ADAPTER *pAd, char *text)
 {
     char apply[] = "01:00:01:00:01";
     if (!SetATEIBfProfileUpdate(pAd, text))
@@ -36,7 +36,7 @@ int update_profile(VSMP_ADAPTER *pAd, char *text)
 }
 
 // The result comes by itself, and the tool asks for it.
-int calibrate(VSMP_ADAPTER *pAd, char *text)
+int calibrate_phases(VSMP_ADAPTER *pAd, char *text)
 {
     u32 &mode = pAd->ATECtrl.Band[0].Mode;
     mode |= ATE_MODE_BIT_IBF_PENDING;
@@ -65,15 +65,15 @@ constexpr STEP kSteps[] = {
     {SetATETxBfLnaGain, NUMBER},
     {SetATEIBfPhaseComp, 5, false, " ATE_IBF_PHASE_COMP is failed!!\n"},
     {SetATETxPacketWithBf, 3, false, " ATE_IBF_TX is failed!!\n"},
-    {update_profile, 3, false, " ATE_IBF_PROF_UPDATE is failed!!\n"},
+    {update_implicit_profile, 3, false, " ATE_IBF_PROF_UPDATE is failed!!\n"},
     {SetATEEBfProfileConfig, 3, false, " ATE_EBF_PROF_UPDATE is failed!!\n"},
-    {calibrate, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
-    {calibrate, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
+    {calibrate_phases, 5, false, " ATE_IBF_GD_CAL is failed!!\n"},
+    {calibrate_phases, 5, false, " ATE_IBF_INST_VERIFY is failed!!\n"},
     {},
     {store_phases, 3, true, " ATE_IBF_PHASE_E2P_UPDATE is failed!!\n"},
 };
 
-void write_step(std::span<char> text, const STEP &step, std::span<const u32> values)
+void format_step_text(std::span<char> text, const STEP &step, std::span<const u32> values)
 {
     const u8 number = u8(values[0]);
     if (step.values == RECEPTION) {
@@ -107,10 +107,10 @@ int pqt_iBFAction_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     if (!action || action > std::size(kSteps) || !kSteps[action - 1].run)
         return PQT_STATUS_OK;
     const STEP &step = kSteps[action - 1];
-    if (!step.anywhere && !ate_running(pAd))
+    if (!step.allowed_without_test && !ate_running(pAd))
         return PQT_STATUS_FAIL;
     char text[TEXT_SIZE];
-    write_step(text, step, value);
+    format_step_text(text, step, value);
     if (step.run(pAd, text))
         return PQT_STATUS_OK;
     if (step.refusal)
@@ -123,14 +123,14 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 index = 9, still_runs = 2;
     ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
     if (!report.CalArrived) {
-        qa.keep(8);
+        qa.keep_request_bytes(8);
         return PQT_STATUS_OK;
     }
     if (report.CalStatus != still_runs)
         pAd->ATECtrl.Band[0].Mode &= ~ATE_MODE_BIT_IBF_PENDING;
     report.CalArrived = FALSE;
-    qa.put(index);
-    qa.put(report.CalStatus);
+    qa.put_word(index);
+    qa.put_word(report.CalStatus);
     return PQT_STATUS_OK;
 }
 
@@ -138,7 +138,7 @@ int pqt_iBFResult_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     char text[128];
-    write_values(text, qa, "33333333333");
+    format_hex_values(text, qa, "33333333333");
     if (SetATETxBfChanProfileUpdate(pAd, text))
         return PQT_STATUS_OK;
     LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");
@@ -151,7 +151,7 @@ int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     os_format(text, "%03x:%03x", profile, subcarrier);
     LOG(LOG_BF, LOG_TRACE, "%s, str:%s\n", __func__, text);
-    const int status = ask_for_report(pAd, BF_REPORT_DATA, subcarrier, SetATETxBfProfileRead, text);
+    const int status = request_bf_report(pAd, BF_REPORT_DATA, subcarrier, SetATETxBfProfileRead, text);
     if (status == 0)
         qa.put_bytes(&pAd->rPfmuData, sizeof pAd->rPfmuData);
     return status;

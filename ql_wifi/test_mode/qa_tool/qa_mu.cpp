@@ -49,7 +49,7 @@ int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
 void show_address(u32 user, const u8 *a) { LOG(LOG_BF, LOG_TRACE, "%d: %pM\n", user, a); }
 
 // Reads a word of the tool's request into each element.
-void take_words(QaCall &qa, std::span<le32> fields)
+void read_request_words(QaCall &qa, std::span<le32> fields)
 {
     for (le32 &field : fields)
         field = qa.word();
@@ -61,14 +61,14 @@ int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
     group.groupIndex = qa.word();
     group.numOfUser = qa.word();
-    take_words(qa, group.fgUserLdpc);
+    read_request_words(qa, group.fgUserLdpc);
     group.shortGI = qa.word();
     group.bw = qa.word();
-    take_words(qa, group.userNss);
+    read_request_words(qa, group.userNss);
     group.groupId = qa.word();
-    take_words(qa, group.userUP);
-    take_words(qa, group.userMuPfId);
-    take_words(qa, group.userInitMCS);
+    read_request_words(qa, group.userUP);
+    read_request_words(qa, group.userMuPfId);
+    read_request_words(qa, group.userInitMCS);
     for (u8 *address : group.aucUserMacAddr) {
         qa.address(address);
         show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
@@ -86,8 +86,8 @@ void show_words(u32 level, const void *report, u32 size)
 int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     MU_STRUCT_MU_STA_PARAM param;
-    take_words(qa, param.gid);
-    take_words(qa, param.up);
+    read_request_words(qa, param.gid);
+    read_request_words(qa, param.up);
     show_words(LOG_OFF, &param, sizeof param);
     return pqt_wifi_test_mu_set_sta_gid_and_up(pAd, &param);
 }
@@ -97,14 +97,14 @@ int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
     qa.word(); // older tools say here what the firmware knows
     MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.byte()};
-    take_words(qa, trigger.payload_length);
+    read_request_words(qa, trigger.payload_length);
     trigger.rounds = qa.word();
     trigger.last_station = qa.word();
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger); // to stations 1 to 4, whatever their addresses
 }
 
 // --- what is computed, and read ------------------------------------------------------------------------------------
-MU_STRUCT_MU_LQ take_users(QaCall &qa)
+MU_STRUCT_MU_LQ read_mu_users(QaCall &qa)
 {
     MU_STRUCT_MU_LQ users;
     auto *bytes = reinterpret_cast<u8 *>(&users);
@@ -116,7 +116,7 @@ MU_STRUCT_MU_LQ take_users(QaCall &qa)
 
 int PQT_MUCalInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const MU_STRUCT_MU_LQ users = take_users(qa);
+    const MU_STRUCT_MU_LQ users = read_mu_users(qa);
     LOG(LOG_BF, LOG_TRACE, "%s, spe_idx:%d\n", __func__, users.spe_index);
     return pqt_wifi_test_mu_cal_init_mcs(pAd, &users);
 }
@@ -124,7 +124,7 @@ int PQT_MUCalInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const bool many = qa.word() != 0;
-    const MU_STRUCT_MU_LQ users = take_users(qa);
+    const MU_STRUCT_MU_LQ users = read_mu_users(qa);
     LOG(LOG_BF, LOG_TRACE, "%s, gid:%u, txer:%u spe_idx:%d\n", __func__, 0, 0, users.spe_index);
     if (many)
         return pqt_wifi_test_mu_cal_lq(pAd, &users);
@@ -150,7 +150,7 @@ int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 template <class Report>
-int tell_lq(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Report *))
+int put_lq_report(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Report *))
 {
     Report report{};
     const int status = ask(pAd, &report);
@@ -161,7 +161,8 @@ int tell_lq(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Report *))
 
 int PQT_MUGetLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return qa.word() ? tell_lq(pAd, qa, pqt_wifi_test_mu_get_lq) : tell_lq(pAd, qa, pqt_wifi_test_su_get_lq);
+    return qa.word() ? put_lq_report(pAd, qa, pqt_wifi_test_mu_get_lq)
+                     : put_lq_report(pAd, qa, pqt_wifi_test_su_get_lq);
 }
 
 int PQT_MUGetQD(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -185,7 +186,7 @@ constexpr QA_COMMAND kMuMimo[] = {
 };
 
 // --- 1580: samples of the spectrum ---------------------------------------------------------------------------------
-int tell_capture(VSMP_ADAPTER *pAd, QaCall &qa)
+int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ICAP_STATUS result{};
     const int status = QL_ATEGetCapWiFiSpectrum(pAd, &result);
@@ -194,12 +195,12 @@ int tell_capture(VSMP_ADAPTER *pAd, QaCall &qa)
         u32(result.EndAddr), u32(result.StopAddr), u32(result.Wrap));
     for (const le32 word :
          {result.StartAddr1, result.StartAddr2, result.StartAddr3, result.EndAddr, result.StopAddr, result.Wrap})
-        qa.put(word);
+        qa.put_word(word);
     return status;
 }
 
 // Reads the parameters of a capture. "source" takes the address of the frames that trigger it; all zero: any frame.
-ICAP_PARAM take_capture(QaCall &qa, u8 *source)
+ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;
     ICAP_PARAM icap{.Trigger = qa.byte(),
@@ -219,7 +220,7 @@ ICAP_PARAM take_capture(QaCall &qa, u8 *source)
     return icap;
 }
 
-void log_capture(u32 control, const ICAP_PARAM &icap, const u8 *source)
+void log_capture_request(u32 control, const ICAP_PARAM &icap, const u8 *source)
 {
     const struct {
         const char *text;
@@ -244,13 +245,13 @@ int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 start = 1, result = 2;
     const u32 control = qa.word();
     u8 source[ADDR_LEN];
-    const ICAP_PARAM icap = take_capture(qa, source);
-    log_capture(control, icap, source);
+    const ICAP_PARAM icap = read_capture_request(qa, source);
+    log_capture_request(control, icap, source);
     switch (control) {
     case start:
         return QL_ATESetCapWiFiSpectrum(pAd, icap);
     case result:
-        return tell_capture(pAd, qa);
+        return put_capture_status(pAd, qa);
     default:
         return PQT_NO_REPLY;
     }

@@ -79,11 +79,11 @@ int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
 }
 
 template <auto SetPower>
-int set_power(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_tx_power(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.half())), .Band = qa.band});
 }
-constexpr auto PQT_SetTxPower0 = set_power<QL_ATESetTxPower0>, PTQ_SetTxPower1 = set_power<QL_ATESetTxPower1>;
+constexpr auto PQT_SetTxPower0 = set_tx_power<QL_ATESetTxPower0>, PTQ_SetTxPower1 = set_tx_power<QL_ATESetTxPower1>;
 
 int no_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
 
@@ -113,24 +113,24 @@ int PQT_AntennaSelExt(VSMP_ADAPTER *pAd, QaCall &qa)
 constexpr QA_COMMAND kAdapter[] = {
     {0x1000, PQT_OpenAdapter},
     {0x1001, PQT_CloseAdapter},
-    {0x1002, PQT_StartTx, QA_IN_TEST | QA_OF_INTERFACE},
+    {0x1002, PQT_StartTx, QA_IN_TEST | QA_NEEDS_BAND},
     {0x1003, PQT_StartTxExt},
-    only_known(0x1004, "PQT_StartTxContiTx"),
-    only_known(0x1005, "PQT_StartTxCarrier"),
-    {0x1006, PQT_StartRx, QA_IN_TEST | QA_OF_INTERFACE},
-    {0x1007, PQT_StopTx, QA_OF_INTERFACE},
+    ignored_command(0x1004, "PQT_StartTxContiTx"),
+    ignored_command(0x1005, "PQT_StartTxCarrier"),
+    {0x1006, PQT_StartRx, QA_IN_TEST | QA_NEEDS_BAND},
+    {0x1007, PQT_StopTx, QA_NEEDS_BAND},
     {0x1008, PQT_StopContiTx},
-    only_known(0x1009, "PQT_StopTxCarrier"),
-    {0x100A, PQT_StopRx, QA_OF_INTERFACE},
-    {0x100B, PQT_SetTxPath, QA_OF_INTERFACE},
-    {0x100C, PQT_SetRxPath, QA_OF_INTERFACE},
+    ignored_command(0x1009, "PQT_StopTxCarrier"),
+    {0x100A, PQT_StopRx, QA_NEEDS_BAND},
+    {0x100B, PQT_SetTxPath, QA_NEEDS_BAND},
+    {0x100C, PQT_SetRxPath, QA_NEEDS_BAND},
     {0x100D, PQT_SetTxIPG},
-    {0x100E, PQT_SetTxPower0, QA_OF_INTERFACE},
-    {0x100F, PTQ_SetTxPower1, QA_OF_INTERFACE},
+    {0x100E, PQT_SetTxPower0, QA_NEEDS_BAND},
+    {0x100F, PTQ_SetTxPower1, QA_NEEDS_BAND},
     {0x1010, no_reply},
     {0x1011, PQT_SetTxPowerExt},
     {0x1012, no_reply},
-    only_known(0x1013, nullptr),
+    ignored_command(0x1013, nullptr),
     {0x1014, PQT_FWPacketCMD_ClockSwitchDisable},
     {0x1015, PQT_AntennaSelExt},
 };
@@ -144,8 +144,8 @@ int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
     return QL_ATESetChannel(pAd, 0, 0, 0);
 }
 
-constexpr auto PQT_SetPreamble = set_first_band<&ATE_BAND_INFO::TxMode>,
-               PQT_SetRate = set_first_band<&ATE_BAND_INFO::Mcs>;
+constexpr auto PQT_SetPreamble = set_band0_field<&ATE_BAND_INFO::TxMode>,
+               PQT_SetRate = set_band0_field<&ATE_BAND_INFO::Mcs>;
 
 int PQT_SetSystemBW(VSMP_ADAPTER *pAd, QaCall &qa)
 {
@@ -175,14 +175,14 @@ constexpr QA_COMMAND kRf[] = {
     {0x1100, PQT_SetChannel, QA_IN_TEST},
     {0x1101, PQT_SetPreamble},
     {0x1102, PQT_SetRate},
-    only_known(0x1103, "PQT_SetNss"),
+    ignored_command(0x1103, "PQT_SetNss"),
     {0x1104, PQT_SetSystemBW},
     {0x1105, PQT_SetPerPktBW},
-    only_known(0x1106, "PQT_SetPrimaryBW"),
+    ignored_command(0x1106, "PQT_SetPrimaryBW"),
     {0x1107, PQT_SetFreqOffset},
-    only_known(0x1108, "PQT_SetAutoResponder"),
+    ignored_command(0x1108, "PQT_SetAutoResponder"),
     {0x1109, PQT_SetTssiOnOff},
-    only_known(0x110A, "PQT_SetRxHighLowTemperatureCompensation"),
+    ignored_command(0x110A, "PQT_SetRxHighLowTemperatureCompensation"),
     {0x110B, PQT_LowPower, QA_IN_TEST},
 };
 
@@ -206,7 +206,7 @@ int PQT_GetTxTransmitted(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const u32 count = pAd->ATECtrl.Band[0].TxDoneCount;
     LOG(LOG_BF, LOG_TRACE, "%s: TxDoneCount = %d\n", __func__, count);
-    qa.put(count);
+    qa.put_word(count);
     return PQT_STATUS_OK;
 }
 
@@ -241,13 +241,13 @@ int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
 
 constexpr QA_COMMAND kStatistics[] = {
     {0x1200, PQT_ResetTxRxCounter},
-    only_known(0x1201, "PQT_GetStatistics"),
-    only_known(0x1202, "PQT_GetRxOKData"),
-    only_known(0x1203, "PQT_GetRxOKOther"),
-    only_known(0x1204, "PQT_GetRxAllPktCount"),
+    ignored_command(0x1201, "PQT_GetStatistics"),
+    ignored_command(0x1202, "PQT_GetRxOKData"),
+    ignored_command(0x1203, "PQT_GetRxOKOther"),
+    ignored_command(0x1204, "PQT_GetRxAllPktCount"),
     {0x1205, PQT_GetTxTransmitted},
-    only_known(0x1206, "PQT_GetHwCounter"),
-    only_known(0x1207, "PQT_CalibrationOperation"),
+    ignored_command(0x1206, "PQT_GetHwCounter"),
+    ignored_command(0x1207, "PQT_CalibrationOperation"),
     {0x1208, PQT_CalibrationBypassExt},
     {0x1209, PQT_SetRXVectorIdx},
     {0x120A, PQT_SetFAGCRssiPath},
@@ -258,14 +258,14 @@ int PQT_GetThermalValue(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     u32 &value = pAd->ATECtrl.Band[0].ThermalValue;
     const int status = QlCmdGetThermalSensorResult(pAd, 0, &value);
-    qa.put(value);
+    qa.put_word(value);
     return status;
 }
 
 constexpr QA_COMMAND kThermal[] = {
-    only_known(0x1400, "PQT_ReadTempReferenceValue"),
+    ignored_command(0x1400, "PQT_ReadTempReferenceValue"),
     {0x1401, PQT_GetThermalValue},
-    only_known(0x1402, "PQT_SetSideBandOption"),
+    ignored_command(0x1402, "PQT_SetSideBandOption"),
 };
 
 } // namespace

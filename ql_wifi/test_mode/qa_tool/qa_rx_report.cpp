@@ -9,12 +9,12 @@ namespace {
 
 enum SOURCE : u8 {
     NOTHING,
-    COUNTER,    // the chip's, by number
-    SECOND,     // the same, of the second band alone
-    MEASURED,   // a word of ATE_RX_STATISTIC
-    MEASURED_2, // of the second band alone
+    COUNTER,        // the chip's, by number
+    COUNTER_BAND1,  // the same, of the second band alone
+    MEASURED,       // a word of ATE_RX_STATISTIC
+    MEASURED_BAND1, // of the second band alone
     IN_BAND,
-    WIDE, // strengths of a path
+    WIDE_BAND, // strengths of a path
 };
 enum PART : u8 { ALL, LOW, HIGH, BIT_18, BYTE_0, BYTE_1, BYTE_2, BYTE_3 }; // bytes are strengths of a path
 
@@ -50,16 +50,16 @@ constexpr REPORT_WORD kReport[] = {
     {MEASURED, 16},          // 21
     {COUNTER, 18},           // 22
     {COUNTER, 16},           // 23
-    {SECOND, 14},            // 24
-    {SECOND, 15},            // 25
+    {COUNTER_BAND1, 14},     // 24
+    {COUNTER_BAND1, 15},     // 25
     {IN_BAND, 0},
     {IN_BAND, 1},
     {IN_BAND, 2},
     {IN_BAND, 3},
-    {WIDE, 0}, // 30
-    {WIDE, 1},
-    {WIDE, 2},
-    {WIDE, 3},
+    {WIDE_BAND, 0}, // 30
+    {WIDE_BAND, 1},
+    {WIDE_BAND, 2},
+    {WIDE_BAND, 3},
     {COUNTER, 8, BYTE_3, 0},  // 34: as 11
     {COUNTER, 8, BYTE_1, 1},  // 35: as 13
     {COUNTER, 11, BYTE_3, 2}, // 36
@@ -70,7 +70,7 @@ constexpr REPORT_WORD kReport[] = {
     {COUNTER, 11, BYTE_0, 3}, // 41
     {COUNTER, 12, BIT_18},    // 42
     {COUNTER, 13, BIT_18},    // 43
-    {MEASURED_2, 1},          // 44: frames
+    {MEASURED_BAND1, 1},      // 44: frames
     {MEASURED, 25},           // 45: RCPI
     {MEASURED, 26},           // 46
     {MEASURED, 17},           // 47
@@ -79,8 +79,8 @@ constexpr REPORT_WORD kReport[] = {
     {},
     {},
     {},
-    {SECOND, 19},        // 53
-    {SECOND, 17},        // 54
+    {COUNTER_BAND1, 19}, // 53
+    {COUNTER_BAND1, 17}, // 54
     {COUNTER, 22, LOW},  // 55
     {COUNTER, 22, HIGH}, // 56
     {COUNTER, 23, HIGH}, // 57
@@ -98,7 +98,7 @@ constexpr REPORT_WORD kReport[] = {
 };
 static_assert(std::size(kReport) == WORD_NUM);
 
-struct Receiver {
+struct RxReport {
     VSMP_ADAPTER *pAd;
     bool two_bands;
     u32 counter[COUNTER_NUM];
@@ -110,7 +110,7 @@ struct Receiver {
     {
         bool wanted[COUNTER_NUM] = {};
         for (const REPORT_WORD &word : kReport)
-            if (word.source == COUNTER || (word.source == SECOND && two_bands))
+            if (word.source == COUNTER || (word.source == COUNTER_BAND1 && two_bands))
                 wanted[word.number] = true;
         for (u32 i = 0; i < COUNTER_NUM; i++)
             counter[i] = wanted[i] ? QlAsicGetRxStat(pAd, i) : 0;
@@ -151,15 +151,15 @@ struct Receiver {
         const ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
         switch (word.source) {
         case COUNTER:
-        case SECOND:
+        case COUNTER_BAND1:
             return part_of(counter[word.number], word);
         case MEASURED:
             return measured(word.number);
-        case MEASURED_2:
+        case MEASURED_BAND1:
             return two_bands ? measured(word.number) : 0;
         case IN_BAND:
             return strength(stat.FagcRssiIB, word.number);
-        case WIDE:
+        case WIDE_BAND:
             return strength(stat.FagcRssiWB, word.number);
         default:
             return 0;
@@ -172,7 +172,7 @@ struct Receiver {
 int PQT_GetRxStatReport(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 in_band_at = 26, wide_at = 30;
-    Receiver receiver{.pAd = pAd, .two_bands = pAd->CommonCfg.dbdc_mode != 0};
+    RxReport receiver{.pAd = pAd, .two_bands = pAd->CommonCfg.dbdc_mode != 0};
     receiver.read_counters();
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     stat.RxMacCount = receiver.counter[1];
@@ -184,7 +184,7 @@ int PQT_GetRxStatReport(VSMP_ADAPTER *pAd, QaCall &qa)
 
     u32 report[WORD_NUM];
     for (u32 i = 0; i < WORD_NUM; i++)
-        qa.put(report[i] = receiver.value_of(kReport[i]));
+        qa.put_word(report[i] = receiver.value_of(kReport[i]));
     for (u32 path = 0; path < std::size(stat.Rcpi); path++) {
         LOG(LOG_BF, LOG_INFO, "Report[0]: RCPI[%d]:%x\n", path, stat.Rcpi[path]);
         LOG(LOG_BF, LOG_INFO, "Report[1]: FAGC_RSSI_IB[%d]:%x\n", path, report[in_band_at + path]);

@@ -7,7 +7,7 @@
 
 // A byte of the first band's settings.
 template <u8 ATE_BAND_INFO::*FIELD>
-int set_first_band(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     pAd->ATECtrl.Band[0].*FIELD = qa.byte();
     return PQT_STATUS_OK;

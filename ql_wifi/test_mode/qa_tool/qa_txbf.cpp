@@ -14,7 +14,7 @@
 #include <cstring>
 
 // --- reports -------------------------------------------------------------------------------------------------------
-static void keep_report(ATE_CTRL *ate, const u8 *payload, u8 length)
+static void store_bf_report(ATE_CTRL *ate, const u8 *payload, u8 length)
 {
     ATE_BF_REPORT &report = ate->BfReport;
     os_move_mem(report.Data, payload + 8, length);
@@ -35,15 +35,15 @@ void PQT_BF_INFO_CB(VSMP_ADAPTER *pAd, const u8 *payload, u32)
         report.CalStatus = payload[4];
         report.CalArrived = TRUE;
     } else if (kind == BF_REPORT_TAG && report.Awaited == kind) {
-        keep_report(&ate, payload, payload[4] ? both_tags : first_tag); // the second one is a beamformer's
+        store_bf_report(&ate, payload, payload[4] ? both_tags : first_tag); // the second one is a beamformer's
     } else if (kind == BF_REPORT_DATA && report.Awaited == kind &&
                report.Subcarrier == (payload[2] | payload[3] << 8)) {
-        keep_report(&ate, payload, angles);
+        store_bf_report(&ate, payload, angles);
     }
     LOG(LOG_BF, LOG_INFO, "%s(%x)\n", __func__, 0);
 }
 
-int ask_for_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_ADAPTER *, char *), char *text)
+int request_bf_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_ADAPTER *, char *), char *text)
 {
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BF_REPORT &report = ate.BfReport;
@@ -59,7 +59,7 @@ int ask_for_report(VSMP_ADAPTER *pAd, u8 kind, u16 subcarrier, int (*ask)(VSMP_A
 }
 
 // --- values into the text of a command -----------------------------------------------------------------------------
-void write_values(std::span<char> text, QaCall &qa, const char *widths)
+void format_hex_values(std::span<char> text, QaCall &qa, const char *widths)
 {
     u32 used = 0;
     for (const char *width = widths; *width && used < text.size(); width++) {
@@ -72,7 +72,7 @@ namespace {
 
 constexpr u32 TEXT_SIZE = 512;
 
-int done(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
+int status_of_command(int answer) { return answer ? PQT_STATUS_OK : PQT_STATUS_FAIL; }
 
 // --- a profile's tags ----------------------------------------------------------------------------------------------
 struct TAG_SETTER {
@@ -101,7 +101,7 @@ constexpr TAG_SETTER kTags[] = {
     {"PQT_TxBfProfileTagWrite", Set_TxBfProfileTagWrite},
 };
 
-int set_tag(VSMP_ADAPTER *pAd, QaCall &qa)
+int set_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const TAG_SETTER &tag = kTags[qa.id - FIRST_TAG];
     char text[TEXT_SIZE];
@@ -109,24 +109,24 @@ int set_tag(VSMP_ADAPTER *pAd, QaCall &qa)
         const u32 num = u32(std::strlen(tag.widths));
         if (qa.length > sizeof(be32) * num)
             return PQT_STATUS_BAD_PARAM;
-        write_values(text, qa, tag.widths);
+        format_hex_values(text, qa, tag.widths);
         LOG(LOG_BF, LOG_OFF, "%s, val:%x, str:%s\n", tag.name, num, text);
     } else {
         const u32 value = qa.word();
         os_format(text, "%u", value);
         LOG(LOG_BF, LOG_OFF, "%s, val:%u, str:%s\n", tag.name, value, text);
     }
-    return done(tag.set(pAd, text));
+    return status_of_command(tag.set(pAd, text));
 }
 
 // --- profiles ------------------------------------------------------------------------------------------------------
-void put_report(VSMP_ADAPTER *pAd, QaCall &qa)
+void put_bf_report(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     const ATE_BF_REPORT &report = pAd->ATECtrl.BfReport;
     for (u32 at = 0; at < report.Length; at += sizeof(le32)) {
         le32 word;
         os_move_mem(&word, report.Data + at, sizeof word);
-        qa.put(word);
+        qa.put_word(word);
     }
 }
 
@@ -136,9 +136,9 @@ int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x", profile, is_bfer);
     LOG(LOG_BF, LOG_OFF, "%s, val:%x %x, str:%s\n", __func__, profile, is_bfer, text);
-    const int status = ask_for_report(pAd, BF_REPORT_TAG, 0, Set_TxBfProfileTagRead, text);
+    const int status = request_bf_report(pAd, BF_REPORT_TAG, 0, Set_TxBfProfileTagRead, text);
     if (status == 0)
-        put_report(pAd, qa);
+        put_bf_report(pAd, qa);
     return status;
 }
 
@@ -149,15 +149,15 @@ int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
     if (last < first || last - first >= most)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
-    qa.put(last - first + 1); // the tool sees by the length how many came
+    qa.put_word(last - first + 1); // the tool sees by the length how many came
     for (u32 subcarrier = first; subcarrier <= last; subcarrier++) {
         char text[TEXT_SIZE];
         os_format(text, "%02x:%02x:%02x:%02x", profile, is_bfer, subcarrier >> 8, subcarrier & 0xFF);
         LOG(LOG_BF, LOG_INFO, "%s, idx:%02x fgBFer:%02x Sub_H:%02x Sub_L:%02x subidx:%d\n", __func__, profile, is_bfer,
             subcarrier >> 8, subcarrier & 0xFF, subcarrier);
-        if (ask_for_report(pAd, BF_REPORT_DATA, u16(subcarrier), Set_TxBfProfileDataRead, text))
+        if (request_bf_report(pAd, BF_REPORT_DATA, u16(subcarrier), Set_TxBfProfileDataRead, text))
             break;
-        put_report(pAd, qa);
+        put_bf_report(pAd, qa);
     }
     return PQT_STATUS_OK;
 }
@@ -171,8 +171,8 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
     char text[TEXT_SIZE];
-    write_values(text, qa, widths);
-    return done(Set_TxBfProfileDataWrite(pAd, text));
+    format_hex_values(text, qa, widths);
+    return status_of_command(Set_TxBfProfileDataWrite(pAd, text));
 }
 
 int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa) // another command writes them
@@ -197,10 +197,10 @@ int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.Wcid = u8(wcid);
     peer.BssIdx = u8(bss);
     os_move_mem(peer.Addr, a, ADDR_LEN);
-    ate_note_station(pAd, u8(wcid));
+    ate_track_station(pAd, u8(wcid));
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x:%02x:%pM", wcid, bss, aid, a);
-    return done(Set_StaRecCmmUpdate(pAd, text));
+    return status_of_command(Set_StaRecCmmUpdate(pAd, text));
 }
 
 int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -209,8 +209,8 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
     if (qa.length > sizeof(be32) * (sizeof widths - 1))
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
-    write_values(text, qa, widths);
-    const int status = done(Set_StaRecBfUpdate(pAd, text));
+    format_hex_values(text, qa, widths);
+    const int status = status_of_command(Set_StaRecBfUpdate(pAd, text));
     log_args<log_line>(LOG_BF, LOG_OFF, "StaRecBfUpdate%s\n", std::strchr(text, ':')); // whatever the log is told
     return status;
 }
@@ -225,7 +225,7 @@ int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s,wlan_id:%x, eBF enable:%x, iBF enable:%x, MuTx:%x\n", __func__, wcid, ebf, ibf, mu_tx);
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x:%02x:%02x:%02x", wcid, ebf, ibf, mu_tx, 0);
-    return done(Set_TxBfTxApply(pAd, text));
+    return status_of_command(Set_TxBfTxApply(pAd, text));
 }
 
 int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -241,7 +241,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.OwnMacIdx = qa.byte();
     const u32 mode = qa.word(), bw = qa.word();
     peer.PhyMode = modes[mode < std::size(modes) ? mode : 0];
-    if (!ate_take_bandwidth(bw, &peer.BW))
+    if (!ate_decode_bandwidth(bw, &peer.BW))
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with manual_conn.bw:%x\n", __func__, bw);
     peer.PfmuId = u16(qa.word());
     peer.MaxRateMode = qa.byte();
@@ -250,7 +250,7 @@ int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
     peer.Aid = u16(qa.word());
     peer.Nss = 1;
     qa.address(peer.Addr);
-    return done(ate_apply_peer(pAd, LOG_OFF));
+    return status_of_command(ate_apply_peer(pAd, LOG_OFF));
 }
 
 // --- sounding ------------------------------------------------------------------------------------------------------
@@ -260,18 +260,21 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
     if (qa.length > sizeof(be32) * sizeof widths)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
-    write_values(text, qa, widths);
+    format_hex_values(text, qa, widths);
     const u32 band = qa.word();
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));
-    return status ? status : done(Set_Trigger_Sounding_Proc(pAd, text));
+    return status ? status : status_of_command(Set_Trigger_Sounding_Proc(pAd, text));
 }
 
-int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &) { return done(Set_Stop_Sounding_Proc(pAd, nullptr)); }
+int PQT_TXBFSoundingStop(VSMP_ADAPTER *pAd, QaCall &)
+{
+    return status_of_command(Set_Stop_Sounding_Proc(pAd, nullptr));
+}
 
 constexpr QA_COMMAND kTxBf[] = {
-    {.id = FIRST_TAG, .serve = set_tag, .last = FIRST_TAG + std::size(kTags) - 1},
+    {.id = FIRST_TAG, .handle = set_profile_tag, .last = FIRST_TAG + std::size(kTags) - 1},
     {0x1551, PQT_TxBfProfileTagRead, QA_IN_TEST}, // outside a test, the report is only printed
     {0x1552, PQT_StaRecCmmUpdate, QA_IN_TEST},
     {0x1553, PQT_StaRecBfUpdate, QA_IN_TEST},

@@ -13,14 +13,17 @@
 namespace {
 
 constexpr char NO_SUCH_COMMAND[] = "%s:(No such command = 0x%x)\n";
-constexpr u32 EVERY_CATEGORY = 0x0F;
+constexpr u32 ALL_ACS = 0x0F;
 
-bool is_active(const VSMP_ADAPTER *pAd) { return pAd->vow_cfg.en_bw_ctrl || pAd->vow_cfg.en_airtime_fairness; }
+bool is_airtime_control_on(const VSMP_ADAPTER *pAd)
+{
+    return pAd->vow_cfg.en_bw_ctrl || pAd->vow_cfg.en_airtime_fairness;
+}
 
 // What follows the head of a record that says what it is about.
 constexpr u32 VALUES_AT = 24;
 template <Wire T, class Record>
-void put(Record &record, u32 offset, T value)
+void put_value(Record &record, u32 offset, T value)
 {
     os_move_mem(record.value + offset - VALUES_AT, &value, sizeof value);
 }
@@ -28,7 +31,7 @@ void put(Record &record, u32 offset, T value)
 } // namespace
 
 // --- stations -------------------------------------------------------------------------------------------------------
-static u32 whole_station(const VOW_STA_CFG &sta)
+static u32 pack_station_settings(const VOW_STA_CFG &sta)
 {
     u32 word = (sta.group & 0xFu) | (sta.ac_change_rule & 3u) << 4;
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
@@ -45,7 +48,7 @@ static u32 station_value(const VOW_FEATURE_CFG &cfg, const VOW_STA_CFG &sta, u32
         return cfg.vow_sta_dwrr_quantum[subcmd - ENUM_VOW_DRR_QUANTUM_CFG_ITEM];
     switch (subcmd) {
     case ENUM_VOW_DRR_STA_ALL_CFG_ITEM:
-        return whole_station(sta);
+        return pack_station_settings(sta);
     case ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM:
         return sta.group & 0xFu;
     case ENUM_VOW_DRR_PRIORITY_CFG_ITEM:
@@ -136,7 +139,7 @@ int vow_set_group(VSMP_ADAPTER *pAd, u8 group, u32 subcmd)
 
 // --- features -------------------------------------------------------------------------------------------------------
 template <auto Switch>
-static u16 groups_with(const VSMP_ADAPTER *pAd)
+static u16 mask_of_groups_with(const VSMP_ADAPTER *pAd)
 {
     u32 bits = 0;
     for (u32 group = 0; group < VOW_GROUP_NUM; group++)
@@ -153,8 +156,8 @@ int vow_set_feature_all(VSMP_ADAPTER *pAd)
                          bit(cfg.en_airtime_fairness, 13) | bit(cfg.en_bw_refill, 14) | bit(cfg.en_bw_ctrl, 15);
     const VOW_FEATURE_CTRL_T record{.mask = {0xFFFF, 0xF231, 0xFFFF, 0, 0xFFFF},
                                     .value = {cfg.bss_enable, u16(switches),
-                                              groups_with<&VOW_GROUP_CFG::airtime_ctrl_en>(pAd), 0,
-                                              groups_with<&VOW_GROUP_CFG::rate_ctrl_en>(pAd)}};
+                                              mask_of_groups_with<&VOW_GROUP_CFG::airtime_ctrl_en>(pAd), 0,
+                                              mask_of_groups_with<&VOW_GROUP_CFG::rate_ctrl_en>(pAd)}};
     return QlCmdSetVoWFeatureCtrl(pAd, &record);
 }
 
@@ -180,11 +183,11 @@ int vow_set_rx_airtime(VSMP_ADAPTER *pAd, u16 cmd, u16 subcmd)
 }
 
 // An index with what it is set to.
-static int set_rx_choice(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
+static int set_rx_index_value(VSMP_ADAPTER *pAd, u16 subcmd, u32 offset, u8 idx, u8 choice)
 {
     VOW_RX_AT_CTRL_T record{.field = 2, .sub_item = subcmd};
-    put(record, offset, idx);
-    put(record, offset + 1, choice);
+    put_value(record, offset, idx);
+    put_value(record, offset + 1, choice);
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
@@ -192,14 +195,14 @@ int vow_set_wmm_selection(VSMP_ADAPTER *pAd, u8 own_mac_idx)
 {
     if (own_mac_idx >= WMM_SET_NUM)
         return STATUS_FAIL;
-    return set_rx_choice(pAd, VOW_RX_AT_OM_WMM_SEL, 28, own_mac_idx, pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
+    return set_rx_index_value(pAd, VOW_RX_AT_OM_WMM_SEL, 28, own_mac_idx, pAd->vow_rx_time_cfg.om_wmm_sel[own_mac_idx]);
 }
 
 int vow_set_mbss2wmm_map(VSMP_ADAPTER *pAd, u8 bss_idx)
 {
     if (bss_idx >= VOW_GROUP_NUM)
         return STATUS_FAIL;
-    return set_rx_choice(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
+    return set_rx_index_value(pAd, VOW_RX_AT_BSS_WMM_MAP, 32, bss_idx, pAd->vow_rx_time_cfg.bss2wmm_map[bss_idx]);
 }
 
 int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
@@ -217,9 +220,9 @@ int vow_set_backoff_time(VSMP_ADAPTER *pAd, u8 target)
     }
     const std::span<const u16> times = times_by_target[target];
     for (u32 ac = 0; ac < times.size(); ac++)
-        put(record, 32 + 2 * ac, le16(times[ac]));
-    put(record, 40, target);
-    put(record, 41, u8(times.size() > 1 ? EVERY_CATEGORY : 0));
+        put_value(record, 32 + 2 * ac, le16(times[ac]));
+    put_value(record, 40, target);
+    put_value(record, 41, u8(times.size() > 1 ? ALL_ACS : 0));
     return QlCmdSetVoWRxAirtimeCtrl(pAd, &record);
 }
 
@@ -232,7 +235,7 @@ bool vow_get_rx_time_counter(VSMP_ADAPTER *pAd, u8 target, u8 band, u32 *time)
     }
     const u32 time_at = target == VOW_RX_TIME_NON_WIFI ? 24 : 32;
     VOW_RX_AT_CTRL_T record{.field = 4, .sub_item = target};
-    put(record, time_at + 4, band);
+    put_value(record, time_at + 4, band);
     if (QlCmdGetVoWRxAirtimeCtrl(pAd, &record) != STATUS_OK)
         return false;
     le32 answer;
@@ -248,9 +251,9 @@ int vow_set_at_estimator(VSMP_ADAPTER *pAd, u16 subcmd)
 {
     VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
     if (subcmd == VOW_AT_EST_ENABLE)
-        put(record, 24, u8(pAd->vow_cfg.at_estimator_en != 0));
+        put_value(record, 24, u8(pAd->vow_cfg.at_estimator_en != 0));
     else if (subcmd == VOW_AT_EST_MON_PERIOD)
-        put(record, 26, le16(pAd->vow_cfg.at_monitor_period));
+        put_value(record, 26, le16(pAd->vow_cfg.at_monitor_period));
     else
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     return QlCmdSetVoWModuleCtrl(pAd, &record);
@@ -263,12 +266,12 @@ int vow_set_at_estimator_group(VSMP_ADAPTER *pAd, u16 subcmd, u8 group)
     const VOW_GROUP_CFG &cfg = pAd->vow_bss_cfg[group];
     VOW_MODULE_CTRL_T record{.field = MODULE_ESTIMATOR, .sub_item = subcmd};
     if (subcmd == VOW_AT_EST_GROUP_RATIO) {
-        put(record, 28, le32(1u << group));
-        put(record, 32 + 2 * group, le16(cfg.max_ratio));
-        put(record, 64 + 2 * group, le16(cfg.min_ratio));
+        put_value(record, 28, le32(1u << group));
+        put_value(record, 32 + 2 * group, le16(cfg.max_ratio));
+        put_value(record, 64 + 2 * group, le16(cfg.min_ratio));
     } else if (subcmd == VOW_AT_EST_GROUP_BAND) {
-        put(record, 96, group);
-        put(record, 97, u8(cfg.band != 0));
+        put_value(record, 96, group);
+        put_value(record, 97, u8(cfg.band != 0));
     } else {
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     }
@@ -280,13 +283,13 @@ int vow_set_bad_node(VSMP_ADAPTER *pAd, u16 subcmd)
     const VOW_FEATURE_CFG &cfg = pAd->vow_cfg;
     VOW_MODULE_CTRL_T record{.field = MODULE_BAD_NODE, .sub_item = subcmd};
     if (subcmd == VOW_BN_ENABLE)
-        put(record, 24, u8(cfg.bad_node_en != 0));
+        put_value(record, 24, u8(cfg.bad_node_en != 0));
     else if (subcmd == VOW_BN_MON_PERIOD)
-        put(record, 26, le16(cfg.bad_node_monitor_period));
+        put_value(record, 26, le16(cfg.bad_node_monitor_period));
     else if (subcmd == VOW_BN_FALLBACK_TH)
-        put(record, 28, u8(cfg.bad_node_fallback_th));
+        put_value(record, 28, u8(cfg.bad_node_fallback_th));
     else if (subcmd == VOW_BN_PER_TH)
-        put(record, 29, u8(cfg.bad_node_per_th));
+        put_value(record, 29, u8(cfg.bad_node_per_th));
     else
         LOG(LOG_BF, LOG_ERROR, NO_SUCH_COMMAND, __func__, subcmd);
     return QlCmdSetVoWModuleCtrl(pAd, &record);
@@ -297,9 +300,9 @@ namespace {
 
 // Sends the some 450 commands of the start and waits for each answer. A command that fails is sent a second time: the
 // limits of guest networks are among them. After two commands without an answer, no others are sent.
-class Start {
+class InitCommands {
   public:
-    explicit Start(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
+    explicit InitCommands(VSMP_ADAPTER *adapter) : pAd(adapter), unanswered_max(unanswered() + 2) {}
 
     template <class... Takes, class... Args>
     void send_while_answered(int (*send)(VSMP_ADAPTER *, Takes...), Args... args)
@@ -314,12 +317,12 @@ class Start {
     s64 unanswered_max;
 };
 
-void vow_init_sta(VSMP_ADAPTER *pAd, Start &start)
+void vow_init_sta(VSMP_ADAPTER *pAd, InitCommands &start)
 {
     if (!pAd->vow_cfg.en_airtime_fairness)
         pAd->vow_cfg.sta_max_wait_time = 1;
     start.send_while_answered(vow_set_sta_DWRR_max_time);
-    if (!is_active(pAd))
+    if (!is_airtime_control_on(pAd))
         return;
     start.send_while_answered(vow_set_sta, WCID_NONE, ENUM_VOW_DRR_QUANTUM_ALL_CFG_ITEM);
     for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
@@ -328,9 +331,9 @@ void vow_init_sta(VSMP_ADAPTER *pAd, Start &start)
             start.send_while_answered(vow_set_sta, wcid, item);
 }
 
-void vow_init_group(VSMP_ADAPTER *pAd, Start &start)
+void vow_init_group(VSMP_ADAPTER *pAd, InitCommands &start)
 {
-    if (!is_active(pAd))
+    if (!is_airtime_control_on(pAd))
         return;
     start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_DWRR_QUANTUM_ALL_CFG_ITEM);
     start.send_while_answered(vow_set_group, 0, ENUM_VOW_GROUP_ALL_GROUPS_CFG_ITEM);
@@ -339,9 +342,9 @@ void vow_init_group(VSMP_ADAPTER *pAd, Start &start)
     start.send_while_answered(vow_set_at_estimator, VOW_AT_EST_ENABLE);
 }
 
-void vow_init_rx(VSMP_ADAPTER *pAd, Start &start)
+void vow_init_rx(VSMP_ADAPTER *pAd, InitCommands &start)
 {
-    if (!is_active(pAd)) {
+    if (!is_airtime_control_on(pAd)) {
         pAd->vow_rx_time_cfg.rx_airtime_en = FALSE;
         start.send_while_answered(vow_set_rx_airtime, 1, VOW_RX_AT_AIRTIME_EN);
         return;
@@ -360,11 +363,11 @@ void vow_init_rx(VSMP_ADAPTER *pAd, Start &start)
         start.send_while_answered(vow_set_at_estimator_group, VOW_AT_EST_GROUP_RATIO, group);
 }
 
-void vow_init_misc(VSMP_ADAPTER *pAd, Start &start)
+void vow_init_misc(VSMP_ADAPTER *pAd, InitCommands &start)
 {
     const auto set_bit = [pAd](u32 offset, u32 bit) { reg_update(pAd, offset, 1u << bit, 1u << bit); };
     set_bit(0x20AFC, 27);
-    if (!is_active(pAd))
+    if (!is_airtime_control_on(pAd))
         return;
     set_bit(0x21000, 23);
     set_bit(0x214E0, 21);
@@ -388,11 +391,11 @@ void vow_init(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_BF, LOG_TRACE, "\33[31m%s: start ...\33[m\n", __func__);
     // Client links have the last group. It has no limits, unless a sixteenth BSS shares it.
-    if (pAd->ApCfg.BssidNum <= VOW_GROUP_OF_LINKS) {
-        VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_GROUP_OF_LINKS];
+    if (pAd->ApCfg.BssidNum <= VOW_CLIENT_LINK_GROUP) {
+        VOW_GROUP_CFG &links = pAd->vow_bss_cfg[VOW_CLIENT_LINK_GROUP];
         links.airtime_ctrl_en = links.rate_ctrl_en = FALSE;
     }
-    Start start{pAd};
+    InitCommands start{pAd};
     vow_init_sta(pAd, start);
     vow_init_group(pAd, start);
     vow_init_rx(pAd, start);
@@ -410,7 +413,7 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
 
 u8 vow_group_of(const MAC_TABLE_ENTRY *entry)
 {
-    return over_client_link(entry) ? VOW_GROUP_OF_LINKS : entry->func_tb_idx;
+    return over_client_link(entry) ? VOW_CLIENT_LINK_GROUP : entry->func_tb_idx;
 }
 
 int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
@@ -430,7 +433,7 @@ int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 // keeps that of the last BSS with this number.
 void vow_mbss_init(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    if (!is_active(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
+    if (!is_airtime_control_on(pAd) || !wdev || u32(wdev->func_idx) >= VOW_GROUP_NUM)
         return;
     const u8 group = u8(wdev->func_idx);
     pAd->vow_bss_cfg[group].band = HcGetBandByWdev(wdev);
@@ -446,7 +449,7 @@ void vow_update_om_wmm(VSMP_ADAPTER *pAd, WDEV *wdev, const EDCA_SET *edca)
 {
     constexpr u32 place[WMM_QUE_NUM] = {1, 0, 2, 3}; // of BK, BE, VI, VO among the parameters
     const EDCA_SET *told = wdev ? wlan_config_get_ht_edca(wdev) : nullptr;
-    if (!is_active(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
+    if (!is_airtime_control_on(pAd) || !edca || edca->WmmSet >= WMM_SET_NUM || !told || !told->bValid)
         return;
     const bool is_5g = wdev->PhyMode & WMODE_5G;
     const u32 slot = is_5g || pAd->CommonCfg.bUseShortSlotTime[0] ? 9 : 20, sifs = is_5g ? 16 : 10;

@@ -67,7 +67,7 @@ static constexpr VOW_FEATURE_CFG kFeature{
 
 static constexpr u16 kBackoff[] = {358, 322, 169, 97}; // BK, BE, VI, VO
 
-static void rx_defaults(VOW_RX_AT_CFG &cfg)
+static void set_rx_defaults(VOW_RX_AT_CFG &cfg)
 {
     cfg.ed_offset = 4;
     cfg.obss_backoff = cfg.non_qos_backoff = 322;
@@ -80,7 +80,7 @@ static void rx_defaults(VOW_RX_AT_CFG &cfg)
     os_move_mem(cfg.repeater_wmm_backoff, kBackoff, sizeof kBackoff);
 }
 
-void vow_defaults(VSMP_ADAPTER *pAd)
+void vow_set_defaults(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(static_cast<Airtime *>(pAd), sizeof(Airtime));
     pAd->vow_cfg = kFeature;
@@ -93,7 +93,7 @@ void vow_defaults(VSMP_ADAPTER *pAd)
         cfg.min_airtime_token = vow_convert_airtime_token(pAd, 0, group);
         cfg.max_airtime_token = vow_convert_airtime_token(pAd, 1, group);
     }
-    rx_defaults(pAd->vow_rx_time_cfg);
+    set_rx_defaults(pAd->vow_rx_time_cfg);
     pAd->red_en = TRUE;
     pAd->red_next = 2;
 }

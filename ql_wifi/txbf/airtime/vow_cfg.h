@@ -5,7 +5,7 @@
 
 struct VSMP_ADAPTER;
 
-void vow_defaults(VSMP_ADAPTER *);
+void vow_set_defaults(VSMP_ADAPTER *);
 
 // What a group may send in a refill period. "which": 1 the most, else the least.
 u16 vow_convert_rate_token(VSMP_ADAPTER *, u8 which, u8 group);    // by its rate

@@ -32,13 +32,13 @@ struct VOW_ROW {
     const char *usage;
     const char *line = nullptr; // with the last numbers; null: the usual one
     const char *failure = "%s: set command failed.\n";
-    bool fails = true; // when the firmware refuses
+    bool fails_on_refusal = true; // when the firmware refuses
     const char *keyword = nullptr;
 };
 
 // --- where values go ------------------------------------------------------------------------------------------------
 template <class T>
-void swap(T &stored, s32 &value)
+void exchange_value(T &stored, s32 &value)
 {
     value = s32(std::exchange(stored, T(value)));
 }
@@ -46,40 +46,40 @@ void swap(T &stored, s32 &value)
 template <auto Field>
 void group(VSMP_ADAPTER *pAd, s32 *n)
 {
-    swap(pAd->vow_bss_cfg[n[0]].*Field, n[1]);
+    exchange_value(pAd->vow_bss_cfg[n[0]].*Field, n[1]);
 }
 template <auto Field>
-void station(VSMP_ADAPTER *pAd, s32 *n)
+void swap_station_field(VSMP_ADAPTER *pAd, s32 *n)
 {
-    swap(pAd->vow_sta_cfg[n[0]].*Field, n[1]);
+    exchange_value(pAd->vow_sta_cfg[n[0]].*Field, n[1]);
 }
 template <auto Field>
-void feature(VSMP_ADAPTER *pAd, s32 *n)
+void swap_feature_field(VSMP_ADAPTER *pAd, s32 *n)
 {
-    swap(pAd->vow_cfg.*Field, n[0]);
+    exchange_value(pAd->vow_cfg.*Field, n[0]);
 }
 template <auto Field>
-void received(VSMP_ADAPTER *pAd, s32 *n)
+void swap_rx_field(VSMP_ADAPTER *pAd, s32 *n)
 {
-    swap(pAd->vow_rx_time_cfg.*Field, n[0]);
+    exchange_value(pAd->vow_rx_time_cfg.*Field, n[0]);
 }
 template <auto Field>
-void received_by(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
+void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
 {
-    swap((pAd->vow_rx_time_cfg.*Field)[n[0]], n[1]);
+    exchange_value((pAd->vow_rx_time_cfg.*Field)[n[0]], n[1]);
 }
 
 // A limit of a group, with the token that the chip counts it by.
 template <auto Field, auto Token, auto Convert, u8 WHICH>
-void limit(VSMP_ADAPTER *pAd, s32 *n)
+void swap_group_limit(VSMP_ADAPTER *pAd, s32 *n)
 {
     group<Field>(pAd, n);
     pAd->vow_bss_cfg[n[0]].*Token = Convert(pAd, WHICH, u8(n[0]));
 }
 
-void search_rule(VSMP_ADAPTER *pAd, s32 *n)
+void swap_search_rule(VSMP_ADAPTER *pAd, s32 *n)
 {
-    swap(n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule, n[1]);
+    exchange_value(n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule, n[1]);
 }
 void bss_enable(VSMP_ADAPTER *pAd, s32 *n)
 {
@@ -88,81 +88,81 @@ void bss_enable(VSMP_ADAPTER *pAd, s32 *n)
     n[1] = groups >> n[0] & 1;
     groups = u16((groups & ~(1u << n[0])) | wanted << n[0]);
 }
-void quantum(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]], n[1]); }
-void quantum_id(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
-void wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { swap(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
+void swap_quantum(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]], n[1]); }
+void swap_quantum_id(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
+void wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
-void display_switch(VSMP_ADAPTER *pAd, s32 *n)
+void switch_display(VSMP_ADAPTER *pAd, s32 *n)
 {
     if (n[0] && !pAd->vow_cfg.vow_dvt_en)
         vow_start_display(pAd);
-    swap(pAd->vow_cfg.vow_dvt_en, n[0]);
+    exchange_value(pAd->vow_cfg.vow_dvt_en, n[0]);
 }
 
 // --- who tells the firmware -----------------------------------------------------------------------------------------
 template <u32 ITEM>
-int group_item(VSMP_ADAPTER *pAd, Numbers n)
+int send_group_item(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ITEM);
 }
-int group_quantum(VSMP_ADAPTER *pAd, Numbers n)
+int send_group_quantum(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_group(pAd, u8(n[0]), ENUM_VOW_GROUP_DWRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
 template <u32 ITEM>
-int ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
+int send_ratio(VSMP_ADAPTER *pAd, Numbers n) // the estimator has it too
 {
     const int status = vow_set_group(pAd, u8(n[0]), ITEM);
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_RATIO, u8(n[0])) | status;
 }
-int group_band(VSMP_ADAPTER *pAd, Numbers n)
+int send_group_band(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_at_estimator_group(pAd, VOW_AT_EST_GROUP_BAND, u8(n[0]));
 }
 template <u32 ITEM>
-int station_item(VSMP_ADAPTER *pAd, Numbers n)
+int send_station_item(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, u8(n[0]), ITEM);
 }
-int station_quantum(VSMP_ADAPTER *pAd, Numbers n)
+int send_station_quantum(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, WCID_NONE, ENUM_VOW_DRR_QUANTUM_CFG_ITEM + u32(n[0]));
 }
-int station_quantum_id(VSMP_ADAPTER *pAd, Numbers n)
+int send_station_quantum_id(VSMP_ADAPTER *pAd, Numbers n)
 {
     return vow_set_sta(pAd, u8(n[0]), ENUM_VOW_DRR_AC0_QUA_ID_CFG_ITEM + u32(n[1]));
 }
 template <auto Sender>
-int plain(VSMP_ADAPTER *pAd, Numbers)
+int send_without_numbers(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd);
 }
-constexpr Send features = plain<vow_set_feature_all>;
+constexpr Send send_features = send_without_numbers<vow_set_feature_all>;
 template <u16 CMD, u16 SUBCMD>
-int rx_airtime(VSMP_ADAPTER *pAd, Numbers)
+int send_rx_airtime(VSMP_ADAPTER *pAd, Numbers)
 {
     return vow_set_rx_airtime(pAd, CMD, SUBCMD);
 }
 template <u8 TARGET>
-int backoff(VSMP_ADAPTER *pAd, Numbers)
+int send_backoff(VSMP_ADAPTER *pAd, Numbers)
 {
     return vow_set_backoff_time(pAd, TARGET);
 }
-int backoff_of_set(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_time(pAd, u8(n[0])); }
-int wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
-int wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
+int send_wmm_backoff(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_backoff_time(pAd, u8(n[0])); }
+int send_wmm_map(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_mbss2wmm_map(pAd, u8(n[0])); }
+int send_wmm_selection(VSMP_ADAPTER *pAd, Numbers n) { return vow_set_wmm_selection(pAd, u8(n[0])); }
 template <auto Sender, u16 SUBCMD>
-int module(VSMP_ADAPTER *pAd, Numbers)
+int send_module_item(VSMP_ADAPTER *pAd, Numbers)
 {
     return Sender(pAd, SUBCMD);
 }
 template <u8 COMMAND>
-int counter_test(VSMP_ADAPTER *pAd, Numbers n)
+int send_counter_test(VSMP_ADAPTER *pAd, Numbers n)
 {
     return QlCmdSetVoWCounterCtrl(pAd, COMMAND, u8(n[0]));
 }
 
-int power_save(VSMP_ADAPTER *pAd, Numbers n)
+int set_station_power_save(VSMP_ADAPTER *pAd, Numbers n)
 {
     constexpr u32 REG_STATION_TABLE = 0x23000, TABLE_IS_READ = 0x80000000, DOZES = 1u << 30;
     reg_write(pAd, REG_STATION_TABLE, TABLE_IS_READ);
@@ -178,118 +178,118 @@ using R = VOW_RX_AT_CFG;
 // clang-format off
 constexpr VOW_ROW kRows[] = {
     {"set_vow_min_rate_token", {GROUP, ANY}, group<&G::min_rate_token>,
-     group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_rate_token", {GROUP, ANY}, group<&G::max_rate_token>,
-     group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_airtime_token", {GROUP, ANY}, group<&G::min_airtime_token>,
-     group_item<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_max_airtime_token", {GROUP, ANY}, group<&G::max_airtime_token>,
-     group_item<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
+     send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
     {"set_vow_min_rate_bucket", {GROUP, ANY}, group<&G::min_rate_bucket_size>,
-     group_item<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_item<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_max_rate_bucket", {GROUP, ANY}, group<&G::max_rate_bucket_size>,
-     group_item<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_item<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
     {"set_vow_min_airtime_bucket", {GROUP, ANY}, group<&G::min_airtime_bucket_size>,
-     group_item<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_airtime_bucket", {GROUP, ANY}, group<&G::max_airtime_bucket_size>,
-     group_item<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
+     send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
     {"set_vow_max_wait_time", {GROUP, ANY}, group<&G::max_wait_time>,
-     group_item<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
+     send_group_item<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
     {"set_vow_max_backlog_size", {GROUP, ANY}, group<&G::max_backlog_size>,
-     group_item<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
+     send_group_item<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
 
-    {"set_vow_bw_enable", {ANY}, feature<&F::en_bw_ctrl>, features, "<0/1> 0:disable, 1:enable"},
-    {"set_vow_refill_en", {ANY}, feature<&F::en_bw_refill>, features, "<0/1> 0:disable, 1:enable"},
-    {"set_vow_airtime_fairness_en", {ANY}, feature<&F::en_airtime_fairness>, features, "<0/1> 0:disable, 1:enable"},
-    {"set_vow_txop_switch_bss_en", {ANY}, feature<&F::en_txop_no_change_bss>, features, "<0/1> 0:disable, 1:enable"},
-    {"set_vow_dbdc_search_rule", {ANY, ANY}, search_rule, features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
+    {"set_vow_bw_enable", {ANY}, swap_feature_field<&F::en_bw_ctrl>, send_features, "<0/1> 0:disable, 1:enable"},
+    {"set_vow_refill_en", {ANY}, swap_feature_field<&F::en_bw_refill>, send_features, "<0/1> 0:disable, 1:enable"},
+    {"set_vow_airtime_fairness_en", {ANY}, swap_feature_field<&F::en_airtime_fairness>, send_features, "<0/1> 0:disable, 1:enable"},
+    {"set_vow_txop_switch_bss_en", {ANY}, swap_feature_field<&F::en_txop_no_change_bss>, send_features, "<0/1> 0:disable, 1:enable"},
+    {"set_vow_dbdc_search_rule", {ANY, ANY}, swap_search_rule, send_features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
      "%s: set %u.\n"},
-    {"set_vow_refill_period", {ANY}, feature<&F::refill_period>, features, "<n> 2^n us"},
-    {"set_vow_bss_enable", {GROUP, ANY}, bss_enable, features, "<group>-<0/1> 0:disable, 1:enable"},
-    {"set_vow_airtime_ctrl_en", {GROUP, ANY}, group<&G::airtime_ctrl_en>, features,
+    {"set_vow_refill_period", {ANY}, swap_feature_field<&F::refill_period>, send_features, "<n> 2^n us"},
+    {"set_vow_bss_enable", {GROUP, ANY}, bss_enable, send_features, "<group>-<0/1> 0:disable, 1:enable"},
+    {"set_vow_airtime_ctrl_en", {GROUP, ANY}, group<&G::airtime_ctrl_en>, send_features,
      "<group>-<0/1> 0:disable, 1:enable", nullptr, "%s: set command failed.\n", true, "vow_airtime_control_en"},
-    {"set_vow_bw_ctrl_en", {GROUP, ANY}, group<&G::rate_ctrl_en>, features, "<group>-<0/1> 0:disable, 1:enable",
+    {"set_vow_bw_ctrl_en", {GROUP, ANY}, group<&G::rate_ctrl_en>, send_features, "<group>-<0/1> 0:disable, 1:enable",
      nullptr, "%s: set command failed.\n", true, "vow_bw_control_en"},
 
-    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, group<&G::dwrr_quantum>, group_quantum, "<group>-<quantum> 256 us",
+    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, group<&G::dwrr_quantum>, send_group_quantum, "<group>-<quantum> 256 us",
      "%s: set group %d, quantum id %u.\n"},
-    {"set_vow_group_dwrr_max_wait_time", {ANY}, feature<&F::group_max_wait_time>, plain<vow_set_group_DWRR_max_time>,
+    {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_without_numbers<vow_set_group_DWRR_max_time>,
      "<time> 256 us"},
-    {"set_vow_group2band_map", {GROUP, ANY}, group<&G::band>, group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
+    {"set_vow_group2band_map", {GROUP, ANY}, group<&G::band>, send_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
 
-    {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, ANY}, quantum, station_quantum, "<qid>-<quantum> 256 us",
+    {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, ANY}, swap_quantum, send_station_quantum, "<qid>-<quantum> 256 us",
      "%s: set quantum id %u, val %d.\n"},
-    {"set_vow_sta_dwrr_quantum_id", {STATION, CATEGORY, VOW_QUANTUM_NUM}, quantum_id, station_quantum_id,
+    {"set_vow_sta_dwrr_quantum_id", {STATION, CATEGORY, VOW_QUANTUM_NUM}, swap_quantum_id, send_station_quantum_id,
      "<wlanidx>-<ac>-<qid>", "%s: set sta %d, ac %d, quantum id %u.\n"},
-    {"set_vow_sta_ac_priority", {STATION, 4}, station<&VOW_STA_CFG::ac_change_rule>,
-     station_item<ENUM_VOW_DRR_PRIORITY_CFG_ITEM>, "<wlanidx>-<0/1/2> 0:disable, 1:BE, 2:BK",
+    {"set_vow_sta_ac_priority", {STATION, 4}, swap_station_field<&VOW_STA_CFG::ac_change_rule>,
+     send_station_item<ENUM_VOW_DRR_PRIORITY_CFG_ITEM>, "<wlanidx>-<0/1/2> 0:disable, 1:BE, 2:BK",
      "%s: sta %d W AC change rule %d.\n", "%s: sta %d W ENUM_VOW_DRR_PRIORITY_CFG_ITEM failed.\n"},
-    {"set_vow_sta_pause", {STATION, ANY}, station<&VOW_STA_CFG::paused>, station_item<ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM>,
+    {"set_vow_sta_pause", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::paused>, send_station_item<ENUM_VOW_DRR_STA_PAUSE_CFG_ITEM>,
      "<wlanidx>-<0/1> 1:pause", "%s: sta %d set %u.\n", "", false},
-    {"set_vow_sta_psm", {STATION, ANY}, nullptr, power_save, "<wlanidx>-<0/1> 1:power save", "%s: sta%d psm--> %u.\n",
+    {"set_vow_sta_psm", {STATION, ANY}, nullptr, set_station_power_save, "<wlanidx>-<0/1> 1:power save", "%s: sta%d psm--> %u.\n",
      "", false},
-    {"set_vow_sta_group", {STATION, ANY}, station<&VOW_STA_CFG::group>,
-     station_item<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
-    {"set_vow_dwrr_max_wait_time", {ANY}, feature<&F::sta_max_wait_time>, plain<vow_set_sta_DWRR_max_time>,
+    {"set_vow_sta_group", {STATION, ANY}, swap_station_field<&VOW_STA_CFG::group>,
+     send_station_item<ENUM_VOW_DRR_STA_BSS_GROUP_CFG_ITEM>, "<wlanidx>-<group>", "%s: sta %d group %u.\n"},
+    {"set_vow_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::sta_max_wait_time>, send_without_numbers<vow_set_sta_DWRR_max_time>,
      "<time> 256 us"},
-    {"set_vow_sta_frr_quantum", {256}, feature<&F::vow_sta_frr_quantum>, nullptr, "<quantum> 256 us",
+    {"set_vow_sta_frr_quantum", {256}, swap_feature_field<&F::vow_sta_frr_quantum>, nullptr, "<quantum> 256 us",
      "%s: set FRR quantum %d.\n"},
 
-    {"set_vow_min_rate", {GROUP, ANY}, limit<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
-     group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
-    {"set_vow_max_rate", {GROUP, ANY}, limit<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
-     group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
-    {"set_vow_min_ratio", {GROUP, ANY}, limit<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
-     ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
-    {"set_vow_max_ratio", {GROUP, ANY}, limit<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
-     ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
+    {"set_vow_min_rate", {GROUP, ANY}, swap_group_limit<&G::min_rate, &G::min_rate_token, vow_convert_rate_token, 0>,
+     send_group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps", "%s: group %d set rate %u\n"},
+    {"set_vow_max_rate", {GROUP, ANY}, swap_group_limit<&G::max_rate, &G::max_rate_token, vow_convert_rate_token, 1>,
+     send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<rate> Mbps"},
+    {"set_vow_min_ratio", {GROUP, ANY}, swap_group_limit<&G::min_ratio, &G::min_airtime_token, vow_convert_airtime_token, 0>,
+     send_ratio<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
+    {"set_vow_max_ratio", {GROUP, ANY}, swap_group_limit<&G::max_ratio, &G::max_airtime_token, vow_convert_airtime_token, 1>,
+     send_ratio<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<ratio> %"},
 
-    {"set_vow_rx_counter_clr", {ANY}, nullptr, rx_airtime<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
-    {"set_vow_rx_airtime_en", {ANY}, received<&R::rx_airtime_en>, rx_airtime<1, VOW_RX_AT_AIRTIME_EN>,
+    {"set_vow_rx_counter_clr", {ANY}, nullptr, send_rx_airtime<2, VOW_RX_AT_COUNTER_CLR>, "<any>"},
+    {"set_vow_rx_airtime_en", {ANY}, swap_rx_field<&R::rx_airtime_en>, send_rx_airtime<1, VOW_RX_AT_AIRTIME_EN>,
      "<0/1> 0:disable, 1:enable"},
-    {"set_vow_rx_ed_offset", {32}, received<&R::ed_offset>, rx_airtime<3, VOW_RX_AT_ED_OFFSET>, "<value> 1.024(5b)"},
-    {"set_vow_rx_obss_backoff", {WORD}, received<&R::obss_backoff>, backoff<VOW_BACKOFF_OBSS>, "<value> 1.024(16b)"},
-    {"set_vow_rx_wmm_backoff", {SET, CATEGORY, WORD}, wmm_backoff, backoff_of_set, "<wmm set>-<ac>-<value> 1.024(16b)",
+    {"set_vow_rx_ed_offset", {32}, swap_rx_field<&R::ed_offset>, send_rx_airtime<3, VOW_RX_AT_ED_OFFSET>, "<value> 1.024(5b)"},
+    {"set_vow_rx_obss_backoff", {WORD}, swap_rx_field<&R::obss_backoff>, send_backoff<VOW_BACKOFF_OBSS>, "<value> 1.024(16b)"},
+    {"set_vow_rx_wmm_backoff", {SET, CATEGORY, WORD}, wmm_backoff, send_wmm_backoff, "<wmm set>-<ac>-<value> 1.024(16b)",
      "%s: wmm %d ac %d set %u.\n"},
-    {"set_vow_om_wmm_backoff", {CATEGORY, WORD}, received_by<&R::om_wmm_backoff>, backoff<VOW_BACKOFF_OM>,
+    {"set_vow_om_wmm_backoff", {CATEGORY, WORD}, swap_rx_list_field<&R::om_wmm_backoff>, send_backoff<VOW_BACKOFF_OM>,
      "<ac>-<value> 1.024(16b)", "%s: set ac %d, val = %u.\n"},
-    {"set_vow_repeater_wmm_backoff", {CATEGORY, WORD}, received_by<&R::repeater_wmm_backoff>,
-     backoff<VOW_BACKOFF_REPEATER>, "<ac>-<value> 1.024(16b)", "%s: set ac %d, val = %u.\n"},
-    {"set_vow_rx_non_qos_backoff", {WORD}, received<&R::non_qos_backoff>, backoff<VOW_BACKOFF_NON_QOS>,
+    {"set_vow_repeater_wmm_backoff", {CATEGORY, WORD}, swap_rx_list_field<&R::repeater_wmm_backoff>,
+     send_backoff<VOW_BACKOFF_REPEATER>, "<ac>-<value> 1.024(16b)", "%s: set ac %d, val = %u.\n"},
+    {"set_vow_rx_non_qos_backoff", {WORD}, swap_rx_field<&R::non_qos_backoff>, send_backoff<VOW_BACKOFF_NON_QOS>,
      "<value> 1.024(16b)"},
-    {"set_vow_rx_bss_wmmset", {GROUP, SET}, received_by<&R::bss2wmm_map>, wmm_map, "<bss_idx>-<wmm set>",
+    {"set_vow_rx_bss_wmmset", {GROUP, SET}, swap_rx_list_field<&R::bss2wmm_map>, send_wmm_map, "<bss_idx>-<wmm set>",
      "%s: bss_idx %d set %u.\n"},
-    {"set_vow_rx_om_wmm_sel", {SET, ANY}, received_by<&R::om_wmm_sel>, wmm_selection,
+    {"set_vow_rx_om_wmm_sel", {SET, ANY}, swap_rx_list_field<&R::om_wmm_sel>, send_wmm_selection,
      "<om_idx>-<0/1> 0:RX WMM one by one, 1:OM MAC", "%s: OM MAC index %d set %u.\n"},
 
-    {"set_vow_at_est_en", {ANY}, feature<&F::at_estimator_en>, module<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
+    {"set_vow_at_est_en", {ANY}, swap_feature_field<&F::at_estimator_en>, send_module_item<vow_set_at_estimator, VOW_AT_EST_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_at_mon_period", {ANY}, feature<&F::at_monitor_period>,
-     module<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_en", {ANY}, feature<&F::bad_node_en>, module<vow_set_bad_node, VOW_BN_ENABLE>,
+    {"set_vow_at_mon_period", {ANY}, swap_feature_field<&F::at_monitor_period>,
+     send_module_item<vow_set_at_estimator, VOW_AT_EST_MON_PERIOD>, "<period> ms", "%s: period %u.\n"},
+    {"set_vow_bn_en", {ANY}, swap_feature_field<&F::bad_node_en>, send_module_item<vow_set_bad_node, VOW_BN_ENABLE>,
      "<0/1> 0:disable, 1:enable", "%s: value %u.\n"},
-    {"set_vow_bn_mon_period", {ANY}, feature<&F::bad_node_monitor_period>, module<vow_set_bad_node, VOW_BN_MON_PERIOD>,
+    {"set_vow_bn_mon_period", {ANY}, swap_feature_field<&F::bad_node_monitor_period>, send_module_item<vow_set_bad_node, VOW_BN_MON_PERIOD>,
      "<period> ms", "%s: period %u.\n"},
-    {"set_vow_bn_fallback_th", {ANY}, feature<&F::bad_node_fallback_th>, module<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
+    {"set_vow_bn_fallback_th", {ANY}, swap_feature_field<&F::bad_node_fallback_th>, send_module_item<vow_set_bad_node, VOW_BN_FALLBACK_TH>,
      "<count>", "%s: period %u.\n"},
-    {"set_vow_bn_per_th", {ANY}, feature<&F::bad_node_per_th>, module<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
+    {"set_vow_bn_per_th", {ANY}, swap_feature_field<&F::bad_node_per_th>, send_module_item<vow_set_bad_node, VOW_BN_PER_TH>, "<TX PER>",
      "%s: per %u.\n"},
 
-    {"set_vow_counter_test", {ANY}, nullptr, counter_test<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},
-    {"set_vow_counter_test_period", {ANY}, nullptr, counter_test<2>, "<period> ms", "%s: period = %d\n", "", false},
-    {"set_vow_counter_test_band", {ANY}, nullptr, counter_test<3>, "<band>", "%s: band = %d\n", "", false},
-    {"set_vow_counter_test_avgcnt", {ANY}, nullptr, counter_test<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
-    {"set_vow_counter_test_target", {ANY}, nullptr, counter_test<5>, "<wlanidx>", "%s: target = %d\n", "", false},
+    {"set_vow_counter_test", {ANY}, nullptr, send_counter_test<1>, "<0/1> 0:disable, 1:enable", "%s: on = %d\n", "", false},
+    {"set_vow_counter_test_period", {ANY}, nullptr, send_counter_test<2>, "<period> ms", "%s: period = %d\n", "", false},
+    {"set_vow_counter_test_band", {ANY}, nullptr, send_counter_test<3>, "<band>", "%s: band = %d\n", "", false},
+    {"set_vow_counter_test_avgcnt", {ANY}, nullptr, send_counter_test<4>, "<count> seconds", "%s: avgcnt = %d\n", "", false},
+    {"set_vow_counter_test_target", {ANY}, nullptr, send_counter_test<5>, "<wlanidx>", "%s: target = %d\n", "", false},
 
-    {"set_vow_dvt_en", {ANY}, display_switch, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
-    {"set_vow_monitor_sta", {STATION}, feature<&F::vow_monitor_sta>, nullptr, "<num>", "%s: monitor sta%d.\n"},
-    {"set_vow_monitor_bss", {17}, feature<&F::vow_monitor_bss>, nullptr, "<num>", "%s: monitor bss%d.\n"},
-    {"set_vow_monitor_mbss", {16}, feature<&F::vow_monitor_mbss>, nullptr, "<num>", "%s: monitor mbss%d.\n"},
-    {"set_vow_avg_num", {1000}, feature<&F::vow_avg_num>, nullptr, "<num>", "%s: average numer %d.\n"},
-    {"set_vow_show_sta", {127}, feature<&F::vow_show_sta>, nullptr, "<num>", "%s: show station up to %d.\n"},
-    {"set_vow_show_mbss", {17}, feature<&F::vow_show_mbss>, nullptr, "<num>", "%s: show MBSS up to %d.\n"},
+    {"set_vow_dvt_en", {ANY}, switch_display, nullptr, "<0/1> 0:disable, 1:enable", "%s: DVT enable %d.\n"},
+    {"set_vow_monitor_sta", {STATION}, swap_feature_field<&F::vow_monitor_sta>, nullptr, "<num>", "%s: monitor sta%d.\n"},
+    {"set_vow_monitor_bss", {17}, swap_feature_field<&F::vow_monitor_bss>, nullptr, "<num>", "%s: monitor bss%d.\n"},
+    {"set_vow_monitor_mbss", {16}, swap_feature_field<&F::vow_monitor_mbss>, nullptr, "<num>", "%s: monitor mbss%d.\n"},
+    {"set_vow_avg_num", {1000}, swap_feature_field<&F::vow_avg_num>, nullptr, "<num>", "%s: average numer %d.\n"},
+    {"set_vow_show_sta", {127}, swap_feature_field<&F::vow_show_sta>, nullptr, "<num>", "%s: show station up to %d.\n"},
+    {"set_vow_show_mbss", {17}, swap_feature_field<&F::vow_show_mbss>, nullptr, "<num>", "%s: show MBSS up to %d.\n"},
 
-    {"set_vow_watf_en", {ANY}, feature<&F::vow_watf_en>, features, "<0/1> 0:disable, 1:enable",
+    {"set_vow_watf_en", {ANY}, swap_feature_field<&F::vow_watf_en>, send_features, "<0/1> 0:disable, 1:enable",
      "%s: vow_watf_en is set to %u.\n"},
 };
 // clang-format on
@@ -298,7 +298,7 @@ constexpr const char *keyword_of(const VOW_ROW &row) { return row.keyword ? row.
 constexpr u32 numbers_of(const VOW_ROW &row) { return 1 + (row.below[1] != 0) + (row.below[2] != 0); }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-void tell(const VOW_ROW &row, const char *line, Numbers n)
+void log_values(const VOW_ROW &row, const char *line, Numbers n)
 {
     const u32 wanted = u32(std::count(line, line + std::strlen(line), '%')) - 1;
     const s32 *last = n + numbers_of(row) - std::min(wanted, numbers_of(row));
@@ -312,7 +312,7 @@ void tell(const VOW_ROW &row, const char *line, Numbers n)
         LOG(LOG_ANY, LOG_ERROR, line, row.name, last[0], last[1], last[2]);
 }
 
-int run(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
+int run_vow_row(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
 {
     s32 n[3] = {};
     const u32 num = numbers_of(row);
@@ -325,7 +325,7 @@ int run(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
     s32 old[] = {n[0], n[1], n[2]};
     if (row.store)
         row.store(pAd, old);
-    if (row.send && row.send(pAd, n) != STATUS_OK && row.fails) {
+    if (row.send && row.send(pAd, n) != STATUS_OK && row.fails_on_refusal) {
         if (row.store)
             row.store(pAd, old);
         if (std::strstr(row.failure, "%d")) // it names the station
@@ -334,14 +334,14 @@ int run(VSMP_ADAPTER *pAd, const VOW_ROW &row, const char *text)
             LOG(LOG_ANY, LOG_ERROR, row.failure, row.name);
         return FALSE;
     }
-    tell(row, row.line ? row.line : num == 1 ? "%s: set %u.\n" : "%s: group %d set %u.\n", n);
+    log_values(row, row.line ? row.line : num == 1 ? "%s: set %u.\n" : "%s: group %d set %u.\n", n);
     return TRUE;
 }
 
 template <std::size_t ROW>
 int run_row(VSMP_ADAPTER *pAd, char *text)
 {
-    return run(pAd, kRows[ROW], text);
+    return run_vow_row(pAd, kRows[ROW], text);
 }
 
 consteval std::size_t row_of(std::string_view name)
@@ -373,14 +373,14 @@ constexpr PRIV_CMD_ENTRY kFurther[] = {{"vow_watf_q", set_vow_watf_q},
                                        {"vow_help", set_vow_help}};
 
 template <std::size_t... ROW>
-consteval auto commands(std::index_sequence<ROW...>)
+consteval auto build_command_table(std::index_sequence<ROW...>)
 {
     std::array<PRIV_CMD_ENTRY, sizeof...(ROW) + std::size(kFurther)> all{
         PRIV_CMD_ENTRY{keyword_of(kRows[ROW]), run_row<ROW>}...};
     std::copy(kFurther, std::end(kFurther), all.begin() + sizeof...(ROW));
     return all;
 }
-constexpr auto kSet = commands(std::make_index_sequence<std::size(kRows)>{});
+constexpr auto kSet = build_command_table(std::make_index_sequence<std::size(kRows)>{});
 
 } // namespace
 

@@ -15,15 +15,15 @@
 namespace {
 
 // An average is due when so many seconds were counted; also when the number was lowered below them.
-bool is_due(const VSMP_ADAPTER *pAd)
+bool is_average_due(const VSMP_ADAPTER *pAd)
 {
     return pAd->vow_cfg.vow_avg_num && pAd->vow_display.vow_idx >= pAd->vow_cfg.vow_avg_num;
 }
 
 // Two sums with their averages, and a new beginning.
-void average(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
+void print_average(VSMP_ADAPTER *pAd, const char *line, u32 idx, u32 *sent, u32 *received)
 {
-    if (!is_due(pAd))
+    if (!is_average_due(pAd))
         return;
     const u32 seconds = pAd->vow_display.vow_idx;
     PRINT(line, idx, *sent / seconds, *sent, *received / seconds, *received);
@@ -35,7 +35,7 @@ u32 station_word(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
     return reg_read(pAd, 0x30000 + 0x100 * wcid + offset);
 }
 
-u32 every_category(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
+u32 sum_of_all_acs(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
 {
     u32 sum = 0;
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
@@ -45,7 +45,7 @@ u32 every_category(const VSMP_ADAPTER *pAd, u32 wcid, u32 offset)
 
 // By how much a station's counter has grown since the last call. If it is lower than then, the chip has started it anew
 // for another station with the same WCID.
-u32 since(u32 now, u32 *last)
+u32 count_since_last(u32 now, u32 *last)
 {
     const u32 before = std::exchange(*last, now);
     return now < before ? now : now - before;
@@ -55,8 +55,8 @@ void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
 {
     constexpr u32 SENT = 0x4C, RECEIVED = 0x50, ADDRESS = 0, RATE = 0x18;
     VOW_DISPLAY &sums = pAd->vow_display;
-    const u32 tx = since(every_category(pAd, wcid, SENT), &sums.vow_last_tx_time[wcid]);
-    const u32 rx = since(every_category(pAd, wcid, RECEIVED), &sums.vow_last_rx_time[wcid]);
+    const u32 tx = count_since_last(sum_of_all_acs(pAd, wcid, SENT), &sums.vow_last_tx_time[wcid]);
+    const u32 rx = count_since_last(sum_of_all_acs(pAd, wcid, RECEIVED), &sums.vow_last_rx_time[wcid]);
     sums.vow_tx_time[wcid] += tx;
     sums.vow_rx_time[wcid] += rx;
     sums.vow_sum_tx_rx_time += tx + rx;
@@ -67,9 +67,10 @@ void show_airtime(VSMP_ADAPTER *pAd, u32 wcid)
         PRINT("sta%d: addr %x:%x, Mode %d, MCS %d, vow_idx %d\n", wcid, addr & 0xFF, addr >> 8 & 0xFF, rate >> 6 & 7,
               rate & 0x3F, sums.vow_idx);
     }
-    if (is_due(pAd))
+    if (is_average_due(pAd))
         sums.vow_avg_sum_time = 0;
-    average(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid], &sums.vow_rx_time[wcid]);
+    print_average(pAd, "AVG sta%d: tx -> %u(%u), rx -> %u(%u)\n", wcid, &sums.vow_tx_time[wcid],
+                  &sums.vow_rx_time[wcid]);
 }
 
 void show_frames(VSMP_ADAPTER *pAd, u32 wcid)
@@ -81,8 +82,8 @@ void show_frames(VSMP_ADAPTER *pAd, u32 wcid)
               wide >> 16, narrow >> 16, sums.vow_idx);
     sums.vow_tx_ok[wcid] += (wide & 0xFFFF) + (narrow & 0xFFFF);
     sums.vow_tx_fail[wcid] += (wide >> 16) + (narrow >> 16);
-    average(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
-            &sums.vow_tx_fail[wcid]);
+    print_average(pAd, "AVG sta%d: tx cnt -> %u(%u), tx fail -> %u(%u)\n", wcid, &sums.vow_tx_ok[wcid],
+                  &sums.vow_tx_fail[wcid]);
 }
 
 // Counters of bytes: one for each BSS or group, in consecutive registers.
@@ -102,7 +103,7 @@ void show_byte_counters(VSMP_ADAPTER *pAd, const BYTE_COUNTERS &counters)
             PRINT(counters.line, i, tx, rx);
         counters.tx_sums[i] += tx;
         counters.rx_sums[i] += rx;
-        average(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
+        print_average(pAd, counters.average_line, i, &counters.tx_sums[i], &counters.rx_sums[i]);
     }
 }
 
@@ -144,7 +145,7 @@ void show_aggregates(VSMP_ADAPTER *pAd)
     const u32 aggregates = reg_read(pAd, REG_AMPDU_COUNT);
     sums.vow_ampdu_cnt += aggregates;
     PRINT("AMPU count %d\n", aggregates);
-    if (!is_due(pAd))
+    if (!is_average_due(pAd))
         return;
     PRINT("total ampdu cnt -> %u, avg ampdu cnt --> %d\n", sums.vow_ampdu_cnt, sums.vow_ampdu_cnt / sums.vow_idx);
     PRINT("total interval -> %u, avg interval --> %d\n", sums.vow_interval, sums.vow_interval / sums.vow_idx);

@@ -14,7 +14,7 @@ namespace {
 
 // For commands that take the number of a station or a group.
 template <u32 BELOW, auto Show>
-int numbered(VSMP_ADAPTER *pAd, char *text)
+int run_with_number(VSMP_ADAPTER *pAd, char *text)
 {
     s32 n;
     if (!text || read_numbers(text, {&n, 1}) != 1 || n < 0 || u32(n) >= BELOW)
@@ -23,7 +23,7 @@ int numbered(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 template <u32 BELOW, auto Show>
-int each(VSMP_ADAPTER *pAd, char *)
+int run_for_each(VSMP_ADAPTER *pAd, char *)
 {
     for (u32 n = 0; n < BELOW; n++)
         Show(pAd, n);
@@ -96,7 +96,7 @@ int show_vow_rx_time(VSMP_ADAPTER *pAd, char *)
 // --- the scheduler's tables -----------------------------------------------------------------------------------------
 constexpr u32 STATIONS = 0x80220000, GROUPS = 0x80440000, GROUP_DEFICITS = 0x80460000, STATION_DEFICITS = 0x80000000;
 
-std::array<u32, 4> read_row(VSMP_ADAPTER *pAd, u32 select)
+std::array<u32, 4> read_scheduler_row(VSMP_ADAPTER *pAd, u32 select)
 {
     constexpr u32 REG_SELECT = 0x8388, REG_DATA = 0x8350;
     reg_write(pAd, REG_SELECT, select);
@@ -107,12 +107,12 @@ std::array<u32, 4> read_row(VSMP_ADAPTER *pAd, u32 select)
 }
 
 template <u32 TABLE, u32 FIRST>
-void dump(VSMP_ADAPTER *pAd, u32 row)
+void print_table_row(VSMP_ADAPTER *pAd, u32 row)
 {
     constexpr const char *line = TABLE == STATIONS ? "STA%d~%d: 0x%08X, 0x%08X, 0x%08X, 0x%08X.\n"
                                  : FIRST           ? "Group%d config: 0x%08X, 0x%08X, 0x%08X, 0x%08X.\n"
                                                    : "Group%d BitMap: 0x%08X, 0x%08X, 0x%08X, 0x%08X.\n";
-    const auto [a, b, c, d] = read_row(pAd, TABLE | (FIRST + row));
+    const auto [a, b, c, d] = read_scheduler_row(pAd, TABLE | (FIRST + row));
     if constexpr (TABLE == STATIONS)
         PRINT(line, 8 * row, 8 * row + 7, a, b, c, d);
     else
@@ -121,24 +121,24 @@ void dump(VSMP_ADAPTER *pAd, u32 row)
 
 void show_airtime_token(VSMP_ADAPTER *pAd, u32 group)
 {
-    const auto data = read_row(pAd, GROUPS | (32 + group));
+    const auto data = read_scheduler_row(pAd, GROUPS | (32 + group));
     PRINT("Group%d airtime token: max 0x%08X, min 0x%08X.\n", group, data[1], data[0]);
 }
 void show_length_token(VSMP_ADAPTER *pAd, u32 group)
 {
-    const auto data = read_row(pAd, GROUPS | (32 + group));
+    const auto data = read_scheduler_row(pAd, GROUPS | (32 + group));
     PRINT("Group%d length token: max 0x%08X, min 0x%08X\n", group, data[3], data[2]);
 }
 void show_group_deficit(VSMP_ADAPTER *pAd, u32 group)
 {
-    const auto data = read_row(pAd, GROUP_DEFICITS | group);
+    const auto data = read_scheduler_row(pAd, GROUP_DEFICITS | group);
     PRINT("Group%d airtime token: max 0x%08X, min 0x%08X\n", group, data[2], data[3]);
 }
 void show_station_deficit(VSMP_ADAPTER *pAd, u32 wcid)
 {
     u32 deficit[WMM_QUE_NUM];
     for (u32 ac = 0; ac < WMM_QUE_NUM; ac++)
-        deficit[ac] = read_row(pAd, STATION_DEFICITS | (wcid * WMM_QUE_NUM + ac))[2];
+        deficit[ac] = read_scheduler_row(pAd, STATION_DEFICITS | (wcid * WMM_QUE_NUM + ac))[2];
     PRINT("Sta%d deficit token: ac0 0x%08X, ac1 0x%08X, ac2 0x%08X, ac3 0x%08X\n", wcid, deficit[0], deficit[1],
           deficit[2], deficit[3]);
 }
@@ -156,19 +156,19 @@ int show_vow_help(VSMP_ADAPTER *, char *);
 
 constexpr PRIV_CMD_ENTRY kShow[] = {
     {"vow_rx_time", show_vow_rx_time},
-    {"vow_sta_conf", numbered<STATION, show_station>},
-    {"vow_all_sta_conf", each<STATION, show_station>},
-    {"vow_bss_conf", numbered<GROUP, show_group>},
-    {"vow_all_bss_conf", each<GROUP, show_group>},
+    {"vow_sta_conf", run_with_number<STATION, show_station>},
+    {"vow_all_sta_conf", run_for_each<STATION, show_station>},
+    {"vow_bss_conf", run_with_number<GROUP, show_group>},
+    {"vow_all_bss_conf", run_for_each<GROUP, show_group>},
     {"vow_info", show_vow_info},
     {"vow_dump_vow", show_vow_dump_vow},
-    {"vow_dump_sta", each<16, dump<STATIONS, 0>>},
-    {"vow_dump_bss_bitmap", each<GROUP, dump<GROUPS, 0>>},
-    {"vow_dump_bss", each<GROUP, dump<GROUPS, 16>>},
-    {"vow_show_bss_atoken", numbered<GROUP, show_airtime_token>},
-    {"vow_show_bss_ltoken", numbered<GROUP, show_length_token>},
-    {"vow_show_bss_dtoken", numbered<GROUP, show_group_deficit>},
-    {"vow_show_sta_dtoken", numbered<STATION, show_station_deficit>},
+    {"vow_dump_sta", run_for_each<16, print_table_row<STATIONS, 0>>},
+    {"vow_dump_bss_bitmap", run_for_each<GROUP, print_table_row<GROUPS, 0>>},
+    {"vow_dump_bss", run_for_each<GROUP, print_table_row<GROUPS, 16>>},
+    {"vow_show_bss_atoken", run_with_number<GROUP, show_airtime_token>},
+    {"vow_show_bss_ltoken", run_with_number<GROUP, show_length_token>},
+    {"vow_show_bss_dtoken", run_with_number<GROUP, show_group_deficit>},
+    {"vow_show_sta_dtoken", run_with_number<STATION, show_station_deficit>},
     {"vow_watf_info", show_vow_watf_info},
     {"vow_help", show_vow_help},
 };
@@ -178,9 +178,10 @@ int show_vow_help(VSMP_ADAPTER *, char *)
     const auto needs = [](PRIV_CMD_PROC handler, auto... of) { return ((handler == of) || ...); };
     for (const PRIV_CMD_ENTRY &row : kShow) {
         const bool station =
-            needs(row.handler, numbered<STATION, show_station>, numbered<STATION, show_station_deficit>);
-        const bool group = needs(row.handler, numbered<GROUP, show_group>, numbered<GROUP, show_airtime_token>,
-                                 numbered<GROUP, show_length_token>, numbered<GROUP, show_group_deficit>);
+            needs(row.handler, run_with_number<STATION, show_station>, run_with_number<STATION, show_station_deficit>);
+        const bool group =
+            needs(row.handler, run_with_number<GROUP, show_group>, run_with_number<GROUP, show_airtime_token>,
+                  run_with_number<GROUP, show_length_token>, run_with_number<GROUP, show_group_deficit>);
         PRINT("%s%s\n", row.keyword, station ? " = <wlanidx>" : group ? " = <group>" : "");
     }
     return TRUE;

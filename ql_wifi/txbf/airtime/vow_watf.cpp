@@ -10,7 +10,7 @@
 #include "ql_wifi/txbf/airtime/vow_cmds.h"
 
 // --- the lists ------------------------------------------------------------------------------------------------------
-static u8 *find_listed(VOW_WATF_LIST &list, const u8 *addr) // null: it is not there
+static u8 *find_watf_entry(VOW_WATF_LIST &list, const u8 *addr) // null: it is not there
 {
     for (u32 i = 0; i < list.vow_watf_num; i++)
         if (os_equal_mem(list.addr[i], addr, ADDR_LEN))
@@ -19,7 +19,7 @@ static u8 *find_listed(VOW_WATF_LIST &list, const u8 *addr) // null: it is not t
 }
 
 // A byte may have one digit.
-static bool parse_entry(const char *text, u32 *level, u8 *addr)
+static bool parse_watf_entry(const char *text, u32 *level, u8 *addr)
 {
     char *at;
     *level = u32(os_str_tol(text, &at, 10));
@@ -35,9 +35,9 @@ static bool parse_entry(const char *text, u32 *level, u8 *addr)
     return at[os_str_spn(at, " \t\r")] == 0;
 }
 
-static bool take_entry(const char *text, u32 *level, u8 *addr)
+static bool read_watf_entry(const char *text, u32 *level, u8 *addr)
 {
-    if (text && parse_entry(text, level, addr))
+    if (text && parse_watf_entry(text, level, addr))
         return true;
     LOG(LOG_CFG, LOG_ERROR,
         "Wrong format, vow_watf_add_entry=[Level]-[Addr]:[Addr]:[Addr]:[Addr]:[Addr]:[Addr]\n[Level] should be among 0 "
@@ -49,10 +49,10 @@ int set_vow_watf_add_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
-    if (!take_entry(text, &level, addr))
+    if (!read_watf_entry(text, &level, addr))
         return FALSE;
     for (VOW_WATF_LIST &list : pAd->vow_watf_list)
-        if (find_listed(list, addr)) {
+        if (find_watf_entry(list, addr)) {
             LOG(LOG_CFG, LOG_ERROR, "This MAC Address %pM is duplicate.\n", addr);
             return TRUE;
         }
@@ -69,10 +69,10 @@ int set_vow_watf_del_entry(VSMP_ADAPTER *pAd, char *text)
 {
     u32 level;
     u8 addr[ADDR_LEN];
-    if (!take_entry(text, &level, addr))
+    if (!read_watf_entry(text, &level, addr))
         return FALSE;
     VOW_WATF_LIST &list = pAd->vow_watf_list[level];
-    u8 *entry = find_listed(list, addr);
+    u8 *entry = find_watf_entry(list, addr);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "The entry %pM is not in the list!\n", addr);
         return TRUE;
@@ -102,7 +102,7 @@ void set_vow_watf_sta_dwrr(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid)
     u8 level = 0;
     bool is_listed = false;
     for (u8 i = 0; i < VOW_WATF_LEVEL_NUM && !is_listed; i++)
-        if (find_listed(pAd->vow_watf_list[i], addr)) {
+        if (find_watf_entry(pAd->vow_watf_list[i], addr)) {
             LOG(LOG_CFG, LOG_ERROR, "This MAC Address %pM is found in list.\n", addr);
             is_listed = true;
             level = i;

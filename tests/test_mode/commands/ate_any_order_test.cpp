@@ -69,7 +69,7 @@ static constexpr const char *kCommands[] = {
     "ATESHOW=1",
 };
 
-TEST(AteCommands, InAnyOrderGiveTheAccessPointBack)
+TEST(AteCommands, RandomOrderAllowsApToReturn)
 {
     const char *wish = std::getenv("QL_SEED"); // to see a failure again
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
@@ -77,7 +77,7 @@ TEST(AteCommands, InAnyOrderGiveTheAccessPointBack)
     printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
     fflush(stdout);
     std::mt19937 random(seed);
-    BothBands house;
+    AteDualBandTestbed house;
     house.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
     const auto tell = [](const std::string &what) {                           // what ended the process
         if (std::getenv("QL_TELL"))

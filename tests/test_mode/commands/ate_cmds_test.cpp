@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <fstream>
 
-TEST(AteCommands, SetTheBandOfTheirInterfaceOrAreRefused)
+TEST(AteCommands, SetFieldsOfTheirBandOrRejectValue)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
     ATE_CTRL &test = house.pAd->ATECtrl;
     const auto item = [](const ATE_BAND_INFO &band, u32 idx) {
@@ -63,9 +63,9 @@ TEST(AteCommands, SetTheBandOfTheirInterfaceOrAreRefused)
     EXPECT_FALSE(house.type(0, "ATEBSSID=00:01:02:03:04:0g"));
 }
 
-TEST(AteCommands, WhatTheFirmwareDoesToThePowerIsSwitchedByBand)
+TEST(AteCommands, PowerControlFeaturesAreSwitchedPerBand)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
     const struct {
         const char *command;
@@ -85,9 +85,9 @@ TEST(AteCommands, WhatTheFirmwareDoesToThePowerIsSwitchedByBand)
     }
 }
 
-TEST(AteCommands, AddressesOfATestLeaveTheStationsOfTheAccessPointAlone)
+TEST(AteCommands, TestAddressesKeepStationsAssociated)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_TRUE(house.type(0, "ATEDA=00:11:22:33:44:55,ATESA=00:11:22:33:44:66"));
@@ -104,9 +104,9 @@ TEST(AteCommands, AddressesOfATestLeaveTheStationsOfTheAccessPointAlone)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
+TEST(AteCommands, RadioCommandsAreRefusedWithoutTest)
 {
-    BothBands house; // whose end looks for lost memory
+    AteDualBandTestbed house; // whose end looks for lost memory
     for (const u8 band : {0, 1}) {
         const u8 before = house.qchip.state.bands[band].control_channel;
         EXPECT_FALSE(house.type(band, "ATECHANNEL=44:1"));
@@ -123,9 +123,9 @@ TEST(AteCommands, WithoutATestTheRadioIsTheAccessPointsAndNothingIsLeftBehind)
     EXPECT_TRUE(house.type(1, "ATEMPSLEN=2:100:200,ATELOGEN=1"));
 }
 
-TEST(AteCommands, ShowTheBandThatIsAskedFor)
+TEST(AteCommands, ShowPrintsSettingsOfRequestedBand)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATETXPOW3=9,ATETXLEN=100"));
     const auto shows = [&](u8 band, const char *value, const char *line) {
         house.kernel.log.clear();
@@ -142,9 +142,9 @@ TEST(AteCommands, ShowTheBandThatIsAskedFor)
     EXPECT_TRUE(shows(0, "", "No parameters!!"));
 }
 
-TEST(AteCommands, TheEepromImageComesFromAWholeFile)
+TEST(AteCommands, IncompleteEepromFileIsRejected)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     const std::filesystem::path folder = std::filesystem::path(house.root) / "etc/wireless/VS5460AP";
     std::filesystem::create_directories(folder);
     const auto write = [&](std::size_t length) {

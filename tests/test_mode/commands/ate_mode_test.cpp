@@ -3,9 +3,9 @@
 
 constexpr u8 RF_TEST = 0x04, CHANNEL_SWITCH = 0x08;
 
-TEST(AteMode, SendsFromTheCommandLineOnEachBandAndGivesTheAccessPointBack)
+TEST(AteMode, CommandsSendFramesOnEachBandAndStopRestoresAp)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
@@ -24,9 +24,9 @@ TEST(AteMode, SendsFromTheCommandLineOnEachBandAndGivesTheAccessPointBack)
     EXPECT_EQ((Texts{"back"}), house.stack("vn0").heard());
 }
 
-TEST(AteMode, AKeywordWhoseConditionDoesNotHoldDoesNothing)
+TEST(AteMode, KeywordIsIgnoredIfItsConditionFails)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     const auto does_nothing = [&](u8 band, const std::string &mode) {
         house.kernel.log.clear();
         EXPECT_TRUE(house.type(band, "ATE=" + mode));
@@ -48,9 +48,9 @@ TEST(AteMode, AKeywordWhoseConditionDoesNotHoldDoesNothing)
     EXPECT_EQ(0x11, house.pAd->e2p_buffer[827]);
 }
 
-TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
+TEST(AteMode, ContinuousTxAffectsOneBandAndCanBeRefused)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
     chip::Firmware &firmware = *house.qchip.firmware;
     const auto carrier = [&](u8 band) { return firmware.asked.bands[band].test.carrier; };
@@ -79,9 +79,9 @@ TEST(AteMode, ACarrierIsOneBandsAndARefusedOneIsNone)
     EXPECT_FALSE(carrier(0));
 }
 
-TEST(AteMode, OneLineSetsAChannelOrATransmission)
+TEST(AteMode, ExtendedCommandSetsChannelOrStartsTx)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
     // Whose interface it is does not matter: the line names the band.
     EXPECT_FALSE(house.type(0, "ATECHANNELEXT=1:42:0:2:2:0:0"));
@@ -103,9 +103,9 @@ TEST(AteMode, OneLineSetsAChannelOrATransmission)
 }
 
 // They would tune it away, or begin behind the test and take the network off the air.
-TEST(AteMode, CommandsOfTheAccessPointLeaveTheTestsRadioAlone)
+TEST(AteMode, ScanAndChannelSelectionAreRefusedDuringTest)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART,ATECHANNEL=11"));
     for (const char *command :
          {"AP2040Rescan=1", "SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3", "PartialScan=1"})

@@ -8,7 +8,7 @@ namespace {
 constexpr u8 TAGS = 6, STATION_RECORD = 0xFF;
 constexpr chip::Address GOLDEN{0x00, 0x11, 0x11, 0x11, 0x11, 0x11}, TESTED{0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
 
-struct Pair : BothBands {
+struct BfPairTestbed : AteDualBandTestbed {
     const chip::State &air = qchip.state;
     // Of the station that the test opened: {BSS, its own-MAC, that of the band}
     void expectStation(u8 band, const chip::Address &peer)
@@ -36,10 +36,10 @@ struct Pair : BothBands {
 
 } // namespace
 
-TEST(AtePair, AProfileIsWrittenAndFramesGoWithItOnEachBand)
+TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
 {
     for (const u8 band : {0, 1}) {
-        Pair house;
+        BfPairTestbed house;
         ASSERT_TRUE(house.type(band, "ATETxBfInit=0,ATEEBfProfileConfig=02:00:01"));
         house.expectStation(band, GOLDEN);
         const chip::Block &record = house.qchip.firmware->asked.profiles[{STATION_RECORD, 1}];
@@ -63,11 +63,11 @@ TEST(AtePair, AProfileIsWrittenAndFramesGoWithItOnEachBand)
 
 static std::string channel_of(u8 band) { return band ? ":100:000:1" : ":006:000:0"; }
 
-TEST(AtePair, TheTestedCardSendsWithoutEndOnEachBand)
+TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
 {
     for (const u8 band : {0, 1}) {
         const std::string rest = ":00:00:01:04:18" + channel_of(band) + ":01500";
-        Pair house;
+        BfPairTestbed house;
         EXPECT_FALSE(house.type(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
         EXPECT_FALSE(ate_running(house.pAd));
         ASSERT_TRUE(house.type(band, "ATEConTxETxBfInitProc=02" + rest));
@@ -81,10 +81,10 @@ TEST(AtePair, TheTestedCardSendsWithoutEndOnEachBand)
     }
 }
 
-TEST(AtePair, TheGoldenDeviceAnswersOnEachBand)
+TEST(AteBeamforming, GoldenDeviceIsConfiguredOnEachBand)
 {
     for (const u8 band : {0, 1}) {
-        Pair house;
+        BfPairTestbed house;
         const u32 before = house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE);
         ASSERT_TRUE(house.type(band, "ATEConTxETxBfGdProc=02:00:00" + channel_of(band)));
         EXPECT_EQ(0x8001u, house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
@@ -96,10 +96,10 @@ TEST(AtePair, TheGoldenDeviceAnswersOnEachBand)
     }
 }
 
-TEST(AtePair, AnglesAreToldAgainstTheLastAntenna)
+TEST(AteBeamforming, AnglesAreRelativeToLastAntenna)
 {
     constexpr u8 ANGLES = 8;
-    Factory house; // one band has all four
+    AteTestbed house; // one band has all four
     ASSERT_EQ(0, house.set("vn0", "ATETxBfInit=0"));
     EXPECT_NE(0, house.set("vn0", "ATETxBfChanProfileUpdate=002:005:000:000:040:000:080:000:0100:000:180"));
     EXPECT_EQ(0, house.set("vn0", "ATETxBfChanProfileUpdate=002:005:001:000:040:000:080:000:100:000:180"));

@@ -2,9 +2,9 @@
 
 #include "platform/chip/mac_tables.h"
 
-TEST(AtePeer, IsWhatItsDescriptionSaysOrADefault)
+TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
 {
-    BothBands house;
+    AteDualBandTestbed house;
     ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
     const ATE_MANUAL_PEER &peer = house.pAd->ManualPeer;
     const struct {
@@ -37,10 +37,10 @@ TEST(AtePeer, IsWhatItsDescriptionSaysOrADefault)
     }
 }
 
-TEST(AtePeer, StandsInTheChipsTableUnlessAStationDoes)
+TEST(AteManualPeer, DoesNotReplaceAssociatedStation)
 {
     const std::string peer = "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:17-mode:aanac-nss:1-aid:5";
-    BothBands house;
+    AteDualBandTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_FALSE(house.type(0, peer));

@@ -4,10 +4,10 @@
 #include "tests/fixtures/qa_tool.h"
 #include "tests/test_mode/commands/both_bands.h"
 
-struct ProductionLine : BothBands {
+struct QaToolTestbed : AteDualBandTestbed {
     QaTool tool{kernel}, second{kernel, "vn1"};
 
     // What the firmware answers to the next command of a kind.
-    void refuse(u8 ext) { qchip.firmware->treat(ext, {.times = 1, .status = 1}); }
+    void refuseNextCommand(u8 ext) { qchip.firmware->treat(ext, {.times = 1, .status = 1}); }
     void endTest() { EXPECT_TRUE(type(0, "ATE=ATESTOP")); }
 };

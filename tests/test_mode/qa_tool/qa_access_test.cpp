@@ -3,10 +3,10 @@
 
 #include "ql_wifi/os/linux/log.h"
 
-TEST(QaAccess, ReachesRegistersByEitherWay)
+TEST(QaAccess, ReadsAndWritesMacAndRfRegisters)
 {
     constexpr u32 near = 0x24900, far = 0x820F4000;
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     chip::Chip &chip = line.qchip;
     EXPECT_EQ(0, tool.ask(0x1301, {far + 3, 0x12345678}).status);
@@ -36,7 +36,7 @@ TEST(QaAccess, ReachesRegistersByEitherWay)
     u32 reads = 0;
     chip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == 0x02 && ++reads == 3)
-            line.refuse(0x02);
+            line.refuseNextCommand(0x02);
     };
     const QaTool::Answer part = tool.ask(0x1303, {1, 0x40, 4});
     EXPECT_GT(part.status, 0);
@@ -46,8 +46,8 @@ TEST(QaAccess, ReachesRegistersByEitherWay)
 
 namespace {
 
-struct Image : Factory {
-    explicit Image(const std::string &store) : Factory("SSID=ci\nE2pAccessMode=" + store + "\n")
+struct EepromTestbed : AteTestbed {
+    explicit EepromTestbed(const std::string &store) : AteTestbed("SSID=ci\nE2pAccessMode=" + store + "\n")
     {
         std::filesystem::create_directories(root + "/etc/wlan"); // for the file
     }
@@ -66,10 +66,10 @@ struct Image : Factory {
 
 } // namespace
 
-TEST(QaAccess, ReadsAndWritesTheImageWordByWordAndInBlocks)
+TEST(QaAccess, ReadsAndWritesEepromImageByWordAndBlock)
 {
     for (const char *store : {"2", "4"}) { // flash, file
-        Image card(store);
+        EepromTestbed card(store);
         EXPECT_EQ(std::strtoul(store, nullptr, 10), card.tool.ask(0x1522).word(0));
         EXPECT_EQ(0, card.write(0x100, {0x12, 0x34, 0x56, 0x78}));
         EXPECT_EQ((std::vector<u8>{0x34, 0x12}),
@@ -87,9 +87,9 @@ TEST(QaAccess, ReadsAndWritesTheImageWordByWordAndInBlocks)
     }
 }
 
-TEST(QaAccess, TellsWhatTheCardIsAndChangesItsModes)
+TEST(QaAccess, ReadsChipIdAndSwitchesDbdcMode)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     EXPECT_EQ(36u, tool.ask(0x1500).values.size());
     EXPECT_EQ(0x5290u, tool.ask(0x1514).word(0) & 0xFFFF);
@@ -103,9 +103,9 @@ TEST(QaAccess, TellsWhatTheCardIsAndChangesItsModes)
     EXPECT_EQ(1, tool.send(0x1306, {4, 0, 1, 2}).status) << "behind the image";
 }
 
-TEST(QaAccess, ALoopBackLeavesTestFramesAlone)
+TEST(QaAccess, StoppedLoopbackRestoresTestFrames)
 {
-    Factory card;
+    AteTestbed card;
     QaTool tool(card.kernel);
     EXPECT_EQ(1, tool.ask(0x1524, {32, 40, 1, 1}).status) << "the access point needs its firmware";
     ASSERT_EQ(0, tool.ask(0x1000).status);

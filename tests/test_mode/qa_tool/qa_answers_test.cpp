@@ -5,13 +5,13 @@
 
 namespace {
 
-struct Question {
+struct FirmwareRequest {
     u8 ext; // the firmware's command behind it
     u16 id;
     std::vector<u32> parameters;
 };
 
-struct Misfit {
+struct InvalidRequest {
     u16 id;
     std::vector<u32> parameters;
     u16 length;
@@ -19,9 +19,9 @@ struct Misfit {
 
 } // namespace
 
-TEST(QaAnswers, TellWhenTheFirmwareRefuses)
+TEST(QaStatus, ReportsErrorIfFirmwareRefuses)
 {
-    const std::vector<Question> questions = {
+    const std::vector<FirmwareRequest> questions = {
         {0x04, 0x1008, {}},
         {0x04, 0x1208, {1, 0}},
         {0x04, 0x150A, {1, 0}},
@@ -41,10 +41,10 @@ TEST(QaAnswers, TellWhenTheFirmwareRefuses)
         {0x40, 0x1563, {1}},
         {0x40, 0x1569, {1}},
     };
-    ProductionLine line;
+    QaToolTestbed line;
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
-    for (const Question &question : questions) {
-        line.refuse(question.ext);
+    for (const FirmwareRequest &question : questions) {
+        line.refuseNextCommand(question.ext);
         const QaTool::Answer refused = line.tool.ask(question.id, question.parameters);
         EXPECT_GT(refused.status, 0) << std::hex << question.id;
         EXPECT_EQ(question.id == 0x1600 ? 4u : 0u, refused.values.size()) << "values that nobody gave";
@@ -61,9 +61,9 @@ TEST(QaAnswers, TellWhenTheFirmwareRefuses)
     line.endTest();
 }
 
-TEST(QaAnswers, RefuseWhatDoesNotFit)
+TEST(QaStatus, RejectsInvalidLengthOrBand)
 {
-    const std::vector<Misfit> misfits = {
+    const std::vector<InvalidRequest> misfits = {
         {0x1524, {32, 40, 1, 1}, 45},
         {0x1545, {}, 33},
         {0x1546, {}, 25},
@@ -103,9 +103,9 @@ TEST(QaAnswers, RefuseWhatDoesNotFit)
         {0x1532, {2, 0}, 14},
         {0x1556, {0, 0, 0, 0, 0, 0, 0, 2}, 32},
     };
-    ProductionLine line;
+    QaToolTestbed line;
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
-    for (const Misfit &misfit : misfits) {
+    for (const InvalidRequest &misfit : misfits) {
         const u64 waited = line.qchip.firmware->waited;
         const QaTool::Answer answer = line.tool.send(misfit.id, words(misfit.parameters), misfit.length);
         EXPECT_EQ(2, answer.status) << std::hex << misfit.id;

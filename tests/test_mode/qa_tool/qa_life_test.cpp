@@ -3,9 +3,9 @@
 
 #include <random>
 
-TEST(QaTool, TestsACardAndAStationJoinsIt)
+TEST(QaSession, StationJoinsAfterCardWasTested)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -61,9 +61,9 @@ TEST(QaTool, TestsACardAndAStationJoinsIt)
 }
 
 // A frame that is no answer of the driver's own leaves no trace.
-TEST(QaTool, GetsAnAnswerOrItsFrameBack)
+TEST(QaSession, UnknownCommandReturnsFrameUnchanged)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     for (const u16 id : {0x1003, 0x1010, 0x1012, 0x1512, 0x1016, 0x0FFF, 0x1538, 0x1600, 0xFFFF}) {
         const QaTool::Answer answer = tool.ask(id);
@@ -98,7 +98,7 @@ TEST(QaTool, GetsAnAnswerOrItsFrameBack)
 namespace {
 
 // Each command, with parameters of any kind and a length that may be anything.
-void ask_everything(ProductionLine &line, std::mt19937 &random, const std::vector<u16> &but)
+void send_random_commands(QaToolTestbed &line, std::mt19937 &random, const std::vector<u16> &but)
 {
     std::vector<u16> ids{0x1580};
     for (const auto &[first, last] : std::vector<std::pair<u16, u16>>{{0x1000, 0x1015},
@@ -129,14 +129,14 @@ void ask_everything(ProductionLine &line, std::mt19937 &random, const std::vecto
 
 } // namespace
 
-TEST(QaTool, AsksAnythingOutsideATestAndTheAccessPointServes)
+TEST(QaSession, RandomCommandsWithoutTestKeepApRunning)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     std::mt19937 random(1);
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     // The first ones begin a test or change the mode. The others may rightly ruin a card.
-    ask_everything(line, random, {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
+    send_random_commands(line, random, {0x1000, 0x152C, 0x1608, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511});
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     EXPECT_FALSE(ate_running(line.pAd));
@@ -145,12 +145,12 @@ TEST(QaTool, AsksAnythingOutsideATestAndTheAccessPointServes)
     line.expectAccessPoint();
 }
 
-TEST(QaTool, AsksAnythingInATestAndTheAccessPointComesBack)
+TEST(QaSession, RandomCommandsDuringTestAllowApToReturn)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     std::mt19937 random(2);
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
-    ask_everything(line, random, {0x152C, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511, 0x1524});
+    send_random_commands(line, random, {0x152C, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511, 0x1524});
     EXPECT_EQ(0, line.tool.ask(0x110B, {0}).status) << "back from low power, where commands wait";
     line.wait(100);
     line.qchip.firmware->refusals.clear();

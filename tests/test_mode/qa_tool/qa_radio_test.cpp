@@ -1,9 +1,9 @@
 // What the tool brings on the air, and what ends it.
 #include "tests/test_mode/qa_tool/line.h"
 
-TEST(QaRadio, WhatTheToolLeavesEndsWithTheTest)
+TEST(QaRadio, StopEndsToolsTransmissionsAndBss)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     const auto air = [&](u8 band) { return line.qchip.firmware->asked.bands[band].test; };
     ASSERT_EQ(0, tool.ask(0x1000).status);
@@ -32,9 +32,9 @@ TEST(QaRadio, WhatTheToolLeavesEndsWithTheTest)
     line.expectAccessPoint();
 }
 
-TEST(QaRadio, ASequenceThatIsStoppedMakesRoomForTheNext)
+TEST(QaRadio, MpsStartsAgainAfterStop)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     ASSERT_EQ(0, tool.ask(0x1000).status);
     EXPECT_EQ(1, tool.ask(0x1519, {0}).status) << "there are no items";
@@ -64,9 +64,9 @@ TEST(QaRadio, ASequenceThatIsStoppedMakesRoomForTheNext)
     line.endTest();
 }
 
-TEST(QaRadio, NewerToolsSetUpABandAtOnce)
+TEST(QaRadio, ExtendedCommandsConfigureTxAndRx)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     const std::vector<u8> echo{5, 0, 0, 0};
     ASSERT_EQ(0, tool.ask(0x1000).status);
@@ -110,9 +110,9 @@ TEST(QaRadio, NewerToolsSetUpABandAtOnce)
     line.expectAccessPoint();
 }
 
-TEST(QaRadio, TheRfTestOfTheFirmwareEndsAndCapturesArrive)
+TEST(QaRadio, RfTestModeEndsAndCaptureIsReturned)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     ASSERT_EQ(0, tool.ask(0x1000).status);
     const auto mode = [&](u32 wanted) {
@@ -145,9 +145,9 @@ TEST(QaRadio, TheRfTestOfTheFirmwareEndsAndCapturesArrive)
     line.expectAccessPoint();
 }
 
-TEST(QaRadio, LowPowerEndsWithTheTest)
+TEST(QaRadio, StopEndsLowPowerMode)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
     EXPECT_EQ(0, line.tool.ask(0x110B, {1}).status);
     EXPECT_EQ(0, line.tool.ask(0x110B, {0}).status);
@@ -160,7 +160,7 @@ TEST(QaRadio, LowPowerEndsWithTheTest)
 }
 
 // Frame and firmware have most of them in another order.
-TEST(QaRadio, EachValueReachesItsPlace)
+TEST(QaRadio, RequestFieldsAreMappedToFirmwareCommand)
 {
     struct Row {
         u16 id;
@@ -177,7 +177,7 @@ TEST(QaRadio, EachValueReachesItsPlace)
         {0x1312, {1, 0, 0x1234}, 9, {0, 1, 0, 0, 0x34, 0x12}},
         {0x1521, {9, 16}, 19, {9, 16, 2, 0, 0x68, 1, 0}},
     };
-    ProductionLine line;
+    QaToolTestbed line;
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
     for (const Row &row : rows) {
         EXPECT_EQ(0, line.tool.ask(row.id, row.parameters).status);
@@ -206,7 +206,7 @@ TEST(QaRadio, EachValueReachesItsPlace)
 }
 
 // Two cards in one tester.
-TEST(QaRadio, EachCardHasItsOwnFrame)
+TEST(QaRadio, TwoCardsKeepSeparateTestFrames)
 {
     House house("SSID=ci\n", {.cards = 2});
     air::Bytes frame;

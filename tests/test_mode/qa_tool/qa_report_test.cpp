@@ -5,7 +5,7 @@
 
 #include <numeric>
 
-TEST(QaReport, HasEachCounterAtItsPlace)
+TEST(QaRxStatistics, RegistersAreMappedToReportWords)
 {
     // By number: register, what stands in it, and where the parts of it appear.
     struct Row {
@@ -37,7 +37,7 @@ TEST(QaReport, HasEachCounterAtItsPlace)
         {0x10410, 0x00230025, {{57, 0x23}, {58, 0x25}}},
         {0x10414, 0x00240026, {{59, 0x24}, {60, 0x26}}},
     };
-    ProductionLine line;
+    QaToolTestbed line;
     for (const Row &row : rows)
         line.qchip.poke(row.reg, row.value);
     ATE_RX_STATISTIC &stat = line.pAd->ATECtrl.RxStat;
@@ -62,9 +62,9 @@ TEST(QaReport, HasEachCounterAtItsPlace)
     EXPECT_EQ(2u + 0x02000000u, stat.Word5[0]);
 }
 
-TEST(QaReport, PassesQuestionsAboutManyStationsOn)
+TEST(QaMuMimo, RequestsAreForwardedToFirmware)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     QaTool &tool = line.tool;
     auto &asked = line.qchip.firmware->asked.multi_user;
     const auto newest = [&](u32 id) { return asked[{0x40, id}]; };
@@ -109,9 +109,9 @@ TEST(QaReport, PassesQuestionsAboutManyStationsOn)
 }
 
 // Whatever happened before, and on either band.
-TEST(QaReport, CountsWhatIsHeard)
+TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     const auto hear = [&](u8 band) {
         air::Bytes frame(60);
         frame[0] = 0x08, frame[4] = 0x02;
@@ -136,9 +136,9 @@ TEST(QaReport, CountsWhatIsHeard)
 }
 
 // A production line tests 5 GHz on the first band, and reads that band's count of received frames.
-TEST(QaReport, FirstBandCountsFramesReceivedOn5GHz)
+TEST(QaRxStatistics, FirstBandCountsFramesReceivedOn5GHz)
 {
-    ProductionLine line;
+    QaToolTestbed line;
     ASSERT_EQ(0, line.tool.ask(0x1000).status);
     ASSERT_EQ(0, line.tool.ask(0x1100, {36}).status);
     ASSERT_EQ(0, line.tool.ask(0x1006).status);
@@ -151,11 +151,11 @@ TEST(QaReport, FirstBandCountsFramesReceivedOn5GHz)
 }
 
 // The image has a correction for each half of the spectrum.
-TEST(QaReport, CorrectsSignalsForTheirChannel)
+TEST(QaRxStatistics, RssiIsCorrectedByChannelBand)
 {
     constexpr u32 in_band = 26, of_2g = 304, of_5g = 308;
     constexpr u8 adds_5 = 0xC5;
-    Factory line("SSID=ci\nWirelessMode=14\nChannel=36\n");
+    AteTestbed line("SSID=ci\nWirelessMode=14\nChannel=36\n");
     ASSERT_EQ(0, line.set("vn0", "ATE=ATESTART,ATECHANNEL=36:1,ATE=RXFRAME"));
     line.pAd->e2p_buffer[of_2g] = 0;
     line.pAd->e2p_buffer[of_5g] = adds_5;

@@ -7,9 +7,9 @@ namespace {
 
 constexpr u8 REPORT = 0x35, PROFILES = 0x1E;
 
-struct QaBeams : ProductionLine, testing::Test {
-    QaBeams() { EXPECT_EQ(0, tool.ask(0x1000).status); }
-    ~QaBeams() override { endTest(); }
+struct QaBeamforming : QaToolTestbed, testing::Test {
+    QaBeamforming() { EXPECT_EQ(0, tool.ask(0x1000).status); }
+    ~QaBeamforming() override { endTest(); }
 
     // A report of a kind that nobody asked for just now.
     void report(u8 kind, u8 status, u8 subcarrier = 0, u32 size = 52)
@@ -32,7 +32,7 @@ struct QaBeams : ProductionLine, testing::Test {
 
 } // namespace
 
-TEST_F(QaBeams, ReadWhatTheyWroteIntoAProfile)
+TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
 {
     setTag(0x1541, 5);
     setTag(0x1543, 2);
@@ -47,7 +47,7 @@ TEST_F(QaBeams, ReadWhatTheyWroteIntoAProfile)
 }
 
 // Cut to a byte, the value would name another place.
-TEST_F(QaBeams, ProfileMemoryPlaceAbove255IsRefused)
+TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
         setTag(0x1550, 5);
@@ -59,7 +59,7 @@ TEST_F(QaBeams, ProfileMemoryPlaceAbove255IsRefused)
     EXPECT_EQ(before, written());
 }
 
-TEST_F(QaBeams, LateReportIsNoAnswerToANewerRequest)
+TEST_F(QaBeamforming, LateReportIsNoResponseToNewerRequest)
 {
     writeSubcarrier(0x121, 0x77);
     EXPECT_EQ(0, tool.ask(0x1509, {1, 0}).status); // the firmware reports captures
@@ -79,15 +79,15 @@ TEST_F(QaBeams, LateReportIsNoAnswerToANewerRequest)
     EXPECT_EQ(0, tool.ask(0x1509, {0, 0}).status);
 }
 
-TEST_F(QaBeams, RefusedTagRequestReturnsNoValues)
+TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
 {
-    refuse(PROFILES);
+    refuseNextCommand(PROFILES);
     const QaTool::Answer none = tool.ask(0x1551, {5, 1});
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
 }
 
 // The first word is the number of subcarriers that were requested. The length of the answer tells how many came.
-TEST_F(QaBeams, ProfileDataEndsAtTheFirstRefusedSubcarrier)
+TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
         writeSubcarrier(subcarrier, subcarrier & 0xFF);
@@ -97,7 +97,7 @@ TEST_F(QaBeams, ProfileDataEndsAtTheFirstRefusedSubcarrier)
     u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == PROFILES && ++requests == 2)
-            refuse(PROFILES);
+            refuseNextCommand(PROFILES);
     };
     const QaTool::Answer some = data();
     qchip.firmware->watcher = nullptr;
@@ -105,29 +105,29 @@ TEST_F(QaBeams, ProfileDataEndsAtTheFirstRefusedSubcarrier)
     EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next request has its own answer";
 }
 
-TEST_F(QaBeams, ProfileDataRequestRestoresTheLogLevel)
+TEST_F(QaBeamforming, ProfileDataRequestRestoresTheLogLevel)
 {
     DebugLevel = LOG_ERROR;
     EXPECT_EQ(0, tool.ask(0x1554, {5, 1, 0x120, 0x122}).status);
     EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
 }
 
-TEST_F(QaBeams, ExtendedCommandReadsALowSubcarrier)
+TEST_F(QaBeamforming, ExtendedCommandReadsALowSubcarrier)
 {
     writeSubcarrier(0x21, 0x77);
     const QaTool::Answer low = tool.ask(0x1600, {11, 5, 0x21});
     EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values.at(4))));
-    refuse(PROFILES);
+    refuseNextCommand(PROFILES);
     EXPECT_EQ(1, tool.ask(0x1600, {11, 5, 0x21}).status);
 }
 
-TEST_F(QaBeams, CalibrateAndTellTheResultOnce)
+TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
 {
     const auto result = [this] { return tool.ask(0x1600, {9, 0x77777777, 0x66666666}); };
     EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
     report(21, 1);
     EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
-    refuse(PROFILES); // the reports come from here
+    refuseNextCommand(PROFILES); // the reports come from here
     EXPECT_EQ(0, tool.ask(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
     for (const u8 status : {2, 1}) { // on-going, passed
         report(21, status);
@@ -138,7 +138,7 @@ TEST_F(QaBeams, CalibrateAndTellTheResultOnce)
     EXPECT_EQ(0u, band().Mode & ATE_MODE_BIT_IBF_PENDING);
 }
 
-TEST_F(QaBeams, GoThroughTheStepsOfAPair)
+TEST_F(QaBeamforming, CalibrationStepsOfBothDevicesSucceed)
 {
     const auto step = [this](u32 action, std::vector<u32> values = {}) {
         values.insert(values.begin(), {8, action});

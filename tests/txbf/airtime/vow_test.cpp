@@ -10,12 +10,12 @@ namespace {
 
 enum : u8 { STATIONS = 0x36, GROUPS = 0x37, FEATURES = 0x38, RECEIVED = 0x4A, MODULES = 0x4B };
 
-struct SharedAir : House {
-    explicit SharedAir(const std::string &more = "") : House("SSID=ci\nChannel=6\n" + more) {}
+struct AirtimeTestbed : House {
+    explicit AirtimeTestbed(const std::string &more = "") : House("SSID=ci\nChannel=6\n" + more) {}
 
     // The newest record about something, by the item or {command, item} that it begins with.
-    chip::View told(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
-    u32 shows(const char *command, const char *text)
+    chip::View lastCommand(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
+    u32 countPrintedLines(const char *command, const char *text)
     {
         kernel.log.clear();
         EXPECT_EQ(0, show("vn0", command)) << command;
@@ -25,16 +25,16 @@ struct SharedAir : House {
 
 } // namespace
 
-TEST(VowStart, TellsTheFirmwareWhatIsSet)
+TEST(AirtimeFairness, OpenSendsProfileSettingsToFirmware)
 {
-    SharedAir house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    AirtimeTestbed house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
     house.qchip.firmware->treat(FEATURES, {.times = 1, .status = 1}); // it is told again
     ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.told(STATIONS, 0).word(12));
-    const chip::View groups = house.told(GROUPS, 0x10);
+    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.lastCommand(STATIONS, 0).word(12));
+    const chip::View groups = house.lastCommand(GROUPS, 0x10);
     EXPECT_EQ(320u | 30464u << 16, groups.word(16)) << "3000 Mbit/s wrap in 16 bits";
     EXPECT_EQ(16u | 12u << 8 | 1000u << 20, groups.word(20));
-    const chip::View features = house.told(FEATURES, 0xF231FFFF);
+    const chip::View features = house.lastCommand(FEATURES, 0xF231FFFF);
     EXPECT_EQ(0xFFFF, features.half(20));
     EXPECT_EQ(5u | 3u << 4 | 7u << 12, features.half(22));
     EXPECT_EQ(0x7FFF, features.half(24)) << "the last group is that of client links";
@@ -42,14 +42,14 @@ TEST(VowStart, TellsTheFirmwareWhatIsSet)
 
     // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
     EXPECT_EQ(0, house.set("vn0", "Channel=11"));
-    const chip::View wmm = house.told(RECEIVED, 3 | 3 << 16);
+    const chip::View wmm = house.lastCommand(RECEIVED, 3 | 3 << 16);
     EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
     EXPECT_EQ(10 + 9 * (15 + 7), wmm.half(32));
     EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
 }
 
 // A group on the wrong band would get its share of the other band's airtime.
-TEST(VowStart, GroupOfEachBssIsOnItsBand)
+TEST(AirtimeFairness, GroupOfEachBssIsOnItsBand)
 {
     constexpr u32 band_of_group = 0x82EC;
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
@@ -58,19 +58,19 @@ TEST(VowStart, GroupOfEachBssIsOnItsBand)
     EXPECT_EQ(0b10u, house.qchip.peek(band_of_group) & 0b11);
 }
 
-TEST(VowStart, IsShortWithoutFairness)
+TEST(AirtimeFairness, DisabledFairnessSkipsStationSettings)
 {
-    SharedAir off("VOW_Airtime_Fairness_En=0\n");
+    AirtimeTestbed off("VOW_Airtime_Fairness_En=0\n");
     ASSERT_EQ(0, off.open("vn0"));
-    EXPECT_EQ(1u, off.told(STATIONS, 0x10).word(12));
-    EXPECT_EQ(0u, off.told(STATIONS, 0).size());
-    EXPECT_EQ(0, off.told(RECEIVED, 1 | 1 << 16).byte(24));
+    EXPECT_EQ(1u, off.lastCommand(STATIONS, 0x10).word(12));
+    EXPECT_EQ(0u, off.lastCommand(STATIONS, 0).size());
+    EXPECT_EQ(0, off.lastCommand(RECEIVED, 1 | 1 << 16).byte(24));
     EXPECT_EQ(0u, off.qchip.peek(0x21000) >> 23 & 1);
 }
 
-TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
+TEST(AirtimeFairness, OpenStopsCommandsIfFirmwareDoesNotRespond)
 {
-    SharedAir house;
+    AirtimeTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     house.close("vn0");
     const u64 before = house.qchip.now();
@@ -79,32 +79,32 @@ TEST(VowStart, ADeafFirmwareIsNotAskedFourHundredTimes)
     EXPECT_LT(house.qchip.now() - before, 20'000'000u);
 }
 
-TEST(VowStations, GetTheShareOfTheirLevelAndGroup)
+TEST(AirtimeFairness, StationGetsQuantumOfItsWatfLevel)
 {
-    SharedAir house("VOW_WATF_Enable=1\nVOW_WATF_Q_LV2=40\n");
+    AirtimeTestbed house("VOW_WATF_Enable=1\nVOW_WATF_Q_LV2=40\n");
     Station &phone = house.station("phone"), &tablet = house.station("tablet");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=2-" + air::name(phone.address())));
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(0x2A80u, house.told(STATIONS, 0).word(12)) << "quantum 2 for each category";
+    EXPECT_EQ(0x2A80u, house.lastCommand(STATIONS, 0).word(12)) << "quantum 2 for each category";
     ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(0u, house.told(STATIONS, 0).word(12));
+    EXPECT_EQ(0u, house.lastCommand(STATIONS, 0).word(12));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=1-" + air::name(tablet.address())));
     tablet.vanish();
     ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(0x1540u, house.told(STATIONS, 0).word(12)) << "listed meanwhile";
+    EXPECT_EQ(0x1540u, house.lastCommand(STATIONS, 0).word(12)) << "listed meanwhile";
 
     EXPECT_EQ(0, house.set("vn0", "vow_watf_q=2-50"));
-    EXPECT_EQ(50u, house.told(STATIONS, 0x22).word(12));
+    EXPECT_EQ(50u, house.lastCommand(STATIONS, 0x22).word(12));
     EXPECT_EQ(0, house.set("vn0", "Channel=11")); // lists outlive a change of channel
-    EXPECT_EQ(2u, house.shows("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(2u, house.countPrintedLines("vow_watf_info", "Entry 0: "));
     EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
-    EXPECT_EQ(1u, house.shows("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(1u, house.countPrintedLines("vow_watf_info", "Entry 0: "));
 }
 
-TEST(VowCommands, ReachTheFirmwareOrFail)
+TEST(AirtimeFairness, CommandsAreSentToFirmwareOrFail)
 {
-    SharedAir house;
+    AirtimeTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     const struct {
         const char *text;
@@ -121,7 +121,7 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
     };
     for (const auto &c : taken) {
         EXPECT_EQ(0, house.set("vn0", c.text)) << c.text;
-        EXPECT_EQ(c.value, house.told(c.ext, c.about).word(c.offset)) << c.text;
+        EXPECT_EQ(c.value, house.lastCommand(c.ext, c.about).word(c.offset)) << c.text;
     }
     for (const char *text :
          {"vow_min_rate=16-20", "vow_min_rate=3", "vow_min_rate=-1-20", "vow_min_rate=1--20", "vow_sta_group=128-0",
@@ -130,15 +130,15 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
 
     house.qchip.firmware->treat(FEATURES, {.times = 1, .mute = true});
     EXPECT_NE(0, house.set("vn0", "vow_refill_en=0"));
-    EXPECT_EQ(1u, house.shows("vow_info", "en_bw_refill: 1"));
+    EXPECT_EQ(1u, house.countPrintedLines("vow_info", "en_bw_refill: 1"));
     house.qchip.firmware->treat(GROUPS, {.times = 1, .status = 1});
     EXPECT_NE(0, house.set("vn0", "vow_min_rate=2-200")); // shown below
     EXPECT_EQ(0, house.set("vn0", "vow_sta_frr_quantum=4"));
 
     house.qchip.poke(0x215B4, 77);
     house.qchip.poke(0x215B8, 88);
-    EXPECT_EQ(1u, house.shows("vow_rx_time", "nonwifi 77/77, obss 88/88."));
-    EXPECT_EQ(1u, house.shows("vow_bss_conf=2", "Rate token --> 120 Byte(960)/400 Byte(3200)"));
+    EXPECT_EQ(1u, house.countPrintedLines("vow_rx_time", "nonwifi 77/77, obss 88/88."));
+    EXPECT_EQ(1u, house.countPrintedLines("vow_bss_conf=2", "Rate token --> 120 Byte(960)/400 Byte(3200)"));
     for (const char *text : {"vow_info", "vow_all_sta_conf", "vow_all_bss_conf", "vow_dump_vow", "vow_dump_sta",
                              "vow_dump_bss", "vow_show_sta_dtoken=5", "vow_help"})
         EXPECT_EQ(0, house.show("vn0", text)) << text;
@@ -146,9 +146,9 @@ TEST(VowCommands, ReachTheFirmwareOrFail)
     EXPECT_NE(0, house.show("vn0", "vow_bss_conf"));
 }
 
-TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
+TEST(AirtimeFairness, OidSetsOnlyGroupsInPayload)
 {
-    SharedAir house;
+    AirtimeTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     u8 *user = house.kernel.userMap(4096, 4096, 4096);
     const auto ask = [&](u16 code, const std::vector<u8> &payload) {
@@ -162,11 +162,11 @@ TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
     EXPECT_EQ(100, groups[0].min_rate);
     EXPECT_EQ(300, groups[1].min_rate);
     EXPECT_EQ(10, groups[2].min_rate);
-    EXPECT_EQ(9600u, house.told(GROUPS, 1).word(12));
+    EXPECT_EQ(9600u, house.lastCommand(GROUPS, 1).word(12));
     EXPECT_EQ(0, ask(0x967, {1, 0, 50, 0}));
     EXPECT_EQ(50, groups[0].max_ratio);
     EXPECT_EQ(0, ask(0x963, {0}));
-    EXPECT_EQ(0u, house.told(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
+    EXPECT_EQ(0u, house.lastCommand(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
     EXPECT_EQ(-T_EINVAL, ask(0x961, {1}));
 
     std::vector<u8> too_many(2 + 2 * 17, 7);
@@ -176,9 +176,9 @@ TEST(VowCodes, SetGroupsFromTheFirstOnAsFarAsThePayloadGoes)
     house.kernel.userUnmap(user);
 }
 
-TEST(VowDisplay, ShowsWhatEachStationUsed)
+TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
 {
-    SharedAir house;
+    AirtimeTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -214,10 +214,10 @@ TEST(VowDisplay, ShowsWhatEachStationUsed)
 }
 
 // The chip's counters begin with any number, and count on while the display is off.
-TEST(VowDisplay, FirstAggregateCountsBeginAtSwitchOn)
+TEST(AirtimeDisplay, FirstAggregateCountsBeginAtSwitchOn)
 {
     constexpr u32 free_count = 0x2427C, ampdu_count = 0x24838;
-    SharedAir house;
+    AirtimeTestbed house;
     ASSERT_EQ(0, house.open("vn0"));
     for (const u32 before : {5000u, 9000u}) {
         house.qchip.poke(free_count, before);

@@ -230,7 +230,7 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     PartialScanInit(pAd);
     forget_neighbours(pAd);
     tool_defaults(pAd);
-    vow_defaults(pAd);
+    vow_set_defaults(pAd);
     pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
     pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";
     ql5290_scs_defaults(pAd);

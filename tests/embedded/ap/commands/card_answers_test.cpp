@@ -47,7 +47,7 @@ static std::string statistics(Board &card)
 
 TEST(CardAnswers, ErrorsWhereAllIsLostAndInATestWhatItCounted)
 {
-    Factory card;
+    AteTestbed card;
     card.pAd->RxWithCrc = card.pAd->Ampdu[0].Fail = 50;
     const std::string usual = statistics(card);
     for (const char *line :
