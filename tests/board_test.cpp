@@ -177,12 +177,12 @@ static VIRTUAL_INF_HOOK inf_of(NetDevice *dev)
 static int open_second(NetDevice *dev)
 {
     VIRTUAL_INF_HOOK inf = inf_of(dev);
-    return ask_core(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf);
+    return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf);
 }
 static int close_second(NetDevice *dev)
 {
     VIRTUAL_INF_HOOK inf = inf_of(dev);
-    return ask_core(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
+    return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
 }
 
 TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)

@@ -69,7 +69,7 @@ static void renew_link_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
-            may_fail(renew_bss_record(pAd, &link.wdev)); // a refused record is sent again later
+            may_fail(send_changed_bss_record(pAd, &link.wdev)); // a refused record is sent again later
 }
 
 void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
@@ -143,8 +143,8 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
     const auto send = [&] { return QlCmdBcnOffloadSet(pAd, offload); };
     const int status = req.Enable ? send() : send_twice(send); // an end is sent twice: the BSS closes next
     if (status != STATUS_OK)
-        wdev->bcn_buf.TellAgain = TRUE;
-    wdev->bcn_buf.StaysOnAir = status != STATUS_OK && !req.Enable;
+        wdev->bcn_buf.ResendPending = TRUE;
+    wdev->bcn_buf.BeaconStopRefused = status != STATUS_OK && !req.Enable;
 }
 
 // --- protection ------------------------------------------------------------------------------------------------------

@@ -56,7 +56,7 @@ static int thermal_radio_off(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
         if (!wdev || !wdev->if_up_down_state || !HcIsRadioAcq(wdev))
             continue;
         const u32 band = 1u << HcGetBandByWdev(wdev);
-        if (!(done & band) && !switch_radio_of(pAd, wdev, FALSE))
+        if (!(done & band) && !switch_band_radio(pAd, wdev, FALSE))
             LOG(LOG_HW, LOG_ERROR, "%s: the radio of wdev_idx %d stays on", __func__, wdev->wdev_idx);
         done |= band;
     }

@@ -131,7 +131,7 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     if (entry.EntryType != ENTRY_TYPE_FREE) {
         add_sent(&entry, sent, failed);
         if (fields & TX_STATISTIC_RATE)
-            count_by_mcs(&entry, reported_rate(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
+            count_by_mcs(&entry, rate_from_statistic(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
                          failed + std::exchange(entry.UnratedTxFailCount, 0));
     }
     STA_TX_COUNT &count = pAd->StaTxCount[wcid];

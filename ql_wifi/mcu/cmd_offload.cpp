@@ -25,7 +25,7 @@ void VS54xx_UpdateBcnAndTimToMcu(VSMP_ADAPTER *pAd, WDEV *wdev, u32 frame_len, u
     const u32 tim_pos = is_tim ? buf.tim_buf.TimIELocation : buf.TimIELocationInBeacon;
     if (HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), frame_len + descriptor, enable, is_tim, tim_pos + descriptor,
                            buf.CsaIELocationInBeacon + descriptor) != HWCTRL_STATUS_OK)
-        buf.TellAgain = TRUE;
+        buf.ResendPending = TRUE;
 }
 
 int QlCmdBcnOffloadSet(VSMP_ADAPTER *pAd, BCN_OFFLOAD offload)

@@ -17,7 +17,7 @@ enum : u32 { // Flags of a channel
     CHANNEL_160M_CAP = 0x100,
 };
 
-enum : u8 { SECONDARY_HERE = 0x1, HT_HERE = 0x2, LEGACY_HERE = 0x4 }; // of another BSS, that 40 MHz would disturb
+enum : u8 { OBSS_SECONDARY = 0x1, OBSS_HT = 0x2, OBSS_LEGACY = 0x4 }; // of another BSS, that 40 MHz would disturb
 
 struct CHANNEL_ENTRY {
     u16 NonOccupancy; // seconds that radar still keeps it closed

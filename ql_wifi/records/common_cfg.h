@@ -37,7 +37,7 @@ struct COMMON_CONFIG {
     u8 TxStream, RxStream;
     // As configured. A BSS with a narrower channel sends them at its own width.
     TX_RATE_WORD McastTransmit2G, McastTransmit5G;
-    u8 McastTyped2G, McastTyped5G; // 1: set by a command, and used for broadcasts, too
+    u8 McastByCommand2G, McastByCommand5G; // 1: set by a command, and used for broadcasts, too
     u32 TxPowerPercentage[HDEV_BAND_NUM];
     u32 TxPowerConfigured[HDEV_BAND_NUM]; // as configured: the limit of the cell only lowers TxPowerPercentage
     EDCA_SET APEdcaParm[WMM_SET_NUM];
@@ -121,14 +121,14 @@ struct CommonConfiguration {
     s8 AgcBeforeScan;               // the receiver's gain, restored after a scan
     u8 IgmpSnEnable[HDEV_BAND_NUM]; // as configured; an interface takes it over when it opens
     VSMP_TIMER Bss2040CoexistTimer;
-    u8 CoexFlags;                         // COEX_*
-    u8 BSSCoexist2040;                    // as in the 20/40 BSS Coexistence element
-    u8 bBssCoexScanning;                  // 1: a scan for BSSs that 40 MHz would disturb is running
-    u8 CoexHeardChannel, CoexHeardSide;   // primary channel, and side of the secondary one, of the last such scan
-    u32 CoexHeardAt;                      // ticks
-    u8 CoexSuffers;                       // 1: it found enough BSSs that 40 MHz would disturb
-    u8 BssCoexApCnt;                      // access points that it found
-    u8 CoexApSeen[COEX_AP_MAX][ADDR_LEN]; // their addresses
+    u8 CoexFlags;                              // COEX_*
+    u8 BSSCoexist2040;                         // as in the 20/40 BSS Coexistence element
+    u8 bBssCoexScanning;                       // 1: a scan for BSSs that 40 MHz would disturb is running
+    u8 CoexScanChannel, CoexScanSecondarySide; // primary channel, and side of the secondary one, of the last such scan
+    u32 CoexScanTime;                          // ticks
+    u8 CoexScanNeeds20MHz;                     // 1: it found enough BSSs that 40 MHz would disturb
+    u8 BssCoexApCnt;                           // access points that it found
+    u8 CoexApAddrs[COEX_AP_MAX][ADDR_LEN];     // their addresses
     u8 ForceShortGI, ForceGF, HtLinkAdapt, ShowRF; // as the commands of these names left them
     u8 MonitorAddr[ADDR_LEN];                      // "DebugMntAddr": the station that displays mark
 };

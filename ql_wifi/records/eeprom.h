@@ -49,7 +49,7 @@ struct EepromState {
     u8 e2p_cur_mode;             // the store in use. After an open from the eFuse it is E2P_BIN_MODE
     u8 e2p_source;               // E2P_SRC_*; 0: no image yet
     const char *e2p_source_name; // "EFUSE", a path, or null
-    u8 e2p_is_unread; // 1: there was no memory to read the store, which may hold another image than e2p_buffer
+    u8 e2p_load_failed; // 1: there was no memory to read the store, which may hold another image than e2p_buffer
     u8 efuse_present;
     u32 efuse_buffer_mode; // EFUSE_MODE_*
     u8 e2p_addr_width;     // bits of a word's address in the serial device: 6 or 8

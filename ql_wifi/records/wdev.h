@@ -63,10 +63,10 @@ struct BCN_BUF {
     u16 TimIELocationInBeacon;
     TIM_BUF tim_buf;
     u16 CsaIELocationInBeacon;
-    u8 CsaCount;        // count of the channel switch announcement; 0: the beacon has none
-    u8 BcnUpdateMethod; // BCN_UPDATE_*
-    u8 TellAgain;       // 1: the firmware did not take the beacon or the BSS record. Repeated in the next second
-    u8 StaysOnAir;      // 1: the firmware refused to stop the beacon, which is still sent
+    u8 CsaCount;          // count of the channel switch announcement; 0: the beacon has none
+    u8 BcnUpdateMethod;   // BCN_UPDATE_*
+    u8 ResendPending;     // 1: the firmware did not take the beacon or the BSS record. Repeated in the next second
+    u8 BeaconStopRefused; // 1: the firmware refused to stop the beacon, which is still sent
     // Gives a rebuilt beacon to the chip. Set when the buffer is made.
     void (*archUpdateBeaconToAsic)(VSMP_ADAPTER *, WDEV *, u32 frame_len, u32 update_pos, u8 is_tim);
 };
@@ -142,8 +142,8 @@ struct WDEV {
     u8 bss_ready;         // associations are accepted
     u8 bWmmCapable, EdcaIdx;
     u8 IgmpSnoopEnable;
-    u8 IgmpSnoopTyped; // IGMP_SNOOP_*: holds until the interface comes up again, instead of the profile's value
-    u8 rate_mode;      // 7 on AP-client links
+    u8 IgmpSnoopByCommand; // IGMP_SNOOP_*: holds until the interface comes up again, instead of the profile's value
+    u8 rate_mode;          // 7 on AP-client links
     u32 ForbidTx;
     u8 OmacIdx;
     u8 csa_count;

@@ -165,7 +165,7 @@ bool calibrate_all_channels(VSMP_ADAPTER *pAd, const CAL_KIND<Result> &kind, u32
             if (const bool wanted = bands > ATE_CAL_5G || bands == group.is_5g;
                 wanted && !calibrate_channel(pAd, kind, group, group.first + i))
                 return false;
-    if (!write_calibration_buffers(pAd, kind) || raise_calibration_flags(pAd, kind.flags))
+    if (!write_calibration_buffers(pAd, kind) || set_calibration_flags(pAd, kind.flags))
         return false;
     if (pAd->KtoFlashDebug)
         print_stored_calibration(pAd, kind);

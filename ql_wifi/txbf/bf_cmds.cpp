@@ -28,7 +28,7 @@ template <u32 NUM, class Run>
 int run_with_bytes(const char *text, Run run) // exactly so many
 {
     u8 bytes[NUM];
-    const char *rest = text ? read_bytes(text, bytes) : nullptr;
+    const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
     return rest && !*rest && run(bytes);
 }
 

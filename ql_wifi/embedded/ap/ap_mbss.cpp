@@ -188,7 +188,7 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     const RestartTurn turn(pAd); // the card may be starting the band anew by itself
-    pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopTyped = IGMP_SNOOP_AS_PROFILE;
+    pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopByCommand = IGMP_SNOOP_AS_PROFILE;
     start_on_running_card(pAd, idx);
 }
 
@@ -230,7 +230,7 @@ int MBSS_Close(NetDevice *net_dev)
 static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
 {
     VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
-    return ask_core(pAd, code, &inf);
+    return run_internal_ioctl(pAd, code, &inf);
 }
 
 static void take_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)

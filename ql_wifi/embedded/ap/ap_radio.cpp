@@ -153,7 +153,7 @@ static void tell_new_widths(VSMP_ADAPTER *pAd, u8 rf)
             continue;
         const BSS_INFO_ARGUMENT &told = wdev->bss_info_argument;
         if (told.State >= BSS_INFO_STATE_ACTIVE && told.Radio.Width != wlan_operate_get_bw(wdev))
-            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
+            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
     }
 }
 

@@ -37,7 +37,7 @@ void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
     ApEndSurvey(pAd, wdev);
     if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
         return;
-    tune_back(pAd, HcGetBandByWdev(wdev));
+    return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     msleep(time_to_send_ms);
 }
 

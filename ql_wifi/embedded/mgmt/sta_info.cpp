@@ -45,7 +45,7 @@ struct LastRates {
         if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
             return entry.HTPhyMode;
         deaf = deaf || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
-        return deaf ? TX_RATE_WORD(entry.HTPhyMode) : reported_rate(reply.last_rate);
+        return deaf ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
     }
 };
 

@@ -52,7 +52,7 @@ void vsmp_read_pmf_parameters_from_file(VSMP_ADAPTER *pAd, char *value, const ch
             continue;
         const VALUE_LIST values = split_values(value);
         for (u32 i = 0; i < std::min(values.num, num); i++) {
-            const RequestFor bss(pAd, i ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN, i);
+            const ScopedRequestTarget bss(pAd, i ? IOCTL_IF_TYPE_MBSS : IOCTL_IF_TYPE_MAIN, i);
             key.handler(pAd, skip_blanks(values.at[i]));
         }
     }

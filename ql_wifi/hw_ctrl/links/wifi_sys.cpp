@@ -31,7 +31,7 @@ static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
 {
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
-    const u8 typed = wdev->IgmpSnoopTyped;
+    const u8 typed = wdev->IgmpSnoopByCommand;
     wdev->IgmpSnoopEnable = typed ? typed == IGMP_SNOOP_ON : pAd->IgmpSnEnable[HcGetBandByWdev(wdev)];
     if (CmdMcastCloneEnable(pAd, open && wdev->IgmpSnoopEnable == 1, wdev->OmacIdx) != STATUS_OK)
         wdev->IgmpSnoopEnable = FALSE; // all stations get the group frames then, not only the members

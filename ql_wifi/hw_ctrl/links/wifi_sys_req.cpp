@@ -199,7 +199,7 @@ static void send_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     entry.RateRefused = TRUE;
     if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && entry.wdev)
-        entry.wdev->bcn_buf.TellAgain = TRUE;
+        entry.wdev->bcn_buf.ResendPending = TRUE;
 }
 
 static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)

@@ -299,7 +299,7 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
     radio->Channel2 = central_channel2;
     each_wdev(band, [central_channel](WDEV *wdev) {
         const bool is_told = wdev->bss_info_argument.State == BSS_INFO_STATE_ACTIVE_ACKED; // of the old centre
-        wdev->bcn_buf.TellAgain |= is_told && wdev->CentralChannel != central_channel;
+        wdev->bcn_buf.ResendPending |= is_told && wdev->CentralChannel != central_channel;
         wdev->CentralChannel = central_channel;
     });
     return mode_fits_channel(radio->PhyMode, central_channel) ? 0 : -1;

@@ -68,13 +68,13 @@ static int ask_ap(REQUEST &r, u32 code, void *data, uptr extra = 0)
 static int get_name(REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "IOCTL::SIOCGIWNAME\n");
-    return ask_core(r.pAd, CMD_VSPRIV_IOCTL_SIOCGIWNAME, r.user.name);
+    return run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_SIOCGIWNAME, r.user.name);
 }
 
 static int get_frequency(REQUEST &r)
 {
     u32 channel = 0;
-    ask_core(r.pAd, CMD_VSPRIV_IOCTL_CHANNEL_GET, &channel, r.index);
+    run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_CHANNEL_GET, &channel, r.index);
     r.user.freq = {};
     r.user.freq.m = s32(channel);
     return 0;
@@ -135,7 +135,7 @@ static int get_ssid(REQUEST &r)
 static int get_rate(REQUEST &r)
 {
     MAX_RATE_REQ rate = {.priv_flags = r.priv_flags, .rate = 0};
-    const int status = ask_core(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
+    const int status = run_internal_ioctl(r.pAd, CMD_VSPRIV_IOCTL_MAX_RATE_GET, &rate);
     constexpr u32 most = 2147483647; // that the record can tell
     r.user.bitrate = {};
     r.user.bitrate.value = s32(std::min(rate.rate, most));

@@ -233,14 +233,14 @@ NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *pAd, NET_DEV_HOOK *hook)
 {
     u32 priv_flags = 0, op_mode = 0;
     NetDevice *net_dev = nullptr;
-    ask_core(pAd, CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET, &priv_flags);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_INF_MAIN_CREATE, &net_dev);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_INF_MAIN_ID_GET, &priv_flags);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_INF_MAIN_CREATE, &net_dev);
     if (!net_dev) {
         LOG(LOG_OS, LOG_ERROR, "%s(): main physical net device creation failed!", __func__);
         return nullptr;
     }
 
-    ask_core(pAd, CMD_VSPRIV_IOCTL_OPMODE_GET, &op_mode);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_OPMODE_GET, &op_mode);
     os_zero_mem(hook, sizeof *hook);
     hook->open = MainVirtualIF_open;
     hook->stop = MainVirtualIF_close;
@@ -252,7 +252,7 @@ NetDevice *VsmpPhyNetDevInit(VSMP_ADAPTER *pAd, NET_DEV_HOOK *hook)
 
     // The core frees a device that it can't bind. The adapter then has no main device.
     VsmpOsSetNetDevPriv(net_dev, pAd);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_NETDEV_SET, net_dev);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_NETDEV_SET, net_dev);
     return pAd->net_dev;
 }
 
@@ -276,7 +276,7 @@ static VIRTUAL_INF_HOOK virtual_inf(NetDevice *net_dev)
 static int give_up_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
 {
     VSMPInfClose(pAd);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
     return -1;
 }
 
@@ -289,7 +289,7 @@ int MainVirtualIF_open(NetDevice *net_dev)
     const FwOpenWatch watch(pAd);
     VIRTUAL_INF_HOOK inf = virtual_inf(net_dev);
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MAIN_OPEN, 0, nullptr, 0);
-    if (ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf) != 0) {
+    if (run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf) != 0) {
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
@@ -316,7 +316,7 @@ int MainVirtualIF_close(NetDevice *net_dev)
     kern::queue_stop(net_dev);
     VSMPInfClose(pAd);
     VIRTUAL_INF_HOOK inf = virtual_inf(net_dev);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
     kern::module_put();
     return 0;
 }
@@ -365,7 +365,7 @@ kern::NetStats *VS54xx_get_ether_stats(NetDevice *net_dev)
 
     INF_STATS_REQ req = {};
     req.net_dev = net_dev;
-    ask_core(pAd, CMD_VSPRIV_IOCTL_INF_STATS_GET, &req);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_INF_STATS_GET, &req);
     *pAd->stats = {
         .rx_packets = req.rx_packets,
         .tx_packets = req.tx_packets,
@@ -389,7 +389,7 @@ iw_statistics *vs54xx_get_wireless_stats(NetDevice *net_dev)
     WIRELESS_STATS_REQ req = {};
     req.priv_flags = VsmpDevPrivFlagsGet(net_dev);
     req.dev_addr = net_dev->dev_addr;
-    if (!pAd || ask_core(pAd, CMD_VSPRIV_IOCTL_WIRELESS_STATS_GET, &req) != 0)
+    if (!pAd || run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_WIRELESS_STATS_GET, &req) != 0)
         return nullptr;
 
     constexpr u8 updated_in_dbm = IW_QUAL_QUAL_UPDATED | IW_QUAL_DBM;

@@ -111,8 +111,8 @@ static bool recognise_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
                          .subvendor_offset = PCI_CONFIG_SUBVENDOR,
                          .subsystem_offset = PCI_CONFIG_SUBSYSTEM,
                          .result = 0};
-    ask_core(pAd, CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS, nullptr, reinterpret_cast<uptr>(csr));
-    ask_core(pAd, CMD_VSPRIV_IOCTL_PCIE_INIT, &req);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_CSR_BASE_ADDRESS, nullptr, reinterpret_cast<uptr>(csr));
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_PCIE_INIT, &req);
     return req.result == 1;
 }
 
@@ -129,8 +129,8 @@ static int create_main_device(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
     pci_dev->driver_data = net_dev;
 
     u32 op_mode = 0;
-    ask_core(pAd, CMD_VSPRIV_IOCTL_PROBE_HOOK);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_OPMODE_GET, &op_mode);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_PROBE_HOOK);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_OPMODE_GET, &op_mode);
     if (VsmpOSNetDevAttach(u8(op_mode), net_dev, &hook) == STATUS_OK)
         return 0;
 
@@ -246,12 +246,12 @@ int VsmpOSIRQRequest(NetDevice *net_dev)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     u32 inf_type = 0;
-    ask_core(pAd, CMD_VSPRIV_IOCTL_INF_TYPE_GET, &inf_type);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_INF_TYPE_GET, &inf_type);
     if (!has_pci_line(inf_type))
         return 0;
 
     PciDev *pci_dev = nullptr;
-    ask_core(pAd, CMD_VSPRIV_IOCTL_PCI_DEV_GET, &pci_dev);
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_PCI_DEV_GET, &pci_dev);
     const int rv = kern::request_irq(pci_dev->irq, vs5460_interrupt, true, VsmpOsGetNetDevName(net_dev), net_dev);
     if (rv)
         LOG(LOG_OS, LOG_ERROR, "VS5460: request_irq  ERROR(%d)", rv);

@@ -13,7 +13,7 @@ inline bool is_missing(const char *text) { return !text || !*text; }
 // "0a:1b:..." with exactly so many bytes.
 inline bool parse_hex_bytes(const char *text, std::span<u8> bytes)
 {
-    const char *rest = text ? read_bytes(text, bytes) : nullptr;
+    const char *rest = text ? parse_colon_bytes(text, bytes) : nullptr;
     return rest && !*rest;
 }
 // "00a:1bc:..." with three digits each, and exactly so many.

@@ -90,7 +90,7 @@ TEST(Meanwhile, ANetworkOpensBesideARestartOfItsBand)
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
     const auto restart = [&](u64 us) {
         constexpr u8 where_it_is = 0;
-        ASSERT_EQ(0, queue_channel(house.pAd, &house.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
+        ASSERT_EQ(0, queue_channel_switch(house.pAd, &house.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
         house.kernel.run(us);
     };
     for (u64 us = 0; us < 8000; us += 1000) {

@@ -353,7 +353,7 @@ static void move_to_choice(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     const WDEV *wdev = asking_wdev(pAd);
-    if (ctrl.NextChannel && wdev && queue_channel(pAd, wdev, ctrl.NextChannel) != 0) {
+    if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != 0) {
         LOG(LOG_SEC, LOG_ERROR, "%s : Fail to set channel !! \n", __func__);
         return; // again in the next second
     }

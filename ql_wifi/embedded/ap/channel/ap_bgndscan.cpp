@@ -202,7 +202,7 @@ static void BackgroundSwitchChannelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     state_of(pAd) = BGND_SCAN_STATE_SWITCH_CHANNEL;
     LOG(LOG_ANY, LOG_OFF, "Switch to channel to %d \n", pAd->BgndScanCtrl.BestChannel);
-    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel);
+    queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.BestChannel);
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
 }
 

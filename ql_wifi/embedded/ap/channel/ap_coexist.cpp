@@ -65,11 +65,11 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
         const CHANNEL_ENTRY &entry = pAd->ChannelList[i];
         LOG(LOG_SEC, LOG_TRACE, "Channel[Idx=%d, Ch=%d].bEffectedChannel=0x%x!\n", i, entry.Channel,
             entry.bEffectedChannel);
-        if (entry.bEffectedChannel & (HT_HERE | LEGACY_HERE) && i != p) {
+        if (entry.bEffectedChannel & (OBSS_HT | OBSS_LEGACY) && i != p) {
             LOG(LOG_SEC, LOG_TRACE, "needFallBack=TRUE due to OP/OT!\n");
             suffer = true;
         }
-        if (entry.bEffectedChannel & SECONDARY_HERE && i != range.secondary) {
+        if (entry.bEffectedChannel & OBSS_SECONDARY && i != range.secondary) {
             LOG(LOG_SEC, LOG_TRACE, "needFallBack=TRUE due to OS!\n");
             suffer = true;
         }
@@ -79,8 +79,8 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
 
 bool has_listened(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
 {
-    return pAd->CoexHeardChannel == channel && pAd->CoexHeardSide == side &&
-           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexHeardAt < FRESH;
+    return pAd->CoexScanChannel == channel && pAd->CoexScanSecondarySide == side &&
+           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexScanTime < FRESH;
 }
 
 void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -137,12 +137,13 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
     const Range range = range_around(p, n, side == EXT_CHA_ABOVE);
     if (!has_listened(pAd, channel, side)) {
         look_around(pAd, range);
-        pAd->CoexSuffers = others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
-        pAd->CoexHeardChannel = channel;
-        pAd->CoexHeardSide = side;
-        pAd->CoexHeardAt = VSMP_GetCurrentSystemTime(nullptr);
+        pAd->CoexScanNeeds20MHz =
+            others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
+        pAd->CoexScanChannel = channel;
+        pAd->CoexScanSecondarySide = side;
+        pAd->CoexScanTime = VSMP_GetCurrentSystemTime(nullptr);
     }
-    if (pAd->CoexSuffers)
+    if (pAd->CoexScanNeeds20MHz)
         fall_back(pAd, wdev);
 }
 

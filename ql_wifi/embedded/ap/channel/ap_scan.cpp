@@ -72,7 +72,7 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     // One survey at a time, not during a factory test, and only with a radio that is on.
     if (pAd->ApScanRunning || ate_running(pAd) || IsHcRadioCurStatOffByWdev(wdev))
         return FALSE;
-    if (!choose_channel && others_scan_by_parts(pAd, wdev))
+    if (!choose_channel && is_other_partial_scan_running(pAd, wdev))
         return FALSE;
     SCAN_REQ request;
     os_zero_mem(&request, sizeof request);

@@ -63,7 +63,7 @@ static void end_listening(VSMP_ADAPTER *pAd, const char *who)
 
 static void move_to_checked(VSMP_ADAPTER *pAd)
 {
-    queue_channel(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
+    queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
 
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
@@ -186,7 +186,7 @@ void judge_start(VSMP_ADAPTER *pAd)
     if (!other)
         return;
     HcUpdateChannel(pAd, other);
-    remember_channel(pAd, other);
+    store_band_channel(pAd, other);
     LOG(LOG_SEC, LOG_TRACE, "[%s][Dfs]New Mbss/CurCh=%d/%d \n", "ZeroWaitUpdateForMbss", channel, other);
 }
 

@@ -80,7 +80,7 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
     // A partial scan would never end on an interface that is closed, or whose radio is off.
     if (wanted && (others_scan || IsHcRadioCurStatOffByWdev(wdev)))
         return FALSE;
-    if (others_scan_by_parts(pAd, wdev)) // another interface's partial scan goes on
+    if (is_other_partial_scan_running(pAd, wdev)) // another interface's partial scan goes on
         return !wanted;
     partial.bScanning = wanted;
     if (wanted)
@@ -92,8 +92,8 @@ static int Set_PartialScan_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_OBSSScanParam_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     char none[1] = {};
-    take_obss_params(&pAd->CommonCfg, split_values(value ? value : none, "-"),
-                     "Wrong OBSSScanParamtetrs format in ioctl cmd!!!!! Use default value\n");
+    set_obss_scan_params(&pAd->CommonCfg, split_values(value ? value : none, "-"),
+                         "Wrong OBSSScanParamtetrs format in ioctl cmd!!!!! Use default value\n");
     return TRUE;
 }
 
@@ -106,7 +106,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     end_announced_move(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     const u8 old_fallback = pAd->CoexFallbackTo20, old_requests = pAd->BSSCoexist2040;
-    pAd->CoexHeardChannel = 0;
+    pAd->CoexScanChannel = 0;
     APOverlappingBSSScan(pAd, wdev);
     SetCommonHtVht(pAd, wdev);
     if (wmode_2_rfic(wdev->PhyMode) & RF_CAP_2G && HcIsRfRun(pAd, RF_CAP_2G)) // 5 GHz could widen without a radar check

@@ -88,7 +88,7 @@ static int Set_ApCli_Bssid_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     u8 b[ADDR_LEN] = {};
     if (std::strlen(text) == text_len) {
-        const char *rest = read_bytes(text, b);
+        const char *rest = parse_colon_bytes(text, b);
         if (!rest || *rest)
             return FALSE;
     }
@@ -185,7 +185,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
     APCLI_ENTRY &link = *link_of_request(pAd);
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     const s32 kind = number(text);
-    if (ScanRunning(pAd) || (kind != OFF && others_scan_by_parts(pAd, &link.wdev))) {
+    if (ScanRunning(pAd) || (kind != OFF && is_other_partial_scan_running(pAd, &link.wdev))) {
         LOG(LOG_CLIENT, LOG_ERROR, "Set_ApCli_AutoConnect_Proc() is still running\n");
         return FALSE;
     }

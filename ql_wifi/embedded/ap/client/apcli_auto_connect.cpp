@@ -37,7 +37,7 @@ CANDIDATE candidate_of(const BSS_ENTRY &bss)
 
 static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_ENTRY &bss)
 {
-    if (!has_channel(pAd, &link.wdev, bss.Channel))
+    if (!may_use_channel(pAd, &link.wdev, bss.Channel))
         return false;
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
     if (!is_named && (!is_zero_addr(link.WantedBssid) || is_of_this_house(bss.Bssid)))
@@ -91,7 +91,7 @@ static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
-    if (queue_channel(pAd, &link.wdev, next.Channel) != 0)
+    if (queue_channel_switch(pAd, &link.wdev, next.Channel) != 0)
         LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
 }
 
@@ -197,7 +197,7 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     // The channel in use when the request is served: the owner may type another one before.
     constexpr u8 where_it_is = 0;
     if (widens) // the wider channel may have to be checked for radar first
-        queue_channel(pAd, &link.wdev, where_it_is);
+        queue_channel_switch(pAd, &link.wdev, where_it_is);
 }
 
 static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)

@@ -182,7 +182,7 @@ void take_rates(const Joined &j)
     u8 rates[12], highest = 0;
     MAC_TABLE_ENTRY *root = j.root;
     root->RateLen = SupportRate(j.aux->SupRate, j.aux->SupRateLen, j.aux->ExtRate, j.aux->ExtRateLen, rates, &highest);
-    root->MaxSupportedRate = std::min(rate_index_of(highest), j.wdev->MaxTxRate);
+    root->MaxSupportedRate = std::min(rate_index_of_500kbps(highest), j.wdev->MaxTxRate);
     MacTableSetEntryPhyCfg(j.pAd, root);
     root->CapabilityInfo = j.aux->CapabilityInfo;
     MacTableSetEntryVnCap(j.pAd, root, &j.aux->VendorCap);
@@ -209,7 +209,7 @@ void take_ht(const Joined &j)
     ht_mode_adjust(j.pAd, root, {}, &cap, &j.wdev->DesiredHtPhy);
     root->MaxHTPhyMode.MCS = get_ht_max_mcs(j.pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     os_move_mem(root->HtMcsSet, j.aux->PeerMcsSet, sizeof root->HtMcsSet);
-    const u8 wanted = usable_mcs(j.pAd, j.wdev, root).mcs;
+    const u8 wanted = usable_fixed_mcs(j.pAd, j.wdev, root).mcs;
     if (wanted != MCS_AUTO) {
         LOG(LOG_CLIENT, LOG_TRACE, "IF-apcli%d : Desired MCS = %d\n", j.who.link->ifIndex, wanted);
         root->MaxHTPhyMode.MCS = wanted & 0x3F;
@@ -270,7 +270,7 @@ void tell_chip(const Joined &j)
         disconnect_if_refused(j,
                               VSMP_STA_ENTRY_ADD(pAd, j.wdev->bss_info_argument.BcMcWlanIdx, j.aux->Bssid, TRUE, TRUE));
     disconnect_if_refused(j, VSMP_STA_ENTRY_ADD(pAd, root->wcid, root->Addr, FALSE, FALSE));
-    take_fixed_rate(pAd, root);
+    apply_fixed_rate(pAd, root);
     RAInit(pAd, root);
     if (HcIsBfCapSupport(j.wdev))
         may_fail(HW_APCLI_BF_CAP_CONFIG(pAd, root)); // the link works without beamforming, too

@@ -162,7 +162,7 @@ void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_I
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon that leaks over from another channel does not count: the access point has moved there.
-            if (list.Channel == channel_in_use(pAd, link.wdev.channel))
+            if (list.Channel == channel_on_air(pAd, link.wdev.channel))
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
             heed_width(pAd, link, root, list);
             heed_power_limit(pAd, link, list.AironetCellPowerLimit);

@@ -31,7 +31,7 @@ static APCLI_ENTRY &link_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 static bool may_follow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
 {
     return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of(pAd, wdev).CsaChannel &&
-           has_channel(pAd, wdev, to);
+           may_use_channel(pAd, wdev, to);
 }
 
 static void note_move(ROOT_MOVE &move, u8 from, u8 to)
@@ -47,11 +47,11 @@ void follow_root(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
     if (!may_follow(pAd, wdev, to))
         return;
     LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
-    if (queue_channel(pAd, wdev, to) != 0)
+    if (queue_channel_switch(pAd, wdev, to) != 0)
         return;
     APCLI_ENTRY &link = link_of(pAd, wdev);
     link.CsaChannel = to;
-    note_move(link.Move, channel_in_use(pAd, wdev->channel), to);
+    note_move(link.Move, channel_on_air(pAd, wdev->channel), to);
 }
 
 void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
@@ -114,7 +114,7 @@ void watch_move_of(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     if (is_there && !link.bValid) {
         LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
-        if (queue_channel(pAd, &link.wdev, move.From) != 0) // no memory, or the card stops: again after 2 s
+        if (queue_channel_switch(pAd, &link.wdev, move.From) != 0) // no memory, or the card stops: again after 2 s
             return;
     }
     move.To = 0;

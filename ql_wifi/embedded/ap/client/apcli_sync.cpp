@@ -256,7 +256,7 @@ const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem
     s32 index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
     if (index == BSS_NOT_FOUND) {
         LOG(LOG_CLIENT, LOG_ERROR, "ERROR: Driver ScanTable Full In Apcli ProbeRsp Join\n");
-        BssTableForgetOldest(&pAd->ScanTab);
+        BssTableDeleteOldest(&pAd->ScanTab);
         index = BssTableSetEntry(pAd, &pAd->ScanTab, &list, rssi, elements);
     }
     if (index == BSS_NOT_FOUND)
@@ -411,7 +411,7 @@ bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
         return false;
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", entry.Channel);
-    queue_channel(pAd, &link.wdev, entry.Channel); // queued: the band stops for it, and needs this task
+    queue_channel_switch(pAd, &link.wdev, entry.Channel); // queued: the band stops for it, and needs this task
     return true;
 }
 

@@ -58,10 +58,10 @@ static int set_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 
         return FALSE;
     const Period before = std::exchange(period, Period(wanted));
     pAd->ApCfg.DtimCount = 0; // what is left of a longer period says nothing in this one
-    if (follow_up(pAd, nullptr, THEN_BSS_RECORDS | THEN_ALL_BEACONS))
+    if (apply_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS))
         return TRUE;
     period = before;
-    follow_up(pAd, nullptr, THEN_BSS_RECORDS | THEN_ALL_BEACONS); // for the BSSs that had got the new one
+    apply_changes(pAd, nullptr, UPDATE_BSS_INFO | UPDATE_ALL_BEACONS); // for the BSSs that had got the new one
     return FALSE;
 }
 
@@ -96,7 +96,7 @@ static int Set_BasicRate_Proc(VSMP_ADAPTER *pAd, char *value)
         MlmeUpdateTxRates(pAd, FALSE, wdev->func_idx);
         MlmeUpdateHtTxRates(pAd, wdev->func_idx); // where it has some
     }
-    follow_up(pAd, nullptr, THEN_ALL_BEACONS);
+    apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     LOG(LOG_CFG, LOG_TRACE, "Set_BasicRate_Proc::(BasicRateBitmap=0x%08lx)\n", rates);
     return TRUE;
 }
@@ -108,7 +108,7 @@ static int Set_AP_WmmCapable_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!bss || capable > 1)
         return FALSE;
     bss->wdev.bWmmCapable = bss->bWmmCapableSaved = capable;
-    follow_up(pAd, &bss->wdev, THEN_HT_VHT);
+    apply_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
     LOG(LOG_CFG, LOG_TRACE, "IF(vn%d) Set_WmmCapable_Proc::(bWmmCapable=%d)\n", bss->wdev.func_idx, capable);
     return TRUE;
 }
@@ -204,7 +204,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                          .mask = 0xFF,
                          .most = 1,
                          .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
-                         .then = THEN_BEACON}>,
+                         .then = UPDATE_BEACON}>,
      CMD_FOR_BSS},
     {"DtimPeriod", Set_DtimPeriod_Proc, CMD_FOR_BSS},
     {"BeaconPeriod", Set_BeaconPeriod_Proc, CMD_FOR_BSS},
@@ -237,7 +237,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
      CMD_FOR_BSS},
     {"WmmCapable", Set_AP_WmmCapable_Proc, CMD_FOR_BSS},
     {"UAPSDCapable",
-     set_value<VALUE_ROW{.field = &MBSS_ENTRY::UapsdCapable, .most = 1, .otherwise = 1, .then = THEN_BEACON}>,
+     set_value<VALUE_ROW{.field = &MBSS_ENTRY::UapsdCapable, .most = 1, .otherwise = 1, .then = UPDATE_BEACON}>,
      CMD_FOR_BSS},
     {"trigger_tim", set_tim_update_proc},
     {"TimEnable", Set_AP_TimEnable_Proc, CMD_FOR_BSS},

@@ -35,7 +35,8 @@ static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
     int taken = TRUE;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
         WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
-        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) || renew_bss_record(pAd, &wdev) == STATUS_OK)
+        if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) ||
+            send_changed_bss_record(pAd, &wdev) == STATUS_OK)
             continue;
         say("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;
@@ -49,7 +50,7 @@ static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const bool is_5g = is_5g_channel(issuer.channel);
     TX_RATE_WORD &wanted = is_5g ? cfg.McastTransmit5G : cfg.McastTransmit2G;
-    u8 &typed = is_5g ? cfg.McastTyped5G : cfg.McastTyped2G;
+    u8 &typed = is_5g ? cfg.McastByCommand5G : cfg.McastByCommand2G;
     const TX_RATE_WORD before = std::exchange(wanted, rate);
     const u8 typed_before = std::exchange(typed, u8(TRUE));
     if (apply(pAd, issuer))
@@ -69,7 +70,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
     const bool is_5g = is_5g_channel(wdev.channel);
     const u8 vht_bw = pAd->CommonCfg.vht_bw;
     const s32 mode = os_str_tol(value, nullptr, 10);
-    TX_RATE_WORD rate = group_rate(pAd, &wdev);
+    TX_RATE_WORD rate = configured_group_rate(pAd, &wdev);
     rate.BW = BW_20;
     switch (mode) {
     case MCAST_DISABLE:
@@ -116,7 +117,7 @@ static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
     if (!bss)
         return FALSE;
     const u8 mcs = u8(os_str_tol(value, nullptr, 10));
-    TX_RATE_WORD rate = group_rate(pAd, &bss->wdev);
+    TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     if (mcs >= 16)
         say("Mcs must be in range of 0 to 15\n");
     else if (rate.MODE == MODE_CCK && !cck_has(mcs))
@@ -137,7 +138,7 @@ static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
     const MBSS_ENTRY *bss = target(pAd);
     if (!bss)
         return FALSE;
-    const TX_RATE_WORD rate = group_rate(pAd, &bss->wdev);
+    const TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     say("Mcast PhyMode = %d\n", u32(rate.MODE));
     say("Mcast Mcs = %d\n", u32(rate.MCS));
     say("Mcast BW = %d\n", u32(rate.BW));

@@ -193,7 +193,7 @@ TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool 
     const bool knows =
         answers && ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
         reply.last_rate[streams];
-    return knows ? reported_rate(reply.last_rate) : rate_word(u16(entry.LastTxRate));
+    return knows ? rate_from_statistic(reply.last_rate) : rate_word(u16(entry.LastTxRate));
 }
 
 void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
@@ -337,7 +337,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         add_image(pAd, text);
         return text.send(req);
     }
-    if (const int status = take_text(req, command))
+    if (const int status = copy_request_text(req, command))
         return status;
 
     char *tokens[sizeof command / 2];

@@ -206,7 +206,7 @@ void leave_closed_channel(VSMP_ADAPTER *pAd)
         return;
     const u8 other = get_channel_by_reference(pAd, 1);
     HcUpdateChannel(pAd, other);
-    remember_channel(pAd, other);
+    store_band_channel(pAd, other);
     N_ChannelCheck(pAd, HcGetPhyModeByRf(pAd, RF_CAP_5G), other);
 }
 

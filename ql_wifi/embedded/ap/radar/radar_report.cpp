@@ -47,7 +47,7 @@ static void take_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
-    remember_channel(pAd, channel);
+    store_band_channel(pAd, channel);
 }
 
 static void announce_move(VSMP_ADAPTER *pAd, u8 channel)
@@ -92,7 +92,7 @@ static void end_survey(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the
 static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const u8 old_channel = channel_in_use(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
+    const u8 old_channel = channel_on_air(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
     const u8 phy_mode = HcGetPhyModeByRf(pAd, is_5g_channel(dfs.Band0Ch) ? RF_CAP_5G : RF_CAP_2G);
     WrapDfsSelectChannel(pAd);
     cancel_scan(pAd);

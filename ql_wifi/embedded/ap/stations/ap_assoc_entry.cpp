@@ -155,7 +155,7 @@ static void take_ht(Joining &j)
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
-    const u8 wanted = usable_mcs(pAd, j.wdev, pEntry).mcs;
+    const u8 wanted = usable_fixed_mcs(pAd, j.wdev, pEntry).mcs;
     if (wanted != MCS_AUTO) {
         LOG(LOG_SEC, LOG_TRACE, "@@@ IF-vn%d DesiredTransmitSetting.field.MCS = %d\n", j.wdev->func_idx, wanted);
         pEntry->MaxHTPhyMode.MCS = wanted & 0x3F;
@@ -206,7 +206,7 @@ static void choose_tx_rate(Joining &j)
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
     if (j.pAd->chipCap.txbf_support && j.pAd->chipOps.TxBFInit)
         j.pAd->chipOps.TxBFInit(j.pAd, pEntry, &j.info, beamforming_of(j));
-    take_fixed_rate(j.pAd, pEntry);
+    apply_fixed_rate(j.pAd, pEntry);
 }
 
 // Clears what the station announced in its last association: it may be able to do less now, or another device had

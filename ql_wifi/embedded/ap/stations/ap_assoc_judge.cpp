@@ -67,7 +67,7 @@ u8 highest_rate(const Joining &j)
     for (u32 i = 0; i < j.info.SupportedRatesLen; i++)
         if ((j.info.SupportedRates[i] & 0x7F) > (highest & 0x7F))
             highest = j.info.SupportedRates[i];
-    return rate_index_of(highest);
+    return rate_index_of_500kbps(highest);
 }
 
 static bool rates_suffice(const Joining &j)

@@ -13,7 +13,7 @@
 
 static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
 {
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     return bss ? &bss->wdev.SecConfig : nullptr;
 }
 
@@ -34,7 +34,7 @@ static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!sec || (!by_time && !by_packets))
         return FALSE;
     sec->RekeyMethod = by_time ? REKEY_METHOD_TIME : REKEY_METHOD_PKT;
-    follow_up(pAd, wdev_of_request(pAd), THEN_REKEY_TIMER);
+    apply_changes(pAd, wdev_of_request(pAd), UPDATE_REKEY_TIMER);
     LOG(LOG_CFG, LOG_TRACE, "I/F(%s%d) GroupKey ReKeyMethod=%x\n", "vn", pAd->OS_Handle->ioctl_if, sec->RekeyMethod);
     return TRUE;
 }
@@ -163,7 +163,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                          .most = 67108862,
                          .otherwise = 3600,
                          .line = "I/F(vn%d) GroupKey ReKeyInterval=%ld seconds\n",
-                         .then = THEN_REKEY_TIMER}>,
+                         .then = UPDATE_REKEY_TIMER}>,
      CMD_FOR_BSS},
     {"RekeyMethod", Set_AP_RekeyMethod_Proc, CMD_FOR_BSS},
     {"PMKCachePeriod", Set_AP_PMKCachePeriod_Proc, CMD_FOR_BSS},

@@ -143,10 +143,10 @@ void remember_legacy(VSMP_ADAPTER *pAd, const Heard &heard)
 void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     for (u32 i = 0; i < pAd->BssCoexApCnt; i++)
-        if (os_equal_mem(pAd->CoexApSeen[i], bssid, ADDR_LEN))
+        if (os_equal_mem(pAd->CoexApAddrs[i], bssid, ADDR_LEN))
             return;
     if (pAd->BssCoexApCnt < COEX_AP_MAX)
-        os_move_mem(pAd->CoexApSeen[pAd->BssCoexApCnt++], bssid, ADDR_LEN);
+        os_move_mem(pAd->CoexApAddrs[pAd->BssCoexApCnt++], bssid, ADDR_LEN);
 }
 
 void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
@@ -161,15 +161,15 @@ void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
         return;
     const HT_OPERATION *op = ht_operation_of(list);
     if (!ht_of(list) || !op) {
-        pAd->ChannelList[at].bEffectedChannel |= LEGACY_HERE;
+        pAd->ChannelList[at].bEffectedChannel |= OBSS_LEGACY;
         count_once(pAd, list.Bssid);
         return;
     }
-    pAd->ChannelList[at].bEffectedChannel |= HT_HERE;
+    pAd->ChannelList[at].bEffectedChannel |= OBSS_HT;
     const u8 offset = op->Info1 & HT_OP_OFFSET;
     const s32 secondary = offset == EXT_CHA_BELOW ? at - 4 : offset == EXT_CHA_ABOVE ? at + 4 : -1;
     if (secondary >= 0 && secondary < pAd->ChannelListNum2G)
-        pAd->ChannelList[secondary].bEffectedChannel |= SECONDARY_HERE;
+        pAd->ChannelList[secondary].bEffectedChannel |= OBSS_SECONDARY;
     if (list.Channel != reference || offset != HcGetExtCha(pAd, reference))
         count_once(pAd, list.Bssid);
 }

@@ -77,7 +77,7 @@ int LeadTimeForBcn(VSMP_ADAPTER *pAd, WDEV *wdev)
     LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, WDEV_WITH_BCN_ABILITY\n", __func__, wdev->OmacIdx);
     if (bcn_buf_init(pAd, wdev) != STATUS_OK) {
         LOG(LOG_TX, LOG_OFF, "%s, OmacIdx = %x, bcn_buf_init fail\n", __func__, wdev->OmacIdx);
-        wdev->bcn_buf.TellAgain = TRUE;
+        wdev->bcn_buf.ResendPending = TRUE;
         return STATUS_FAIL;
     }
     wdev->bcn_buf.bBcnSntReq = TRUE;
@@ -216,7 +216,7 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 static void update_stations_to_bss_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     follow_stations(pAd, wdev);
-    may_fail(renew_bss_record(pAd, wdev)); // it is told again
+    may_fail(send_changed_bss_record(pAd, wdev)); // it is told again
 }
 
 void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
@@ -266,14 +266,14 @@ void MakeBeacon(VSMP_ADAPTER *pAd, WDEV *wdev, u8 is_periodic)
 void resend_refused_beacons(VSMP_ADAPTER *pAd, u8 band)
 {
     for (WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !wdev->bcn_buf.TellAgain || wdev->csa_count || HcGetBandByWdev(wdev) != band)
+        if (!wdev || !wdev->bcn_buf.ResendPending || wdev->csa_count || HcGetBandByWdev(wdev) != band)
             continue;
-        wdev->bcn_buf.TellAgain = FALSE;
-        if (wdev->bcn_buf.StaysOnAir && !HcIsRadioAcq(wdev)) // it has closed while the chip was away
-            wdev->bcn_buf.TellAgain |=
+        wdev->bcn_buf.ResendPending = FALSE;
+        if (wdev->bcn_buf.BeaconStopRefused && !HcIsRadioAcq(wdev)) // it has closed while the chip was away
+            wdev->bcn_buf.ResendPending |=
                 HW_SET_BCN_OFFLOAD(pAd, u8(wdev->wdev_idx), 0, FALSE, FALSE, 0, 0) != HWCTRL_STATUS_OK;
         else if (wdev->bcn_buf.BeaconPkt || wdev->wdev_type == WDEV_TYPE_APCLI) // a timer can't wait for the firmware
-            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
+            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, BCN_REASON_IE_CHANGE) != STATUS_OK;
         else if (wdev->allow_beacon && wdev->bss_info_argument.State != BSS_INFO_STATE_NONE) // it had no memory
             LeadTimeForBcn(pAd, wdev);
     }
@@ -323,7 +323,7 @@ void restore_40mhz_on_2g(VSMP_ADAPTER *pAd)
 {
     if (ate_running(pAd) || must_use_20mhz(pAd, false))
         return;
-    take_40_mhz_back(pAd);
+    restore_40_mhz(pAd);
     pAd->CoexFlags |= COEX_WIDTH_SETTLED; // their stations are told
 }
 
@@ -373,7 +373,7 @@ void UpdateBeaconHandler(VSMP_ADAPTER *pAd, WDEV *wdev, u32 reason)
         break;
     case BCN_REASON_IE_CHANGE:
         if (wdev && wdev->bcn_buf.BcnUpdateMethod == BCN_UPDATE_BY_FW)
-            wdev->bcn_buf.TellAgain |= HW_BECON_UPDATE(pAd, wdev, u8(reason)) != STATUS_OK;
+            wdev->bcn_buf.ResendPending |= HW_BECON_UPDATE(pAd, wdev, u8(reason)) != STATUS_OK;
         break;
     case BCN_REASON_RENEW_ALL:
         for (WDEV *each : pAd->wdev_list)

@@ -61,7 +61,7 @@ static bool is_served_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     const auto width = [](u8 bw) { return std::min<u8>(bw, BW_160); }; // of which 80+80 MHz side by side are one
     const bool tuned =
-        !radio.ControlChannel || (radio.ControlChannel == channel_in_use(pAd, wdev->channel) &&
+        !radio.ControlChannel || (radio.ControlChannel == channel_on_air(pAd, wdev->channel) &&
                                   width(radio.Bw) == width(HcGetBw(pAd, wdev))); // as its beacons promise
     return wdev->DevInfo.Acked && wdev->bss_info_argument.State != BSS_INFO_STATE_ACTIVE && tuned;
 }

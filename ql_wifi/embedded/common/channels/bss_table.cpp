@@ -29,7 +29,7 @@ bool all_zero(const char *text, u32 len)
     return true;
 }
 
-void clear_entry(BSS_ENTRY *entry)
+void clear_bss_entry(BSS_ENTRY *entry)
 {
     os_zero_mem(entry, sizeof *entry);
     entry->Rssi = RSSI_NOT_MEASURED;
@@ -49,7 +49,7 @@ void set_ssid(BSS_ENTRY *entry, const BCN_IE_LIST *list)
     }
 }
 
-u8 set_rates(u8 *to, const u8 *from, u8 len)
+u8 copy_rates(u8 *to, const u8 *from, u8 len)
 {
     const u8 n = len < MAX_LEN_OF_SUPPORTED_RATES ? len : MAX_LEN_OF_SUPPORTED_RATES;
     os_move_mem(to, from, n);
@@ -93,7 +93,7 @@ void set_ht_and_vht(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list
     }
 }
 
-void look_for_wps(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
+void read_wps_elements(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
 {
     entry->WpsAP = 0;
     entry->WscDPIDFromWpsAP = 0xFFFF;
@@ -106,7 +106,7 @@ void look_for_wps(VSMP_ADAPTER *pAd, BSS_ENTRY *entry)
     }
 }
 
-u32 akm_of(u8 suite_type)
+u32 akm_of_suite_type(u8 suite_type)
 {
     constexpr u32 ft_8021x = 0x100, ft_psk = 0x200;
     switch (suite_type) {
@@ -132,7 +132,7 @@ void parse_rsn(BSS_ENTRY *entry, FrameView body)
     u32 left = FrameView{body.take(2)}.get_le16(0);
     for (; left && begins(body.left, OUI_RSN) && body.has(4); left--) {
         const u8 type = body.take(4)[3];
-        entry->AKMMap |= akm_of(type);
+        entry->AKMMap |= akm_of_suite_type(type);
         if (type == 5 || type == 6)
             entry->IsSupportSHA256KeyDerivation = TRUE;
     }
@@ -161,7 +161,7 @@ void BssTableInit(BSS_TABLE *table)
 {
     table->BssNr = 0;
     for (BSS_ENTRY &entry : table->BssEntry)
-        clear_entry(&entry);
+        clear_bss_entry(&entry);
 }
 
 s32 BssTableSearch(const BSS_TABLE *table, const u8 *bssid, u8 channel)
@@ -177,7 +177,7 @@ s32 BssSsidTableSearchBySSID(VSMP_ADAPTER *pAd, const WDEV *wdev, const char *ss
     for (u32 i = 0; i < pAd->ScanTab.BssNr; i++) {
         const BSS_ENTRY &entry = pAd->ScanTab.BssEntry[i];
         if (entry.SsidLen == ssid_len && os_equal_mem(entry.Ssid, ssid, ssid_len) &&
-            has_channel(pAd, wdev, entry.Channel))
+            may_use_channel(pAd, wdev, entry.Channel))
             return s32(i);
     }
     return BSS_NOT_FOUND;
@@ -201,9 +201,9 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     entry->CapabilityInfo = list->CapabilityInfo;
     entry->Privacy = list->CapabilityInfo & CAP_PRIVACY ? 1 : 0;
     ASSERT_TEXT(list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->SupRateLen <= MAX_LEN_OF_SUPPORTED_RATES");
-    entry->SupRateLen = set_rates(entry->SupRate, list->SupRate, list->SupRateLen);
+    entry->SupRateLen = copy_rates(entry->SupRate, list->SupRate, list->SupRateLen);
     ASSERT_TEXT(list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES, "ie_list->ExtRateLen <= MAX_LEN_OF_SUPPORTED_RATES");
-    entry->ExtRateLen = set_rates(entry->ExtRate, list->ExtRate, list->ExtRateLen);
+    entry->ExtRateLen = copy_rates(entry->ExtRate, list->ExtRate, list->ExtRateLen);
     entry->NewExtChanOffset = list->NewExtChannelOffset;
     entry->Erp = list->Erp;
     entry->Channel = entry->CentralChannel = list->Channel;
@@ -219,7 +219,7 @@ void BssEntrySet(VSMP_ADAPTER *pAd, BSS_ENTRY *entry, const BCN_IE_LIST *list, s
     BssCipherParse(entry);
     entry->EdcaParm = list->EdcaParm;
     entry->QbssLoad = list->QbssLoad;
-    look_for_wps(pAd, entry);
+    read_wps_elements(pAd, entry);
 }
 
 s32 BssTableSetEntry(VSMP_ADAPTER *pAd, BSS_TABLE *table, const BCN_IE_LIST *list, s8 rssi,
@@ -247,11 +247,11 @@ void BssTableDeleteEntry(BSS_TABLE *table, const u8 *bssid, u8 channel)
         return;
     for (; at + 1 < table->BssNr; at++)
         os_move_mem(&table->BssEntry[at], &table->BssEntry[at + 1], sizeof(BSS_ENTRY));
-    clear_entry(&table->BssEntry[at]);
+    clear_bss_entry(&table->BssEntry[at]);
     table->BssNr--;
 }
 
-void BssTableForgetOldest(BSS_TABLE *table)
+void BssTableDeleteOldest(BSS_TABLE *table)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     const BSS_ENTRY *oldest = std::max_element(

@@ -15,6 +15,6 @@ void BssEntrySet(VSMP_ADAPTER *, BSS_ENTRY *, const BCN_IE_LIST *, s8 rssi, std:
 s32 BssTableSearch(const BSS_TABLE *, const u8 *bssid, u8 channel);                        // on the channel's band
 s32 BssSsidTableSearchBySSID(VSMP_ADAPTER *, const WDEV *, const char *ssid, u8 ssid_len); // on the interface's band
 void BssTableDeleteEntry(BSS_TABLE *, const u8 *bssid, u8 channel);
-void BssTableForgetOldest(BSS_TABLE *); // removes the entry that was heard longest ago
+void BssTableDeleteOldest(BSS_TABLE *); // removes the entry that was heard longest ago
 void BssTableSortByRssi(BSS_TABLE *, u8 weakest_first);
 void BssCipherParse(BSS_ENTRY *); // what its elements say of security

@@ -15,13 +15,13 @@
 
 #include <cstring>
 
-static constexpr u8 REGION_NUMBER = 0x7F; // bit 7: programmed
+static constexpr u8 REGION_NUMBER_MASK = 0x7F; // bit 7: programmed
 
 using ChannelSpan = std::span<const CHANNEL_ENTRY>;
 
 static ChannelSpan channels_of(const VSMP_ADAPTER *pAd) { return {pAd->ChannelList, pAd->ChannelListNum}; }
 
-static const CHANNEL_ENTRY *find_in(ChannelSpan list, s32 channel)
+static const CHANNEL_ENTRY *find_in_channel_list(ChannelSpan list, s32 channel)
 {
     for (const CHANNEL_ENTRY &entry : list)
         if (entry.Channel == channel)
@@ -30,7 +30,7 @@ static const CHANNEL_ENTRY *find_in(ChannelSpan list, s32 channel)
 }
 
 // --- the sides of a 40 MHz channel ----------------------------------------------------------------------------------
-static u8 fixed_side(u8 channel) // on 5 GHz the pairs are fixed
+static u8 secondary_side_on_5g(u8 channel) // on 5 GHz the pairs are fixed
 {
     constexpr u8 lower_halves[] = {36, 44, 52, 60, 100, 108, 116, 124, 132, 140, 149, 157};
     for (u8 lower : lower_halves) {
@@ -42,36 +42,39 @@ static u8 fixed_side(u8 channel) // on 5 GHz the pairs are fixed
     return EXT_CHA_NONE;
 }
 
-static bool has_side(ChannelSpan list, u8 channel, u8 ext_cha)
+static bool has_secondary_channel(ChannelSpan list, u8 channel, u8 ext_cha)
 {
-    return find_in(list, ext_cha == EXT_CHA_ABOVE ? channel + 4 : channel - 4);
+    return find_in_channel_list(list, ext_cha == EXT_CHA_ABOVE ? channel + 4 : channel - 4);
 }
 
-static bool can_be_half(ChannelSpan list, u8 channel)
+static bool allows_40_mhz(ChannelSpan list, u8 channel)
 {
     if (is_5g_channel(channel))
-        return fixed_side(channel) != EXT_CHA_NONE;
+        return secondary_side_on_5g(channel) != EXT_CHA_NONE;
     return channel != LAST_2G_CHANNEL &&
-           (has_side(list, channel, EXT_CHA_ABOVE) || has_side(list, channel, EXT_CHA_BELOW));
+           (has_secondary_channel(list, channel, EXT_CHA_ABOVE) || has_secondary_channel(list, channel, EXT_CHA_BELOW));
 }
 
-int ExtChCheck(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha) { return has_side(channels_of(pAd), channel, ext_cha); }
-int N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return can_be_half(channels_of(pAd), channel); }
+int ExtChCheck(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
+{
+    return has_secondary_channel(channels_of(pAd), channel, ext_cha);
+}
+int N_ChannelGroupCheck(const VSMP_ADAPTER *pAd, u8 channel) { return allows_40_mhz(channels_of(pAd), channel); }
 
 u8 find_ext_cha(const VSMP_ADAPTER *pAd, u8 channel, u8 ext_cha)
 {
     const ChannelSpan list = channels_of(pAd);
     if (is_5g_channel(channel)) {
-        const u8 side = fixed_side(channel);
-        return side != EXT_CHA_NONE && has_side(list, channel, side) ? side : u8(EXT_CHA_NONE);
+        const u8 side = secondary_side_on_5g(channel);
+        return side != EXT_CHA_NONE && has_secondary_channel(list, channel, side) ? side : u8(EXT_CHA_NONE);
     }
     if (channel == LAST_2G_CHANNEL)
         return EXT_CHA_NONE;
     const u8 wished = ext_cha == EXT_CHA_BELOW ? EXT_CHA_BELOW : EXT_CHA_ABOVE;
     const u8 other = wished == EXT_CHA_BELOW ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    if (has_side(list, channel, wished))
+    if (has_secondary_channel(list, channel, wished))
         return wished;
-    return has_side(list, channel, other) ? other : u8(EXT_CHA_NONE);
+    return has_secondary_channel(list, channel, other) ? other : u8(EXT_CHA_NONE);
 }
 
 void N_ChannelCheck(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel)
@@ -123,7 +126,7 @@ void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *pAd, u8 channel)
     }
 }
 
-u8 channel_in_use(const VSMP_ADAPTER *pAd, u8 channel)
+u8 channel_on_air(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const DOT11_H &move = pAd->Dot11_H;
     const bool moves = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H && move.RDMode == RD_SWITCHING_MODE;
@@ -132,25 +135,25 @@ u8 channel_in_use(const VSMP_ADAPTER *pAd, u8 channel)
 
 // --- the list -------------------------------------------------------------------------------------------------------
 // Made aside and then copied: interrupts read the one in force at any moment.
-struct NewList {
+struct NewChannelList {
     CHANNEL_ENTRY entry[MAX_CHANNEL_ENTRIES];
     u8 num;
 };
 
 bool radar_possible(u8 channel) { return (channel >= 52 && channel <= 64) || (channel >= 100 && channel <= 144); }
 
-static void add_channel(VSMP_ADAPTER *pAd, NewList &list, u8 channel, u32 flags)
+static void add_channel(VSMP_ADAPTER *pAd, NewChannelList &list, u8 channel, u32 flags)
 {
     constexpr u8 max_power = 30;
     if (list.num == MAX_CHANNEL_ENTRIES)
         return;
     CHANNEL_ENTRY &entry = list.entry[list.num++];
-    if (const CHANNEL_ENTRY *power = find_in(pAd->TxPower, channel))
+    if (const CHANNEL_ENTRY *power = find_in_channel_list(pAd->TxPower, channel))
         entry = *power;
     entry.Channel = channel;
     entry.MaxTxPwr = max_power;
     entry.Flags = flags;
-    if (can_be_half({list.entry, list.num}, channel))
+    if (allows_40_mhz({list.entry, list.num}, channel))
         entry.Flags |= CHANNEL_40M_CAP;
     if (!is_5g_channel(channel))
         return;
@@ -161,9 +164,9 @@ static void add_channel(VSMP_ADAPTER *pAd, NewList &list, u8 channel, u32 flags)
     entry.DfsReq = radar_possible(channel);
 }
 
-static void add_2g(VSMP_ADAPTER *pAd, NewList &list)
+static void add_2g_channels(VSMP_ADAPTER *pAd, NewChannelList &list)
 {
-    const CH_DESC *region = channels_of_region_2g(pAd->CommonCfg.CountryRegion & REGION_NUMBER);
+    const CH_DESC *region = channels_of_region_2g(pAd->CommonCfg.CountryRegion & REGION_NUMBER_MASK);
     if (!region) {
         LOG(LOG_MGMT, LOG_ERROR, "CountryRegion=%d not support", pAd->CommonCfg.CountryRegion);
         return;
@@ -174,33 +177,33 @@ static void add_2g(VSMP_ADAPTER *pAd, NewList &list)
             add_channel(pAd, list, u8(desc->FirstChannel + i), desc->ChannelProp);
 }
 
-static bool has_all(ChannelSpan list, u8 centre, s32 reach)
+static bool has_all_channels(ChannelSpan list, u8 centre, s32 reach)
 {
     for (s32 channel = centre - reach; channel <= centre + reach; channel += 4)
-        if (!find_in(list, channel))
+        if (!find_in_channel_list(list, channel))
             return false;
     return true;
 }
 
 // Takes 40, 80 or 160 MHz from a channel if the region lacks another channel of its block: the radio would send on that
 // one, too.
-static void drop_broken_blocks(std::span<CHANNEL_ENTRY> list)
+static void clear_incomplete_widths(std::span<CHANNEL_ENTRY> list)
 {
     constexpr s32 reach_of_80 = 6, reach_of_160 = 14;
     for (CHANNEL_ENTRY &entry : list) {
-        if (!has_side(list, entry.Channel, fixed_side(entry.Channel)))
+        if (!has_secondary_channel(list, entry.Channel, secondary_side_on_5g(entry.Channel)))
             entry.Flags &= ~u32(CHANNEL_40M_CAP);
-        if (!has_all(list, vht_cent_ch_freq(entry.Channel, VHT_BW_80M), reach_of_80))
+        if (!has_all_channels(list, vht_cent_ch_freq(entry.Channel, VHT_BW_80M), reach_of_80))
             entry.Flags &= ~u32(CHANNEL_80M_CAP);
-        if (!has_all(list, vht_cent_ch_freq(entry.Channel, VHT_BW_160M), reach_of_160))
+        if (!has_all_channels(list, vht_cent_ch_freq(entry.Channel, VHT_BW_160M), reach_of_160))
             entry.Flags &= ~u32(CHANNEL_160M_CAP);
     }
 }
 
-static void add_5g(VSMP_ADAPTER *pAd, NewList &list)
+static void add_5g_channels(VSMP_ADAPTER *pAd, NewChannelList &list)
 {
     const u8 first = list.num;
-    const CH_DESC *region = channels_of_region_5g(pAd->CommonCfg.CountryRegionABand & REGION_NUMBER);
+    const CH_DESC *region = channels_of_region_5g(pAd->CommonCfg.CountryRegionABand & REGION_NUMBER_MASK);
     if (!region) {
         LOG(LOG_MGMT, LOG_ERROR, "CountryRegionABand=%d not support", pAd->CommonCfg.CountryRegionABand);
         return;
@@ -213,10 +216,10 @@ static void add_5g(VSMP_ADAPTER *pAd, NewList &list)
             if (!spare_weather_radar || channel < 120 || channel > 128)
                 add_channel(pAd, list, channel, desc->ChannelProp);
         }
-    drop_broken_blocks(std::span(list.entry).subspan(first, list.num - first));
+    clear_incomplete_widths(std::span(list.entry).subspan(first, list.num - first));
 }
 
-static void put_in_force(VSMP_ADAPTER *pAd, const NewList &list, u8 num_2g)
+static void replace_channel_list(VSMP_ADAPTER *pAd, const NewChannelList &list, u8 num_2g)
 {
     BhOff no_readers;
     DfsSaveNonOccupancy(pAd);
@@ -229,14 +232,14 @@ static void put_in_force(VSMP_ADAPTER *pAd, const NewList &list, u8 num_2g)
 
 void BuildChannelList(VSMP_ADAPTER *pAd)
 {
-    NewList list;
+    NewChannelList list;
     os_zero_mem(&list, sizeof list);
     if (HcIsRfRun(pAd, RF_CAP_2G))
-        add_2g(pAd, list);
+        add_2g_channels(pAd, list);
     const u8 num_2g = list.num;
     if (HcIsRfRun(pAd, RF_CAP_5G))
-        add_5g(pAd, list);
-    put_in_force(pAd, list, num_2g);
+        add_5g_channels(pAd, list);
+    replace_channel_list(pAd, list, num_2g);
 
     LOG(LOG_MGMT, LOG_OFF, "CountryCode(2.4G/5G)=%d/%d, RFIC=%d, PHY mode(2.4G/5G)=%d/%d, support %d channels\n",
         pAd->CommonCfg.CountryRegion, pAd->CommonCfg.CountryRegionABand, pAd->RfIcType,
@@ -247,7 +250,10 @@ void BuildChannelList(VSMP_ADAPTER *pAd)
             entry.Power2, entry.Flags);
 }
 
-const CHANNEL_ENTRY *find_channel(const VSMP_ADAPTER *pAd, u8 channel) { return find_in(channels_of(pAd), channel); }
+const CHANNEL_ENTRY *find_channel(const VSMP_ADAPTER *pAd, u8 channel)
+{
+    return find_in_channel_list(channels_of(pAd), channel);
+}
 int IsChannelInList(const VSMP_ADAPTER *pAd, u8 channel) { return find_channel(pAd, channel) ? TRUE : FALSE; }
 u8 FirstChannel(const VSMP_ADAPTER *pAd) { return pAd->ChannelList[0].Channel; }
 

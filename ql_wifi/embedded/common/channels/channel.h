@@ -26,7 +26,7 @@ void N_SetCenCh(VSMP_ADAPTER *, u8 channel, u8 ht_bw);         // CommonCfg.Cent
 void Handle_BSS_Width_Trigger_Events(VSMP_ADAPTER *, u8 channel);
 
 // While beacons announce a move, the interface has the new channel already, and frames speak of the old one.
-u8 channel_in_use(const VSMP_ADAPTER *, u8 channel);
+u8 channel_on_air(const VSMP_ADAPTER *, u8 channel);
 
 // --- countries and frequencies --------------------------------------------------------------------------------------
 u8 GetCountryRegionFromCountryCode(const VSMP_ADAPTER *); // RD_REGION_*

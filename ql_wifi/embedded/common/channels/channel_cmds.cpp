@@ -26,31 +26,31 @@ static int Set_Channel_Proc(VSMP_ADAPTER *pAd, char *value)
 // The networks keep a channel that the new region lacks until their band restarts: after "Channel", or when another
 // network opens. The beacons are renewed at once, since they list the region's channels. On 2.4 GHz they may then name
 // the other half of a 40 MHz channel, so the radio is tuned first.
-static int set_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
+static int set_country_region(VSMP_ADAPTER *pAd, const char *value, u8 band)
 {
     if (!VS_CfgSetCountryRegion(pAd, value, band))
         return FALSE;
     BuildChannelList(pAd);
     WDEV *bss = band == REGION_2G ? first_open_bss(pAd, 0) : nullptr; // the only radio may be on 5 GHz
-    return follow_up(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr, THEN_TUNE | THEN_ALL_BEACONS);
+    return apply_changes(pAd, bss && !is_5g_channel(bss->channel) ? bss : nullptr, UPDATE_TUNING | UPDATE_ALL_BEACONS);
 }
 
 static int Set_CountryRegion_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_region(pAd, value, REGION_2G);
+    const int taken = set_country_region(pAd, value, REGION_2G);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryRegion_Proc::(CountryRegion=%d)\n", pAd->CommonCfg.CountryRegion);
     return taken;
 }
 
 static int Set_CountryRegionABand_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_region(pAd, value, REGION_5G);
+    const int taken = set_country_region(pAd, value, REGION_5G);
     LOG(LOG_CFG, LOG_TRACE, "Set_CountryRegionABand_Proc::(CountryRegion=%d)\n", pAd->CommonCfg.CountryRegionABand);
     return taken;
 }
 
 // Its channel was silent until now, or never listened to.
-static int judge_anew(VSMP_ADAPTER *pAd)
+static int restart_if_cac_needed(VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->if_up_down_state && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
@@ -69,7 +69,8 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);
-    return !changes || (judge_anew(pAd) && follow_up(pAd, nullptr, THEN_ALL_BEACONS)); // beacons announce power limits
+    return !changes || (restart_if_cac_needed(pAd) &&
+                        apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS)); // beacons announce power limits
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

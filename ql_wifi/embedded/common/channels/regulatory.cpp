@@ -20,7 +20,7 @@ struct REG_CLASS {
 };
 
 // Looked through in this order: the first that fits is the answer.
-static constexpr REG_CLASS kClasses[] = {
+static constexpr REG_CLASS kOperatingClasses[] = {
     {1, 115, 0, {36, 40, 44, 48}, 0, {}},
     {2, 118, 0, {52, 56, 60, 64}, 0, {}},
     {3, 124, 0, {149, 153, 157, 161}, 0, {}},
@@ -42,7 +42,7 @@ static constexpr REG_CLASS kClasses[] = {
     {129, 129, 3, {}, 0, {50, 114}},
     {130, 130, 2, {}, 0, {42, 58, 106, 122, 138, 155}},
 };
-static_assert(std::size(kClasses) == 20);
+static_assert(std::size(kOperatingClasses) == 20);
 
 int get_class_by_channel(std::span<const u8> channels, u8 channel)
 {
@@ -55,7 +55,7 @@ int get_class_by_channel(std::span<const u8> channels, u8 channel)
     return FALSE;
 }
 
-static u8 spacing_of(u8 phy_mode, const WDEV *wdev)
+static u8 class_spacing_of(u8 phy_mode, const WDEV *wdev)
 {
     constexpr u8 wide[] = {0, 2, 3, 6}; // by VHT_BW_*; no class has 80+80 MHz
     const u8 vht_bw = wlan_config_get_vht_bw(wdev);
@@ -66,12 +66,12 @@ static u8 spacing_of(u8 phy_mode, const WDEV *wdev)
 
 u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wdev)
 {
-    const u8 spacing = spacing_of(phy_mode, wdev);
+    const u8 spacing = class_spacing_of(phy_mode, wdev);
     LOG(LOG_MGMT, LOG_INFO, "%s(): Channel=%d,HT_BW=%d bw=%d\n", __func__, channel, wlan_config_get_ht_bw(wdev),
         spacing);
     const bool vht = phy_mode & WMODE_AC;
     const u8 centre = vht_cent_ch_freq(channel, wlan_config_get_vht_bw(wdev));
-    for (const REG_CLASS &row : kClasses) {
+    for (const REG_CLASS &row : kOperatingClasses) {
         if (row.Spacing < spacing)
             continue;
         if (get_class_by_channel(row.ChannelSet, channel))
@@ -83,7 +83,7 @@ u8 get_regulatory_class(VSMP_ADAPTER *, u8 channel, u8 phy_mode, const WDEV *wde
 }
 
 // --- the command ----------------------------------------------------------------------------------------------------
-static void print_set(std::span<const u8> channels)
+static void print_class_channels(std::span<const u8> channels)
 {
     for (u8 channel : channels)
         if (channel)
@@ -93,15 +93,15 @@ static void print_set(std::span<const u8> channels)
 static void print_classes(bool vht)
 {
     LOG(LOG_CFG, LOG_OFF, "\n%-8s%-8s%-16s\n", "Regclass", "Spacing", "Channelset/CenterFreq");
-    for (const REG_CLASS &row : kClasses) {
+    for (const REG_CLASS &row : kOperatingClasses) {
         if (!vht && row.ChannelSet[0] == 0)
             continue;
         LOG_PIECE(LOG_CFG, LOG_OFF, "%-8d%-8d", row.Class, row.Spacing);
-        print_set(row.ChannelSet);
+        print_class_channels(row.ChannelSet);
         if (vht) {
-            print_set({&row.VhtChannel, 1});
+            print_class_channels({&row.VhtChannel, 1});
             LOG_PIECE(LOG_CFG, LOG_OFF, "/");
-            print_set(row.CentreSet);
+            print_class_channels(row.CentreSet);
         }
         LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
     }

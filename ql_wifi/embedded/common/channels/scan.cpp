@@ -41,7 +41,7 @@ bool is_radar_channel(VSMP_ADAPTER *pAd, u8 channel)
 
 // The scan type for a channel. It is passive, without probe requests, where radar is possible, where the region demands
 // it, and on 5 GHz during the radar check: the chip would hold the requests back until the check ends.
-u8 type_on(VSMP_ADAPTER *pAd, u8 channel)
+u8 scan_type_for_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
     const bool is_silent = is_5g_channel(channel) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
@@ -108,7 +108,7 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Chooses the best channel that a survey found, and queues the restart that moves the access point there. False: no
 // restart comes, because a client link keeps the band on its channel, or because the queue refused the command. The
 // band then keeps its old channel.
-bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
+bool switch_to_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
@@ -117,7 +117,7 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
     forget_checked_channel(pAd);
     const auto set_channel = [&](u8 channel) {
         HcUpdateChannel(pAd, channel);
-        remember_channel(pAd, channel);
+        store_band_channel(pAd, channel);
         N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
     };
     const u8 old = wdev->channel, rf = wmode_2_rfic(wdev->PhyMode);
@@ -133,7 +133,7 @@ bool move_to_best(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Sends a radio back to the channel and the width that it served with before it visited others. If the firmware
 // refuses, the order is repeated every 10 ms, for 200 ms at most. The band's data wait meanwhile: they would leave
 // elsewhere.
-void tune_back(VSMP_ADAPTER *pAd, u8 band)
+void return_to_operating_channel(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 retry_ticks = 20;
     CHANNEL_SWITCH_CFG radio = pAd->Operating[band];
@@ -158,7 +158,7 @@ void PartialScanInit(VSMP_ADAPTER *pAd)
     pAd->ScanCtrl.PartialScan.NumOfChannels = 1;
 }
 
-bool others_scan_by_parts(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_other_partial_scan_running(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     return partial.bScanning && partial.pwdev != wdev;
@@ -219,13 +219,13 @@ int scan_active(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
     return TRUE;
 }
 
-static bool serves_automatic_connect(const WDEV *wdev)
+static bool is_auto_connecting(const WDEV *wdev)
 {
     return wdev->wdev_type == WDEV_TYPE_APCLI && static_cast<APCLI_ENTRY *>(wdev->func_dev)->ApCliAutoConnectRunning;
 }
 
 // One more question for each network that a link looks for.
-static void ask_for_links(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
+static void send_link_probe_requests(VSMP_ADAPTER *pAd, u8 type, WDEV *wdev)
 {
     SCAN_CTRL &scan = pAd->ScanCtrl;
     char ssid[sizeof scan.Ssid];
@@ -260,31 +260,31 @@ void ScanNextChannel(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
     AsicSwitchChannel(pAd, scan.Channel, TRUE);
     AsicLockChannel(pAd, scan.Channel);
 
-    const u8 type = type_on(pAd, scan.Channel);
+    const u8 type = scan_type_for_channel(pAd, scan.Channel);
     VSMPSetTimer(&scan.ScanTimer, dwell_time(pAd, wdev, scan.Channel, type));
     pAd->ApScanRunning = TRUE; // with the timer: whatever fails from here on, it brings the radio back
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_SCANNING;
     if (type & PASSIVE_BIT || !scan_active(pAd, type, wdev))
         return;
-    if (serves_automatic_connect(wdev))
-        ask_for_links(pAd, type, wdev);
+    if (is_auto_connecting(wdev))
+        send_link_probe_requests(pAd, type, wdev);
 }
 
 int scan_ch_restore(VSMP_ADAPTER *pAd, u8 op_mode, WDEV *wdev)
 {
     if (!wdev)
         wdev = &pAd->ApCfg.MBSSID[0].wdev;
-    tune_back(pAd, HcGetBandByWdev(wdev));
+    return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     pAd->Mlme.ApSyncMachine.CurrState = AP_SYNC_ST_IDLE;
     pAd->ApScanRunning = FALSE; // first: the steps below may lead to another survey, which is refused while one runs
     if (op_mode != OPMODE_AP)
         return TRUE;
     if (wdev->wdev_type == WDEV_TYPE_APCLI && !pAd->ScanCtrl.PartialScan.bScanning)
         static_cast<APCLI_ENTRY *>(wdev->func_dev)->ScanPending = FALSE;
-    if (serves_automatic_connect(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
+    if (is_auto_connecting(wdev) && !pAd->ScanCtrl.PartialScan.bScanning && !ApCliAutoConnectExec(pAd, wdev))
         LOG(LOG_SEC, LOG_ERROR, "Error in  %s\n", __func__);
 
-    if (pAd->ApCfg.AutoChannelAtBootup == 1 && move_to_best(pAd, wdev))
+    if (pAd->ApCfg.AutoChannelAtBootup == 1 && switch_to_best_channel(pAd, wdev))
         return TRUE;
     AsicSetSyncModeAndEnable(pAd, pAd->CommonCfg.BeaconPeriod, 0, OPMODE_AP);
     may_fail(AsicEnableBcnSntReq(pAd, wdev)); // BcnCheck repeats beacons that the firmware refused

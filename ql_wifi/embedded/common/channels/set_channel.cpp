@@ -20,21 +20,21 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/test_mode/ate.h"
 
-int has_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+int may_use_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel) && IsChannelInList(pAd, channel);
 }
 
-static u8 usable_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+static u8 channel_or_first_of_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    if (has_channel(pAd, wdev, channel))
+    if (may_use_channel(pAd, wdev, channel))
         return channel;
     const u8 first = GetFirstChByPhyMode(pAd, wdev->PhyMode);
     LOG(LOG_CFG, LOG_WARN, "This channel is out of channel list, set as the first channel(%d) \n ", first);
     return first;
 }
 
-void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
+void store_band_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(channel)))
@@ -47,22 +47,22 @@ void remember_channel(VSMP_ADAPTER *pAd, u8 channel)
             link.PeerExist = FALSE; // the wanted network was heard on the old channel
 }
 
-static void take_along(VSMP_ADAPTER *pAd, u8 channel)
+static void apply_band_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (is_5g_channel(channel)) // radar had closed all others, and this one is open
         pAd->DfsParameter.DfsStopWifi = FALSE;
-    remember_channel(pAd, channel);
+    store_band_channel(pAd, channel);
 }
 
 // --- at once --------------------------------------------------------------------------------------------------------
 // Stations are told to leave while the radio is still where they are. It goes to the new channel 20 MHz wide; the BSSs
 // widen it as they start, and judge what radar asks for there.
-static int move_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
+static int switch_channel_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
 {
     const u8 rf = channel_2_rfic(channel);
     if (HcUpdateChannel(pAd, channel) != 0)
         return FALSE;
-    take_along(pAd, channel);
+    apply_band_channel(pAd, channel);
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
         pAd->Dot11_H.Announces = FALSE;
     APStopByRf(pAd, rf);
@@ -90,11 +90,11 @@ static bool sends_beacons(VSMP_ADAPTER *pAd, u8 rf)
     return false;
 }
 
-static int announce(VSMP_ADAPTER *pAd, u8 channel)
+static int announce_channel_switch(VSMP_ADAPTER *pAd, u8 channel)
 {
     DOT11_H &move = pAd->Dot11_H;
     const DOT11_H before = move;
-    move.OrgCh = channel_in_use(pAd, HcGetChannelByRf(pAd, channel_2_rfic(channel)));
+    move.OrgCh = channel_on_air(pAd, HcGetChannelByRf(pAd, channel_2_rfic(channel)));
     move.NewCh = channel;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
@@ -102,38 +102,39 @@ static int announce(VSMP_ADAPTER *pAd, u8 channel)
         move = before;
         return FALSE;
     }
-    take_along(pAd, channel);
+    apply_band_channel(pAd, channel);
     return HcUpdateCsaCntByChannel(pAd, channel) == 0;
 }
 
-static int move_5g(VSMP_ADAPTER *pAd, u8 channel)
+static int switch_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return sends_beacons(pAd, RF_CAP_5G) ? announce(pAd, channel) : move_now(pAd, channel, true);
+    return sends_beacons(pAd, RF_CAP_5G) ? announce_channel_switch(pAd, channel)
+                                         : switch_channel_now(pAd, channel, true);
 }
 
 // --- while the second receive path checks the channel for radar -----------------------------------------------------
-static int move_without_wait(VSMP_ADAPTER *pAd, u8 channel)
+static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_CFG, LOG_TRACE, "Current Channel is %d; DfsZeroWaitStat/Support=%d/%d\n", channel, dfs.ZeroWaitState,
         dfs.DfsZeroWaitSupport);
     if (dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT && channel == pAd->BgndScanCtrl.ZeroWaitCh)
-        return move_5g(pAd, channel); // it has just passed
+        return switch_5g_channel(pAd, channel); // it has just passed
     if (dfs.ZeroWaitState == CAC)
         stop_listening_aside(pAd);
     const u8 other = serve_meanwhile(pAd, channel);
     if (!other)
-        return move_5g(pAd, channel);
+        return switch_5g_channel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",
         channel);
     LOG(LOG_CFG, LOG_TRACE, "[%s]Trigger DFS Zero wait procedure Support=%d, DfsZeroWaitChannel=%d", "vsmp_set_channel",
         dfs.DfsZeroWaitSupport, channel);
-    return move_5g(pAd, other);
+    return switch_5g_channel(pAd, other);
 }
 
 // The first network to start there leaves a channel that is too narrow for it, and takes the others along. An open link
 // is there before: the networks get narrower, and it can follow its access point anywhere.
-static bool would_leave(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+static bool is_channel_too_narrow(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 band = HcGetBandByWdev(wdev);
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -150,12 +151,12 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         pAd->CommonCfg.dbdc_mode && wanted && !(wmode_2_rfic(wdev->PhyMode) & channel_2_rfic(wanted));
     if (IsHcRadioCurStatOffByWdev(wdev) || is_of_other_band)
         return FALSE;
-    const u8 channel = usable_channel(pAd, wdev, wanted);
+    const u8 channel = channel_or_first_of_band(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
     if (!channel ||
         (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
         return FALSE;
-    if (would_leave(pAd, wdev, channel)) {
+    if (is_channel_too_narrow(pAd, wdev, channel)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
         return FALSE;
     }
@@ -166,7 +167,7 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
     ApEndSurvey(pAd, wdev);
     pAd->AutoChCtrl.Interrupted = FALSE; // its owner has chosen
-    const int moves = radar_rules ? move_without_wait(pAd, channel) : move_now(pAd, channel, false);
+    const int moves = radar_rules ? switch_with_zero_wait_cac(pAd, channel) : switch_channel_now(pAd, channel, false);
     if (moves)
         LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
     return moves;
@@ -185,7 +186,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
     return moves;
 }
 
-int queue_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+int queue_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED)) // a card that stops drops what is queued
         return STATUS_FAIL;

@@ -25,7 +25,7 @@
 namespace {
 
 // A closed interface has no radio of its own: one of its band that is open looks around for it. Null: there is none.
-WDEV *surveyor(VSMP_ADAPTER *pAd)
+WDEV *find_scanning_wdev(VSMP_ADAPTER *pAd)
 {
     WDEV *asks = wdev_of_request(pAd);
     if (!asks)
@@ -40,7 +40,7 @@ WDEV *surveyor(VSMP_ADAPTER *pAd)
 
 int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
 {
-    WDEV *wdev = surveyor(pAd);
+    WDEV *wdev = find_scanning_wdev(pAd);
     if (!wdev || !flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED)) {
         LOG(LOG_CFG, LOG_TRACE, "INFO::Network is down!\n");
         return FALSE;
@@ -61,7 +61,7 @@ int Set_SiteSurvey_Proc(VSMP_ADAPTER *pAd, char *ssid)
 }
 
 // --- the table ------------------------------------------------------------------------------------------------------
-s32 percent_of(s8 dbm)
+s32 signal_percent(s8 dbm)
 {
     if (dbm >= -50)
         return 100;
@@ -90,13 +90,13 @@ const char *mode_text(const BSS_ENTRY &bss)
     return type < std::size(names) && names[type] ? names[type] : "unknow";
 }
 
-const char *side_text(const BSS_ENTRY &bss)
+const char *ext_cha_text(const BSS_ENTRY &bss)
 {
     const u8 side = bss.AddHtInfoLen ? bss.AddHtInfo[1] & 3 : EXT_CHA_NONE;
     return side == EXT_CHA_ABOVE ? " ABOVE" : side == EXT_CHA_BELOW ? " BELOW" : " NONE";
 }
 
-bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilities
+bool supports_beacon_reports(const BSS_ENTRY &bss) // by its radio measurement capabilities
 {
     constexpr u8 beacon_reports = 0x70;
     FrameView elements{std::span(bss.VarIEs).first(bss.VarIELen)};
@@ -106,19 +106,19 @@ bool reports_beacons(const BSS_ENTRY &bss) // by its radio measurement capabilit
     return false;
 }
 
-bool add_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
+bool add_bss_row(ReplyText &text, u32 number, const BSS_ENTRY &bss)
 {
     const u8 *b = bss.Bssid, mode = NetworkTypeInUseSanity(&bss);
     const char *how = bss.WscDPIDFromWpsAP == 0 ? " PIN" : bss.WscDPIDFromWpsAP == 4 ? " PBC" : " ";
     const SHORT_TEXT mode_column(mode == 7 ? "%-8s" : "%-7s", mode_text(bss));
     return text.add("%-4d%-4d%-33s%pM   %-23s%-9d%s%-7s%-3s%-4s%-5s%-7s\n", number, bss.Channel, ssid_text(bss).text, b,
                     SHORT_TEXT("%s/%s", GetAuthModeStr(bss.AKMMap), GetEncryModeStr(bss.PairwiseCipher)).text,
-                    percent_of(bss.Rssi), mode_column.text, side_text(bss), bss.BssType ? " In" : " Ad",
-                    bss.WpsAP & 1 ? " YES" : "  NO", how, reports_beacons(bss) ? " YES" : " NO");
+                    signal_percent(bss.Rssi), mode_column.text, ext_cha_text(bss), bss.BssType ? " In" : " Ad",
+                    bss.WpsAP & 1 ? " YES" : "  NO", how, supports_beacon_reports(bss) ? " YES" : " NO");
 }
 
 // --- the report -----------------------------------------------------------------------------------------------------
-u32 read_row(const char *text) // 0 for what is no number
+u32 parse_row_number(const char *text) // 0 for what is no number
 {
     u32 number = 0;
     for (const char *digit = text; *digit; digit++) {
@@ -129,7 +129,7 @@ u32 read_row(const char *text) // 0 for what is no number
     return number;
 }
 
-void wait_for_survey(VSMP_ADAPTER *pAd)
+void wait_for_scan_end(VSMP_ADAPTER *pAd)
 {
     constexpr u32 step_ms = 500, steps = 200;
     if (pAd->ScanTab.BssNr == 0) // one that was asked for may not have begun
@@ -147,9 +147,9 @@ int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
         return -T_EFAULT;
     }
     LOG(LOG_CFG, LOG_TRACE, "%s(): Before check, this_char = %s\n", __func__, asked);
-    const u32 start = read_row(asked);
+    const u32 start = parse_row_number(asked);
     LOG(LOG_CFG, LOG_TRACE, "%s(): After check, this_char = %s, out = %d\n", __func__, asked, start);
-    wait_for_survey(pAd);
+    wait_for_scan_end(pAd);
 
     const WDEV *wdev = pAd->CommonCfg.dbdc_mode ? wdev_of_request(pAd) : nullptr;
     const u8 modes = wdev ? wdev->PhyMode : WMODE_2G | WMODE_5G;
@@ -174,7 +174,7 @@ int VSMPIoctlGetSiteSurvey(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
                  "Siganl(%)", "W-Mode", " ExtCH", " NT", " WPS", " DPID", " BcnRept");
         u32 number = 0;
         for (const BSS_ENTRY &bss : table)
-            if (shown(bss) && number++ >= start && !add_row(text, number - 1, bss))
+            if (shown(bss) && number++ >= start && !add_bss_row(text, number - 1, bss))
                 break; // the next request begins there
     }
     const int status = text.send(call.req);

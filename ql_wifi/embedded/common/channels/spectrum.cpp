@@ -29,20 +29,21 @@ namespace {
 using TablePointer = SPECTRUM_REQ_TAB *SpectrumManagement::*;
 
 template <TablePointer Table>
-constexpr const char *name_of = Table == &SpectrumManagement::pMeasureReqTab ? "pMeasureReqTab" : "pTpcReqTab";
+constexpr const char *request_table_name =
+    Table == &SpectrumManagement::pMeasureReqTab ? "pMeasureReqTab" : "pTpcReqTab";
 
 template <TablePointer Table>
-int make_table(VSMP_ADAPTER *pAd, const char *caller)
+int alloc_request_table(VSMP_ADAPTER *pAd, const char *caller)
 {
     pAd->*Table = os_alloc_zeroed<SPECTRUM_REQ_TAB>(pAd);
     if (pAd->*Table)
         return STATUS_OK;
-    LOG(LOG_MGMT, LOG_ERROR, "%s Fail to alloc memory for pAd->CommonCfg.%s.\n", caller, name_of<Table>);
+    LOG(LOG_MGMT, LOG_ERROR, "%s Fail to alloc memory for pAd->CommonCfg.%s.\n", caller, request_table_name<Table>);
     return STATUS_FAIL;
 }
 
 template <TablePointer Table>
-void free_table(VSMP_ADAPTER *pAd)
+void free_request_table(VSMP_ADAPTER *pAd)
 {
     SPECTRUM_REQ_TAB *table;
     {
@@ -56,7 +57,7 @@ void free_table(VSMP_ADAPTER *pAd)
 
 SPECTRUM_REQ **bucket_of(SPECTRUM_REQ_TAB *table, u8 token) { return &table->Bucket[token % SPECTRUM_REQ_NUM]; }
 
-SPECTRUM_REQ *find(SPECTRUM_REQ_TAB *table, u8 token)
+SPECTRUM_REQ *find_request(SPECTRUM_REQ_TAB *table, u8 token)
 {
     SPECTRUM_REQ *entry = *bucket_of(table, token);
     while (entry && entry->Token != token)
@@ -64,7 +65,7 @@ SPECTRUM_REQ *find(SPECTRUM_REQ_TAB *table, u8 token)
     return entry;
 }
 
-void remove(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
+void remove_request(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
 {
     SPECTRUM_REQ **link = bucket_of(table, entry->Token);
     while (*link != entry)
@@ -75,22 +76,22 @@ void remove(SPECTRUM_REQ_TAB *table, SPECTRUM_REQ *entry)
 }
 
 // The first place that is free, or whose request has had no answer for more than 500 ticks. Null: the table is full.
-SPECTRUM_REQ *take_place(SPECTRUM_REQ_TAB *table, u32 now)
+SPECTRUM_REQ *find_free_request(SPECTRUM_REQ_TAB *table, u32 now)
 {
     constexpr u32 patience = 500; // ticks
     for (SPECTRUM_REQ &entry : table->Entry) {
         if (entry.Valid && s32(entry.InsertTime + patience - now) < 0)
-            remove(table, &entry);
+            remove_request(table, &entry);
         if (!entry.Valid)
             return &entry;
     }
     return nullptr;
 }
 
-SPECTRUM_REQ *add(SPECTRUM_REQ_TAB *table, u8 token)
+SPECTRUM_REQ *add_request(SPECTRUM_REQ_TAB *table, u8 token)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
-    SPECTRUM_REQ *entry = take_place(table, now);
+    SPECTRUM_REQ *entry = find_free_request(table, now);
     if (!entry)
         return nullptr;
     entry->InsertTime = now;
@@ -106,64 +107,64 @@ SPECTRUM_REQ *add(SPECTRUM_REQ_TAB *table, u8 token)
 
 // Null, and told, while there is no table.
 template <TablePointer Table>
-SPECTRUM_REQ_TAB *table_of(VSMP_ADAPTER *pAd, const char *caller)
+SPECTRUM_REQ_TAB *get_request_table(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (!(pAd->*Table))
-        LOG(LOG_MGMT, LOG_ERROR, "%s: %s doesn't exist.\n", caller, name_of<Table>);
+        LOG(LOG_MGMT, LOG_ERROR, "%s: %s doesn't exist.\n", caller, request_table_name<Table>);
     return pAd->*Table;
 }
 
 template <TablePointer Table>
-SPECTRUM_REQ *look_up(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+SPECTRUM_REQ *look_up_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
-    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
-    return table ? find(table, token) : nullptr;
+    SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
+    return table ? find_request(table, token) : nullptr;
 }
 
 template <TablePointer Table>
-SPECTRUM_REQ *insert(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+SPECTRUM_REQ *insert_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
-    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
+    SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
     if (!table)
         return nullptr;
-    if (SPECTRUM_REQ *waits = find(table, token))
+    if (SPECTRUM_REQ *waits = find_request(table, token))
         return waits;
-    SPECTRUM_REQ *entry = add(table, token);
+    SPECTRUM_REQ *entry = add_request(table, token);
     if (!entry)
-        LOG(LOG_MGMT, LOG_ERROR, "%s: %s tab full.\n", caller, name_of<Table>);
+        LOG(LOG_MGMT, LOG_ERROR, "%s: %s tab full.\n", caller, request_table_name<Table>);
     return entry;
 }
 
 template <TablePointer Table>
-void erase(VSMP_ADAPTER *pAd, u8 token, const char *caller)
+void erase_request(VSMP_ADAPTER *pAd, u8 token, const char *caller)
 {
     BhLock guard{pAd->SpectrumReqLock};
-    SPECTRUM_REQ_TAB *table = table_of<Table>(pAd, caller);
+    SPECTRUM_REQ_TAB *table = get_request_table<Table>(pAd, caller);
     if (!table)
         return;
     if (table->Count == 0)
-        LOG(LOG_MGMT, LOG_ERROR, "%s empty.\n", name_of<Table>);
-    else if (SPECTRUM_REQ *entry = find(table, token))
-        remove(table, entry);
+        LOG(LOG_MGMT, LOG_ERROR, "%s empty.\n", request_table_name<Table>);
+    else if (SPECTRUM_REQ *entry = find_request(table, token))
+        remove_request(table, entry);
 }
 
 constexpr TablePointer MEASURE = &SpectrumManagement::pMeasureReqTab, TPC = &SpectrumManagement::pTpcReqTab;
 
 } // namespace
 
-int MeasureReqTabInit(VSMP_ADAPTER *pAd) { return make_table<MEASURE>(pAd, __func__); }
-void MeasureReqTabExit(VSMP_ADAPTER *pAd) { free_table<MEASURE>(pAd); }
-int TpcReqTabInit(VSMP_ADAPTER *pAd) { return make_table<TPC>(pAd, __func__); }
-void TpcReqTabExit(VSMP_ADAPTER *pAd) { free_table<TPC>(pAd); }
+int MeasureReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<MEASURE>(pAd, __func__); }
+void MeasureReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<MEASURE>(pAd); }
+int TpcReqTabInit(VSMP_ADAPTER *pAd) { return alloc_request_table<TPC>(pAd, __func__); }
+void TpcReqTabExit(VSMP_ADAPTER *pAd) { free_request_table<TPC>(pAd); }
 
-SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up<MEASURE>(pAd, token, __func__); }
-SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up<TPC>(pAd, token, __func__); }
-SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert<MEASURE>(pAd, token, __func__); }
-SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert<TPC>(pAd, token, __func__); }
-void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<MEASURE>(pAd, token, __func__); }
-void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *MeasureReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up_request<MEASURE>(pAd, token, __func__); }
+SPECTRUM_REQ *TpcReqLookUp(VSMP_ADAPTER *pAd, u8 token) { return look_up_request<TPC>(pAd, token, __func__); }
+SPECTRUM_REQ *MeasureReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert_request<MEASURE>(pAd, token, __func__); }
+SPECTRUM_REQ *TpcReqInsert(VSMP_ADAPTER *pAd, u8 token) { return insert_request<TPC>(pAd, token, __func__); }
+void MeasureReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase_request<MEASURE>(pAd, token, __func__); }
+void TpcReqDelete(VSMP_ADAPTER *pAd, u8 token) { erase_request<TPC>(pAd, token, __func__); }
 
 // --- frames ---------------------------------------------------------------------------------------------------------
 namespace {
@@ -179,8 +180,8 @@ FrameSender find_frame_sender(VSMP_ADAPTER *pAd, const u8 *peer)
 }
 
 template <Wire Body>
-int send_to(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
-            std::span<const u8> more = {})
+int send_spectrum_action(VSMP_ADAPTER *pAd, const u8 *peer, u8 action, const Body &body, const char *caller,
+                         std::span<const u8> more = {})
 {
     const FrameSender from = find_frame_sender(pAd, peer);
     if (!from.addr)
@@ -203,7 +204,7 @@ int EnqueueMeasurementRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 measur
     const struct {
         u8 token, id, length, measure_token, mode, type;
     } body{token, IE_MEASURE_REPORT, u8(3 + report.size()), measure_token, mode, type};
-    return send_to(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
+    return send_spectrum_action(pAd, peer, ACT_MEASURE_REP, body, __func__, report);
 }
 
 int EnqueueTPCReq(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, FrameSender from)
@@ -224,7 +225,7 @@ int EnqueueTPCRep(VSMP_ADAPTER *pAd, const u8 *peer, u8 token, u8 power, u8 link
     const struct {
         u8 token, id, length, power, link_margin;
     } body{token, IE_TPC_REPORT, 2, power, link_margin};
-    return send_to(pAd, peer, ACT_TPC_REP, body, __func__);
+    return send_spectrum_action(pAd, peer, ACT_TPC_REP, body, __func__);
 }
 
 // --- what peers send ------------------------------------------------------------------------------------------------
@@ -243,7 +244,7 @@ WIRE_SIZE(MeasureReport, 15);
 constexpr u8 MAP_RADAR = 0x08;
 
 // How long a body is at least. What is shorter lacks fields, and counts as absent.
-u32 least_length(const FrameElement &element)
+u32 min_element_length(const FrameElement &element)
 {
     switch (element.id) {
     case IE_TPC_REPORT:
@@ -261,19 +262,19 @@ u32 least_length(const FrameElement &element)
 }
 
 // The last one of its kind; not valid when there is none.
-FrameElement find_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
+FrameElement find_last_element(const MLME_QUEUE_ELEM *elem, u32 from, u8 id)
 {
     FrameElement found{};
     FrameView rest = FrameView{{elem->Msg, elem->MsgLen}}.from(from);
     for (FrameElement next = next_element(&rest); next.valid(); next = next_element(&rest))
-        if (next.id == id && next.body.size() >= least_length(next))
+        if (next.id == id && next.body.size() >= min_element_length(next))
             found = next;
     return found;
 }
 
 // The sender of a frame that can change our channel or transmit power. Null: it is not associated, or its port is
 // closed, and the frame must not count.
-MAC_TABLE_ENTRY *trusted_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+MAC_TABLE_ENTRY *authorized_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     MAC_TABLE_ENTRY *entry = find_action_sender(pAd, elem);
     const bool is_in =
@@ -281,9 +282,9 @@ MAC_TABLE_ENTRY *trusted_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
     return is_in ? entry : nullptr;
 }
 
-void take_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement request = find_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
+    const FrameElement request = find_last_element(elem, ELEMENTS_AT, IE_MEASURE_REQUEST);
     if (request.valid())
         EnqueueMeasurementRep(pAd, elem->Msg + ADDR2_AT, elem->Msg[TOKEN_AT], request.body[0], MEASURE_INCAPABLE,
                               request.body[2], {});
@@ -291,7 +292,7 @@ void take_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 // Radar that a peer reports on a channel in use counts like radar that our own detector found. Any other channel is
 // only closed, and only if we had asked for the report: a peer could close all channels with unrequested ones.
-void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
+void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
     if (heed_radar(pAd, channel) || !was_asked)
         return;
@@ -299,15 +300,15 @@ void hear_of_radar(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
         close_channels(pAd, channel, BW_20);
 }
 
-void take_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement element = find_element(elem, ELEMENTS_AT, IE_MEASURE_REPORT);
+    const FrameElement element = find_last_element(elem, ELEMENTS_AT, IE_MEASURE_REPORT);
     if (!element.valid()) {
         LOG(LOG_MGMT, LOG_TRACE, "Invalid Measurement Report Frame.\n");
         return;
     }
     const u8 token = elem->Msg[TOKEN_AT];
-    if (!trusted_sender(pAd, elem) || (token && !MeasureReqLookUp(pAd, token)))
+    if (!authorized_sender(pAd, elem) || (token && !MeasureReqLookUp(pAd, token)))
         return;
     if (token)
         MeasureReqDelete(pAd, token);
@@ -316,19 +317,19 @@ void take_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     MeasureReport report;
     os_move_mem(&report, element.body.data(), sizeof report);
     if (report.map & MAP_RADAR)
-        hear_of_radar(pAd, report.channel, token != 0);
+        handle_radar_report(pAd, report.channel, token != 0);
 }
 
-bool heeds_power(const VSMP_ADAPTER *pAd)
+bool is_tpc_enabled(const VSMP_ADAPTER *pAd)
 {
     if (!pAd->CommonCfg.b80211TPC)
         LOG(LOG_MGMT, LOG_TRACE, "%s(): (X) b80211TPC=%d\n", "PeerSpectrumAction", pAd->CommonCfg.b80211TPC);
     return pAd->CommonCfg.b80211TPC;
 }
 
-void take_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    if (!heeds_power(pAd) || !find_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
+    if (!is_tpc_enabled(pAd) || !find_last_element(elem, ELEMENTS_AT, IE_TPC_REQUEST).valid())
         return;
     s8 rssi[3];
     for (u8 chain = 0; chain < std::size(rssi); chain++)
@@ -338,11 +339,11 @@ void take_tpc_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
                   GetMaxTxPwr(pAd, HcGetBandByChannel(pAd, elem->Channel)), u8(margin));
 }
 
-void take_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement report = find_element(elem, ELEMENTS_AT, IE_TPC_REPORT);
-    const MAC_TABLE_ENTRY *entry = trusted_sender(pAd, elem);
-    if (!heeds_power(pAd) || !report.valid() || !entry)
+    const FrameElement report = find_last_element(elem, ELEMENTS_AT, IE_TPC_REPORT);
+    const MAC_TABLE_ENTRY *entry = authorized_sender(pAd, elem);
+    if (!is_tpc_enabled(pAd) || !report.valid() || !entry)
         return;
     const u8 token = elem->Msg[TOKEN_AT];
     const s8 power = s8(report.body[0]), margin = s8(report.body[1]);
@@ -357,14 +358,14 @@ void take_tpc_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 }
 
 // A link goes where its root access point goes.
-void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+void handle_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    const FrameElement announcement = find_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
+    const FrameElement announcement = find_last_element(elem, SWITCH_AT, IE_CHANNEL_SWITCH);
     if (!announcement.valid()) {
         LOG(LOG_MGMT, LOG_TRACE, "Invalid Channel Switch Action Frame.\n");
         return;
     }
-    const MAC_TABLE_ENTRY *root = trusted_sender(pAd, elem);
+    const MAC_TABLE_ENTRY *root = authorized_sender(pAd, elem);
     const std::span<const u8> move = announcement.body;
     if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && moves_soon(move[0], move[2]))
         follow_root(pAd, root->wdev, move[1]);
@@ -374,8 +375,8 @@ void take_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 
 void PeerSpectrumAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
-    static constexpr STATE_MACHINE_FUNC kByAction[] = {take_measure_request, take_measure_report, take_tpc_request,
-                                                       take_tpc_report, take_channel_switch};
+    static constexpr STATE_MACHINE_FUNC kByAction[] = {handle_measure_request, handle_measure_report,
+                                                       handle_tpc_request, handle_tpc_report, handle_channel_switch};
     static_assert(std::size(kByAction) == ACT_CHANNEL_SWITCH + 1);
     if (pAd->CommonCfg.IEEE80211H != 1 || elem->MsgLen < ELEMENTS_AT)
         return;

@@ -20,11 +20,11 @@
 // --- requests -------------------------------------------------------------------------------------------------------
 // Whom a command asks, and from which address: one peer by its number, or for 0 all stations of the network on whose
 // device the command was typed.
-struct Asked {
+struct MeasurementTarget {
     const u8 *addr; // null: nobody
     FrameSender from;
 };
-static Asked find_asked(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
+static MeasurementTarget find_measurement_target(VSMP_ADAPTER *pAd, s32 wcid, const char *caller)
 {
     const MBSS_ENTRY *bss = wcid == 0 ? bss_of_request(pAd) : nullptr;
     if (bss)
@@ -56,7 +56,7 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     LOG(LOG_CFG, LOG_TRACE, "%s::Aid = %d, MeasureReqType=%d MeasureCh=%d\n", __func__, aid, type, channel);
-    const Asked asked = find_asked(pAd, aid, __func__);
+    const MeasurementTarget asked = find_measurement_target(pAd, aid, __func__);
     if (!asked.addr)
         return FALSE;
 
@@ -81,7 +81,7 @@ static int Set_MeasureReq_Proc(VSMP_ADAPTER *pAd, char *value)
 static int Set_TpcReq_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const s32 wcid = os_str_tol(value, nullptr, 16);
-    const Asked asked = find_asked(pAd, wcid, __func__);
+    const MeasurementTarget asked = find_measurement_target(pAd, wcid, __func__);
     if (!asked.addr)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::wcid = %d\n", __func__, wcid);
@@ -104,7 +104,7 @@ static int Set_TpcReqByAddr_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- our own power --------------------------------------------------------------------------------------------------
 // Only beacons of 5 GHz tell the constraint.
-static const WDEV *who_tells_constraint(const VSMP_ADAPTER *pAd)
+static const WDEV *find_constraint_wdev(const VSMP_ADAPTER *pAd)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->wdev_type == WDEV_TYPE_AP && HcIsRadioAcq(wdev) && is_5g_channel(wdev->channel))
@@ -119,7 +119,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         s32 below;
         u8 percentage;
     } kSteps[] = {{0, 100}, {1, 70}, {4, 50}, {6, 20}, {10, 10}, {13, 5}};
-    const WDEV *wdev = who_tells_constraint(pAd);
+    const WDEV *wdev = find_constraint_wdev(pAd);
     if (!wdev)
         return FALSE;
     constexpr s32 beyond_all = 127; // above it the difference would begin anew
@@ -143,7 +143,7 @@ static int Set_PwrConstraint(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     pAd->CommonCfg.PwrConstraint = u8(decibels);
-    follow_up(pAd, nullptr, THEN_ALL_BEACONS);
+    apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
     return TRUE;
 }
 

@@ -22,7 +22,7 @@ u32 read_numbers(const char *text, std::span<s32> numbers, const char *separator
     return u32(numbers.size());
 }
 
-static bool read_pair(const char *text, u8 *byte)
+static bool parse_hex_byte(const char *text, u8 *byte)
 {
     const u8 high = BtoH(text[0]);
     const u8 low = high == NOT_HEX ? NOT_HEX : BtoH(text[1]);
@@ -34,15 +34,15 @@ u32 read_hex_bytes(const char *text, std::span<u8> bytes)
 {
     u32 num = 0;
     for (; *text; text += 2)
-        if (num == bytes.size() || !read_pair(text, &bytes[num++]))
+        if (num == bytes.size() || !parse_hex_byte(text, &bytes[num++]))
             return 0;
     return num;
 }
 
-const char *read_bytes(const char *text, std::span<u8> bytes)
+const char *parse_colon_bytes(const char *text, std::span<u8> bytes)
 {
     for (u32 i = 0; i < bytes.size(); i++, text += 2)
-        if ((i && *text++ != ':') || !read_pair(text, &bytes[i]))
+        if ((i && *text++ != ':') || !parse_hex_byte(text, &bytes[i]))
             return nullptr;
     return text;
 }
@@ -50,7 +50,7 @@ const char *read_bytes(const char *text, std::span<u8> bytes)
 const char *read_address(const char *text, u8 *addr)
 {
     u8 read[ADDR_LEN];
-    const char *rest = read_bytes(text, read);
+    const char *rest = parse_colon_bytes(text, read);
     if (rest)
         os_move_mem(addr, read, ADDR_LEN);
     return rest;
@@ -69,7 +69,7 @@ int parse_hex_string(const char *text, u32 *value)
     return TRUE;
 }
 
-int take_text(const IOCTL_REQ_DATA *req, std::span<char> text)
+int copy_request_text(const IOCTL_REQ_DATA *req, std::span<char> text)
 {
     os_zero_mem(text.data(), u32(text.size()));
     if (!copy_from_user(text.data(), req->pointer, std::min<u32>(req->length, u32(text.size()))))

@@ -21,7 +21,7 @@ u32 read_hex_bytes(const char *text, std::span<u8> bytes);
 
 // "0a:1b:..." with two digits each, as many as there is room for. Answers what follows them; null: something else, and
 // what was read by then is of no use.
-const char *read_bytes(const char *text, std::span<u8> bytes);
+const char *parse_colon_bytes(const char *text, std::span<u8> bytes);
 
 // "aa:bb:cc:dd:ee:ff" with no other separators. Answers what follows it; null, and nothing is stored, for no address.
 const char *read_address(const char *text, u8 *addr);
@@ -33,7 +33,7 @@ u8 band_of_request(VSMP_ADAPTER *); // band 0 for an interface that is bound to 
 
 // The text that the request's buffer holds, with a terminator. 0, -T_EFAULT when it can't be read, -T_EINVAL when it is
 // longer than the room: half a value would be another one.
-int take_text(const IOCTL_REQ_DATA *, std::span<char> text);
+int copy_request_text(const IOCTL_REQ_DATA *, std::span<char> text);
 
 // The record that the request's buffer holds. 0, -T_EINVAL when the buffer is shorter, -T_EFAULT when it can't be
 // read; the record is of no use then.

@@ -256,7 +256,7 @@ const char *GetAuthMode(u8 mode)
     return mode < std::size(names) ? names[mode] : "UNKNOW";
 }
 
-static u32 put(char *buf, const char *text)
+static u32 copy_text(char *buf, const char *text)
 {
     const u32 len = u32(std::strlen(text));
     os_move_mem(buf, text, len + 1);
@@ -266,21 +266,21 @@ static u32 put(char *buf, const char *text)
 u32 bw_2_str(u8 bw, char *buf)
 {
     constexpr const char *names[] = {"20", "20/40", "20/40/80", "20/40/80/160C", "10", "5", "20/40/80/160NC"};
-    return put(buf, bw < std::size(names) ? names[bw] : "Invaild");
+    return copy_text(buf, bw < std::size(names) ? names[bw] : "Invaild");
 }
 
 u32 extcha_2_str(u8 ext_cha, char *buf)
 {
     switch (ext_cha) {
     case EXT_CHA_NONE:
-        return put(buf, "NONE");
+        return copy_text(buf, "NONE");
     case EXT_CHA_ABOVE:
-        return put(buf, "ABOVE");
+        return copy_text(buf, "ABOVE");
     case EXT_CHA_BELOW:
-        return put(buf, "BELOW");
+        return copy_text(buf, "BELOW");
     case EXT_CHA_UNASSIGNED:
-        return put(buf, "Not assignment");
+        return copy_text(buf, "Not assignment");
     default:
-        return put(buf, "Invaild");
+        return copy_text(buf, "Invaild");
     }
 }

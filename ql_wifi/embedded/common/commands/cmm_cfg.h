@@ -8,7 +8,7 @@ struct WDEV;
 struct WSC_CTRL;
 
 // Switches the interface's band, with all BSSs on it. FALSE: the radio did not switch.
-int switch_radio_of(VSMP_ADAPTER *, WDEV *, u8 on);
+int switch_band_radio(VSMP_ADAPTER *, WDEV *, u8 on);
 
 // --- sets of wireless modes (WMODE_*) and their configuration numbers, 0 to 16 ------------------------------------
 u8 cfgmode_2_wmode(u8 number);

@@ -26,19 +26,25 @@
 
 // --- single values ---------------------------------------------------------------------------------------------
 template <class T>
-static int answer(const IOCTL_CALL &call, T value)
+static int return_value(const IOCTL_CALL &call, T value)
 {
     *static_cast<T *>(call.data) = value;
     return 0;
 }
 
-static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, pAd->net_dev); }
-static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, u32(pAd->OpMode)); }
-static int pci_dev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, pAd->OS_Handle->pci_dev); }
-static int rxpath_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, u32(pAd->Antenna & 0xF)); }
-static int virtual_inf_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, u32(pAd->VirtualIfCnt)); }
-static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return answer(call, pAd->infType); }
-static int main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call) { return answer(call, u32(IOCTL_IF_TYPE_MAIN)); }
+static int netdev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, pAd->net_dev); }
+static int opmode_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, u32(pAd->OpMode)); }
+static int pci_dev_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return return_value(call, pAd->OS_Handle->pci_dev);
+}
+static int rxpath_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, u32(pAd->Antenna & 0xF)); }
+static int virtual_inf_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+{
+    return return_value(call, u32(pAd->VirtualIfCnt));
+}
+static int inf_type_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return return_value(call, pAd->infType); }
+static int main_id_get(VSMP_ADAPTER *, const IOCTL_CALL &call) { return return_value(call, u32(IOCTL_IF_TYPE_MAIN)); }
 static int main_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == IOCTL_IF_TYPE_MAIN ? 0 : 1; }
 static int type_600_check(VSMP_ADAPTER *, const IOCTL_CALL &call) { return call.extra == 0x600 ? 0 : 1; }
 
@@ -72,7 +78,7 @@ static int sanity_check(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 static int chan_list_num_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return answer(call, u32(pAd->ChannelListNum));
+    return return_value(call, u32(pAd->ChannelListNum));
 }
 
 static int chan_list_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -98,7 +104,7 @@ static int beacon_update(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 static int channel_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const WDEV *wdev = wdev_of_request(pAd);
-    return wdev ? answer(call, u32(wdev->channel)) : 0;
+    return wdev ? return_value(call, u32(wdev->channel)) : 0;
 }
 
 static int protocol_name(VSMP_ADAPTER *, const IOCTL_CALL &call)
@@ -149,7 +155,7 @@ static int pcie_init(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 // --- the main device -------------------------------------------------------------------------------------------
 static int inf_main_create(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return answer(call, VsmpPhyNetDevMainCreate(pAd));
+    return return_value(call, VsmpPhyNetDevMainCreate(pAd));
 }
 
 static int netdev_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
@@ -189,7 +195,7 @@ static u32 bss_idx_of(VSMP_ADAPTER *pAd, const NetDevice *net_dev) // bcn_slot_n
     return apidx;
 }
 
-static int bring_chip_up(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
+static int open_card_and_init_uuid(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
 {
     if (inf.open(pAd->net_dev) != 0) {
         LOG(LOG_CFG, LOG_TRACE, "ql_wifi_open return fail!\n");
@@ -205,7 +211,7 @@ static int bring_chip_up(VSMP_ADAPTER *pAd, const VIRTUAL_INF_HOOK &inf)
 static int virtual_inf_up(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const auto &inf = *static_cast<const VIRTUAL_INF_HOOK *>(call.data);
-    if (VIRTUAL_IF_INC(pAd) == 0 && bring_chip_up(pAd, inf) != 0) {
+    if (VIRTUAL_IF_INC(pAd) == 0 && open_card_and_init_uuid(pAd, inf) != 0) {
         VIRTUAL_IF_DEC(pAd);
         return 1;
     }
@@ -261,7 +267,7 @@ static int inf_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 // The access point that a client link is connected to. Null for other devices, and while there is none.
-static const MAC_TABLE_ENTRY *root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
+static const MAC_TABLE_ENTRY *find_root_ap(VSMP_ADAPTER *pAd, const WIRELESS_STATS_REQ &req)
 {
     const s32 link = req.priv_flags == IOCTL_IF_TYPE_APCLI ? ApCliIfLookUp(pAd, req.dev_addr) : -1;
     return link < 0 ? nullptr : root_ap_of(pAd, pAd->ApCfg.ApCliTab[link]);
@@ -275,7 +281,7 @@ static int wireless_stats_get(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED))
         return 1;
 
-    const MAC_TABLE_ENTRY *root = root_ap(pAd, *req);
+    const MAC_TABLE_ENTRY *root = find_root_ap(pAd, *req);
     req->qual = u8(std::min((root ? root->ChannelQuality : pAd->ChannelQuality) * 12 / 10 + 10, 100));
     if (root)
         req->level = u8(VSMPMaxRssi(pAd, root->AvgRssi[0], root->AvgRssi[1], root->AvgRssi[2]));

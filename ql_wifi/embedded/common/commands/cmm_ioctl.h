@@ -74,7 +74,7 @@ const IOCTL_CODE_ROW *find_ioctl_code(std::span<const IOCTL_CODE_ROW>, u32 code)
 int VSMP_COM_IoctlHandle(VSMP_ADAPTER *, IOCTL_REQ_DATA *, u32 code, u32 subcode, void *data, uptr extra);
 
 // A request that no ioctl stands behind.
-inline int ask_core(VSMP_ADAPTER *pAd, u32 code, void *data = nullptr, uptr extra = 0)
+inline int run_internal_ioctl(VSMP_ADAPTER *pAd, u32 code, void *data = nullptr, uptr extra = 0)
 {
     return VSMP_COM_IoctlHandle(pAd, nullptr, code, 0, data, extra);
 }

@@ -24,7 +24,7 @@ struct PATCH_DESCRIPTION { // a ROM patch begins with it
 };
 WIRE_SIZE(PATCH_DESCRIPTION, 28);
 
-static void log_visible(std::span<const char> text)
+static void log_printable(std::span<const char> text)
 {
     for (const char c : text)
         if (c >= 0x20 && c <= 0x7E)
@@ -32,21 +32,21 @@ static void log_visible(std::span<const char> text)
     LOG_PIECE(LOG_CFG, LOG_OFF, "\n");
 }
 
-static void log_n9(const N9_DESCRIPTION &n9)
+static void log_n9_version(const N9_DESCRIPTION &n9)
 {
     LOG_PIECE(LOG_CFG, LOG_OFF, "fw version:%d.%d.%02d ", n9.version_high & 0xF0, n9.version_high & 0x0F,
               n9.version_low);
     LOG_PIECE(LOG_CFG, LOG_OFF, "build:%x\n", u16(n9.build));
     LOG_PIECE(LOG_CFG, LOG_OFF, "build time:");
-    log_visible(n9.time);
+    log_printable(n9.time);
 }
 
-static void log_patch(const PATCH_DESCRIPTION &patch)
+static void log_patch_version(const PATCH_DESCRIPTION &patch)
 {
     LOG(LOG_CFG, LOG_OFF, "rom patch version = \n");
-    log_visible(patch.version);
+    log_printable(patch.version);
     LOG(LOG_CFG, LOG_OFF, "build time = \n");
-    log_visible(patch.time);
+    log_printable(patch.time);
 }
 
 void log_image_versions(VSMP_ADAPTER *pAd)
@@ -56,9 +56,9 @@ void log_image_versions(VSMP_ADAPTER *pAd)
     if (!(cap.mcu_kind_flags & MCU_KIND_DOWNLOAD))
         return;
     if (cap.need_load_fw && cap.fw_image && cap.fw_len >= descriptions)
-        log_n9(*reinterpret_cast<const N9_DESCRIPTION *>(cap.fw_image + cap.fw_len - descriptions));
+        log_n9_version(*reinterpret_cast<const N9_DESCRIPTION *>(cap.fw_image + cap.fw_len - descriptions));
     if (cap.need_load_rom_patch && cap.rom_patch_image && cap.rom_patch_len >= sizeof(PATCH_DESCRIPTION))
-        log_patch(*reinterpret_cast<const PATCH_DESCRIPTION *>(cap.rom_patch_image));
+        log_patch_version(*reinterpret_cast<const PATCH_DESCRIPTION *>(cap.rom_patch_image));
 }
 
 static int Set_DriverVersion_Proc(VSMP_ADAPTER *pAd, char *)

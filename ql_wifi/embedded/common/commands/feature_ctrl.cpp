@@ -35,7 +35,7 @@ void red_is_enabled(VSMP_ADAPTER *pAd)
 }
 void cp_support_is_enabled(VSMP_ADAPTER *pAd) { set_cp_mode(pAd, pAd->cp_support, __func__); }
 
-static bool read_one(const char *value, s32 least, s32 most, s32 *number)
+static bool parse_number_in_range(const char *value, s32 least, s32 most, s32 *number)
 {
     return read_numbers(value, {number, 1}) == 1 && *number >= least && *number <= most;
 }
@@ -43,7 +43,7 @@ static bool read_one(const char *value, s32 least, s32 most, s32 *number)
 static int set_vow_red_en(VSMP_ADAPTER *pAd, char *value)
 {
     s32 on;
-    return read_one(value, 0, 1, &on) && switch_red(pAd, u32(on), __func__);
+    return parse_number_in_range(value, 0, 1, &on) && switch_red(pAd, u32(on), __func__);
 }
 
 template <auto Send>
@@ -51,7 +51,7 @@ static int set_red_value(VSMP_ADAPTER *pAd, const char *value, s32 least, s32 mo
                          const char *caller)
 {
     s32 number;
-    if (!read_one(value, least, most, &number))
+    if (!parse_number_in_range(value, least, most, &number))
         return FALSE;
     const int status = Send(pAd, MCU_DEST_CR4, u32(number));
     LOG(LOG_ANY, LOG_ERROR, line, caller, number);

@@ -82,7 +82,7 @@ int SetPSEWatchDog_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- the processors -------------------------------------------------------------------------------------------------
 template <auto Send>
-int cr4_option(VSMP_ADAPTER *pAd, char *value)
+int run_cr4_command(VSMP_ADAPTER *pAd, char *value)
 {
     PRINT(":%s: arg = %s\n", "set_cr4_option", value);
     if (!*value) {
@@ -127,7 +127,7 @@ int set_fw_log(VSMP_ADAPTER *pAd, char *value)
 
 // "1E:00A0FF": an extended command and its payload. Fails in any case: tools expect it.
 template <u8 Set>
-int raw_command(VSMP_ADAPTER *pAd, char *text)
+int send_raw_command(VSMP_ADAPTER *pAd, char *text)
 {
     u8 id, payload[512];
     if (std::strlen(text) < 3 || text[2] != ':')
@@ -258,7 +258,7 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 
 } // namespace
 
-int switch_radio_of(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     const RestartTurn turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
@@ -288,7 +288,7 @@ static int Set_RadioOn_Proc(VSMP_ADAPTER *pAd, char *value)
     const u8 wanted = u8(number(value));
     WDEV *wdev = wdev_of_request(pAd);
     if (wdev && wdev->if_up_down_state)
-        return switch_radio_of(pAd, wdev, wanted);
+        return switch_band_radio(pAd, wdev, wanted);
     LOG(LOG_CFG, LOG_ERROR, "==>%s (%s) but IF is done, ignore!!! (wdev_idx %d)\n", __func__, wanted ? "ON" : "OFF",
         wdev ? wdev->wdev_idx : -1);
     return FALSE;
@@ -299,13 +299,13 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"TmrEnable", setTmrEnableProc},
     {"pdma_dbg", Set_PDMAWatchDog_Proc},
     {"pse_dbg", SetPSEWatchDog_Proc},
-    {"cr4_query", cr4_option<query_cr4>},
+    {"cr4_query", run_cr4_command<query_cr4>},
     {"cr4_set", set_cr4_set},
-    {"cr4_capability", cr4_option<QlCmdCr4Capability>},
-    {"cr4_debug", cr4_option<QlCmdCr4Debug>},
+    {"cr4_capability", run_cr4_command<QlCmdCr4Capability>},
+    {"cr4_debug", run_cr4_command<QlCmdCr4Debug>},
     {"fwlog", set_fw_log},
-    {"fwset", raw_command<1>},
-    {"fwget", raw_command<0>},
+    {"fwset", send_raw_command<1>},
+    {"fwget", send_raw_command<0>},
     {"ReCal", set_re_calibration},
     {"get_thermal_sensor", Set_themal_sensor},
     {"tpc", set_thermal_protection_criteria_proc},

@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr u32 OPEN_TO_ALL = 0x40000; // above lies the chip's memory, with its keys
+constexpr u32 UNPRIVILEGED_REG_END = 0x40000; // above lies the chip's memory, with its keys
 constexpr u32 WINDOW_SIZE = 0x100000;
 
 // --- "mac" ----------------------------------------------------------------------------------------------------------
 // What the window does not map is read straight from it, as long as it is that wide.
-u32 access(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
+u32 access_register(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
 {
     u32 offset = address & ~3u;
     if (!ql_mac_cr_range_mapping(pAd, &offset) && offset >= WINDOW_SIZE) {
@@ -31,7 +31,7 @@ u32 access(VSMP_ADAPTER *pAd, u32 address, const u32 *value)
     return value ? *value : reg_read(pAd, offset);
 }
 
-char *cut_at(char *text, char separator) // what stands behind it, or null
+char *split_text_at(char *text, char separator) // what stands behind it, or null
 {
     char *found = std::strchr(text, separator);
     if (found)
@@ -39,13 +39,13 @@ char *cut_at(char *text, char separator) // what stands behind it, or null
     return found;
 }
 
-struct MacItem {
+struct RegisterRange {
     u32 first, last, value;
     bool writes;
 };
-bool parse_item(char *text, MacItem *item)
+bool parse_register_range(char *text, RegisterRange *item)
 {
-    const char *value = cut_at(text, '='), *end = cut_at(text, '-');
+    const char *value = split_text_at(text, '='), *end = split_text_at(text, '-');
     item->writes = value;
     if (!parse_hex_string(text, &item->first)) {
         LOG(LOG_CFG, LOG_ERROR, "Invalid MAC CR Addr, str=%s\n", text);
@@ -69,10 +69,10 @@ bool parse_item(char *text, MacItem *item)
 }
 
 // False: there is no more room for answers.
-bool run_item(VSMP_ADAPTER *pAd, const MacItem &item, ReplyText &reply)
+bool access_register_range(VSMP_ADAPTER *pAd, const RegisterRange &item, ReplyText &reply)
 {
     for (u64 address = item.first; address <= (item.writes ? item.first : item.last); address += 4) {
-        const u32 value = access(pAd, u32(address), item.writes ? &item.value : nullptr);
+        const u32 value = access_register(pAd, u32(address), item.writes ? &item.value : nullptr);
         LOG(LOG_CFG, item.writes ? LOG_INFO : LOG_TRACE, "MacAddr=0x%x, MacValue=0x%x\n", u32(address), value);
         if (!reply.add("[0x%04x]:%08x  ", u32(address), value))
             return false;
@@ -89,7 +89,7 @@ void trace_registers(VSMP_ADAPTER *pAd)
 int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     char text[256] = {}; // a copy: the caller could change the original while it is read
-    if (const int status = call.req->length < 2 ? 0 : take_text(call.req, text))
+    if (const int status = call.req->length < 2 ? 0 : copy_request_text(call.req, text))
         return status;
     char *next = text + std::strspn(text, " ");
     LOG(LOG_CFG, LOG_OFF, "%s():after trim space, ptr len=%zu, pointer(%p)=%s!\n", __func__, std::strlen(next),
@@ -99,14 +99,14 @@ int VSMPIoctlMAC(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     if (!*next)
         trace_registers(pAd);
     for (char *one = *next ? next : nullptr; one; one = next) {
-        next = cut_at(one, ',');
+        next = split_text_at(one, ',');
         LOG(LOG_CFG, LOG_TRACE, "seg_str[%zu]=%s\n", std::strlen(one), one);
-        MacItem item;
-        if (!parse_item(one, &item))
+        RegisterRange item;
+        if (!parse_register_range(one, &item))
             break;
-        if ((item.writes || item.last >= OPEN_TO_ALL) && !capable_net_admin())
+        if ((item.writes || item.last >= UNPRIVILEGED_REG_END) && !capable_net_admin())
             return -T_EPERM;
-        if (!run_item(pAd, item, reply))
+        if (!access_register_range(pAd, item, reply))
             break;
         if (next)
             LOG(LOG_CFG, LOG_TRACE, "NextRound: ptr[%zu]=%s\n", std::strlen(next), next);
@@ -154,7 +154,7 @@ struct ABSENT_RING { // that this chip does without
     u32 number, cells;
     const char *title, *no_descriptor;
 };
-constexpr ABSENT_RING kAbsent[] = {
+constexpr ABSENT_RING kAbsentRings[] = {
     {4, 128, "Mgmt Ring ---------------------------------\n", "TXD null!!!\n"},
     {7, 1024, "BMC ring---------------------------------------------\n", "TXD null!!\n"},
     {8, 20, "BCN ring---------------------------------------------\n", "TXD null!!!\n"},
@@ -164,7 +164,7 @@ int Show_DescInfo_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
     constexpr u32 control = 5, received = 12, none = 255;
     const u32 ring = arg && *arg ? u32(os_str_tol(arg, nullptr, 10)) : none;
-    for (const ABSENT_RING &row : kAbsent) {
+    for (const ABSENT_RING &row : kAbsentRings) {
         if (row.number != ring)
             continue;
         PRINT(row.title);

@@ -28,7 +28,7 @@ static const PRIV_CMD_ENTRY *find_command(COMMAND_FILES files, COMMAND_ROWS rows
     return nullptr;
 }
 
-static bool takes_request(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY &row)
+static bool accepts_interface_of_request(VSMP_ADAPTER *pAd, const PRIV_CMD_ENTRY &row)
 {
     return row.target == CMD_FOR_ANY || (row.target == CMD_FOR_LINK) == (link_of_request(pAd) != nullptr);
 }
@@ -42,7 +42,7 @@ struct COMMAND {
 static bool run_command(VSMP_ADAPTER *pAd, COMMAND_FILES files, COMMAND_ROWS rows, const COMMAND &command, int *result)
 {
     if (const PRIV_CMD_ENTRY *row = find_command(files, rows, command.keyword)) {
-        if (!takes_request(pAd, *row) || !row->handler(pAd, command.value))
+        if (!accepts_interface_of_request(pAd, *row) || !row->handler(pAd, command.value))
             *result = -T_EINVAL;
         return true;
     }
@@ -70,7 +70,7 @@ static char *next_command(char **text)
 
 // True: a word behind a value is no command, so it belongs to that value, which has a comma. Of such a passphrase only
 // the first part would be set, and stations could no longer join.
-static bool has_cut_value(COMMAND_FILES files, std::string_view text)
+static bool has_comma_in_value(COMMAND_FILES files, std::string_view text)
 {
     bool follows_value = false;
     for (const auto part : std::views::split(text, ',')) {
@@ -86,7 +86,7 @@ static bool has_cut_value(COMMAND_FILES files, std::string_view text)
 
 int run_set_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
 {
-    if (has_cut_value(files, text)) {
+    if (has_comma_in_value(files, text)) {
         LOG(LOG_CFG, LOG_ERROR, "IOCTL::(iwpriv) A value can't have a comma: nothing is set\n");
         return -T_EINVAL;
     }
@@ -122,7 +122,7 @@ int run_show_commands(VSMP_ADAPTER *pAd, COMMAND_FILES files, char *text)
 }
 
 template <auto Run>
-static int run_user_text(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
+static int run_user_commands(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
 {
     char *text;
     if (os_alloc_mem_suspend(pAd, &text, req->length + 1u) != STATUS_OK)
@@ -136,5 +136,8 @@ static int run_user_text(VSMP_ADAPTER *pAd, const IOCTL_REQ_DATA *req)
     return result;
 }
 
-int VSMPAPPrivIoctlSet(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return run_user_text<run_set_commands>(pAd, req); }
-int VSMPAPPrivIoctlShow(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return run_user_text<run_show_commands>(pAd, req); }
+int VSMPAPPrivIoctlSet(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return run_user_commands<run_set_commands>(pAd, req); }
+int VSMPAPPrivIoctlShow(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
+{
+    return run_user_commands<run_show_commands>(pAd, req);
+}

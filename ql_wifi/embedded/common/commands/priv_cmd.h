@@ -38,7 +38,7 @@ using COMMAND_FILES = std::span<const COMMAND_FILE *const>;
 int VSMPAPPrivIoctlSet(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 int VSMPAPPrivIoctlShow(VSMP_ADAPTER *, IOCTL_REQ_DATA *);
 
-// The same without a request: for the interface of the last one, or that of a RequestFor.
+// The same without a request: for the interface of the last one, or that of a ScopedRequestTarget.
 COMMAND_FILES all_commands();
 int run_set_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);
 int run_show_commands(VSMP_ADAPTER *, COMMAND_FILES, char *text);

@@ -34,7 +34,7 @@ static int Set_ShortSlot_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_BGProtection_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     const s32 wanted = number(value);
     if (!bss || wanted < 0 || wanted > 2)
         return FALSE;
@@ -53,7 +53,7 @@ static int Set_PktAggregate_Proc(VSMP_ADAPTER *pAd, char *value)
     pAd->CommonCfg.bAggregationCapable = pAd->CommonCfg.bPiggyBackCapable = u8(on);
     AsicSetPiggyBack(pAd, u8(on));
     LOG(LOG_CFG, LOG_TRACE, "Set_PktAggregate_Proc::(AGGRE=%d)\n", on);
-    return follow_up(pAd, nullptr, THEN_ALL_BEACONS);
+    return apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS);
 }
 
 static int Set_RTSThreshold_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -61,7 +61,7 @@ int SetTmrCalProc(VSMP_ADAPTER *pAd, char *value)
 // In low power the chip is the firmware's: a second step the same way would wait for answers that can't come.
 int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    const MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     const bool enters = u8(number(value)) != 0;
     if (!bss || enters == bool(pAd->LowPower))
         return bss != nullptr;
@@ -99,7 +99,7 @@ int set_manual_rdg(VSMP_ADAPTER *pAd, char *value)
 constexpr u32 QUEUES = 0x20D00, FLUSH_QUEUES = 0x20D20, QUEUE_NUM = 8, GATES = 0x20C00, FLUSH_GATES = 0x20C04,
               RECEIVER = 0x20C70, RECEIVER_RESET = 1 << 2;
 
-bool is_flushed(VSMP_ADAPTER *pAd)
+bool are_tx_queues_flushed(VSMP_ADAPTER *pAd)
 {
     u32 left = reg_read(pAd, FLUSH_GATES);
     for (u32 i = 0; i < QUEUE_NUM; i++)
@@ -109,7 +109,7 @@ bool is_flushed(VSMP_ADAPTER *pAd)
     return left == 0;
 }
 
-bool has_reset(VSMP_ADAPTER *pAd)
+bool is_receiver_reset(VSMP_ADAPTER *pAd)
 {
     const u32 result = reg_read(pAd, RECEIVER) & RECEIVER_RESET;
     LOG(LOG_CFG, LOG_ERROR, "rx_reset_result = 0x%x\n", result);
@@ -118,14 +118,14 @@ bool has_reset(VSMP_ADAPTER *pAd)
     return result == 0;
 }
 
-bool wait_for_both(VSMP_ADAPTER *pAd)
+bool wait_for_flush_and_reset(VSMP_ADAPTER *pAd)
 {
     constexpr u32 rounds = 5, pause_us = 200;
     u32 round = 0;
     for (; round < rounds; round++) {
         VsmpusecDelay(pause_us);
-        const bool flushed = is_flushed(pAd);
-        if (has_reset(pAd) && flushed)
+        const bool flushed = are_tx_queues_flushed(pAd);
+        if (is_receiver_reset(pAd) && flushed)
             break;
     }
     LOG(LOG_CFG, LOG_ERROR, "loop_counter = 0x%x\n", round);
@@ -148,7 +148,7 @@ int set_recover_lmac(VSMP_ADAPTER *pAd, char *)
         reg_write(pAd, FLUSH_QUEUES + 4 * i, queues[i]);
     reg_write(pAd, FLUSH_GATES, gates);
     set(RECEIVER, RECEIVER_RESET);
-    const bool done = wait_for_both(pAd);
+    const bool done = wait_for_flush_and_reset(pAd);
 
     set(HOLD, 0x300);
     os_msec_delay(1);

@@ -13,14 +13,14 @@
 namespace {
 
 bool is_zero(const char *value) { return value && os_str_tol(value, nullptr, 10) == 0; }
-u8 bands(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
+u8 band_count(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 2 : 1; }
 
 int Set_Rx_Vector_Control(VSMP_ADAPTER *pAd, const char *value)
 {
     const u8 on = !is_zero(value);
     if (!capable_net_admin())
         return FALSE;
-    for (u8 band = 0; band < bands(pAd); band++)
+    for (u8 band = 0; band < band_count(pAd); band++)
         QlAsicSetMacTxRx(pAd, MAC_PATH_RXV, on, band);
     pAd->RxvStatOn = on;
     return TRUE;
@@ -32,13 +32,13 @@ constexpr u32 low(u32 word) { return word & 0xFFFF; }
 constexpr s32 signed_byte(u32 word, u32 number) { return s8(word >> 8 * number); }
 
 template <class Values>
-void add_paths(ReplyText &text, const char *format, const Values &values)
+void add_value_of_each_path(ReplyText &text, const char *format, const Values &values)
 {
     for (u32 path = 0; path < 4; path++)
         text.add(format, path, values[path]);
 }
 
-void add_signals(VSMP_ADAPTER *pAd, ReplyText &text)
+void add_signal_levels(VSMP_ADAPTER *pAd, ReplyText &text)
 {
     const RXV_STATISTIC &seen = pAd->RxvStat;
     const u32 rssi[] = {QlAsicGetRxStat(pAd, 8), QlAsicGetRxStat(pAd, 11)};
@@ -49,17 +49,17 @@ void add_signals(VSMP_ADAPTER *pAd, ReplyText &text)
         wide_band[path] = signed_byte(rssi[path / 2], second ? 0 : 2);
     }
     text.add("FreqOffsetFromRx   = %d\n", seen.FreqOffset);
-    add_paths(text, "RCPI_%d             = %d\n", seen.Rcpi);
-    add_paths(text, "FAGC_RSSI_IB_%d     = %d\n", seen.FagcRssiIB);
-    add_paths(text, "FAGC_RSSI_WB_%d     = %d\n", seen.FagcRssiWB);
-    add_paths(text, "Inst_IB_RSSI_%d     = %d\n", in_band);
-    add_paths(text, "Inst_WB_RSSI_%d     = %d\n", wide_band);
+    add_value_of_each_path(text, "RCPI_%d             = %d\n", seen.Rcpi);
+    add_value_of_each_path(text, "FAGC_RSSI_IB_%d     = %d\n", seen.FagcRssiIB);
+    add_value_of_each_path(text, "FAGC_RSSI_WB_%d     = %d\n", seen.FagcRssiWB);
+    add_value_of_each_path(text, "Inst_IB_RSSI_%d     = %d\n", in_band);
+    add_value_of_each_path(text, "Inst_WB_RSSI_%d     = %d\n", wide_band);
     text.add("SNR                = %d\n", seen.Snr);
     text.add("ACIHitHigh         = %u\n", QlAsicGetRxStat(pAd, 13) >> 18 & 1);
     text.add("ACIHitLow          = %u\n", QlAsicGetRxStat(pAd, 12) >> 18 & 1);
 }
 
-void add_frames(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
+void add_frame_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last report
 {
     const u32 errors = std::exchange(pAd->RxvFcsErr[band], 0), frames = std::exchange(pAd->RxvMdrdy[band], 0);
     text.add("MacMdrdyCount      = %u\n", frames);
@@ -67,7 +67,7 @@ void add_frames(VSMP_ADAPTER *pAd, ReplyText &text, u32 band) // since the last 
     text.add("MacFCSOKCount      = %u\n", frames > errors ? frames - errors : 0);
 }
 
-void add_receiver(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
+void add_preamble_counts(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
 {
     const u32 cck = QlAsicGetRxStat(pAd, band ? 23 : 6);
     const u32 ofdm = QlAsicGetRxStat(pAd, band ? 24 : 7), fcs = band ? 0 : QlAsicGetRxStat(pAd, 4);
@@ -82,12 +82,12 @@ void add_receiver(VSMP_ADAPTER *pAd, ReplyText &text, u32 band)
         text.add("OFDM_FCS_Err       = %u\n", high(fcs));
 }
 
-int reset(VSMP_ADAPTER *pAd, ReplyText &text)
+int reset_rx_counters(VSMP_ADAPTER *pAd, ReplyText &text)
 {
     if (!capable_net_admin())
         return FALSE;
     text.add("Reset counter !!\n");
-    for (u8 band = 0; band < bands(pAd); band++)
+    for (u8 band = 0; band < band_count(pAd); band++)
         if (QlCmdSetPhyCounter(pAd, 0, band) != STATUS_OK)
             return FALSE;
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
@@ -100,16 +100,16 @@ int Show_Rx_Statistic(VSMP_ADAPTER *pAd, const char *value, IOCTL_REQ_DATA *req)
     ReplyText text(pAd, req);
     text.add("\n");
     if (is_zero(value))
-        return reset(pAd, text) && text.send(req) == 0;
-    for (u8 band = 0; band < bands(pAd); band++)
+        return reset_rx_counters(pAd, text) && text.send(req) == 0;
+    for (u8 band = 0; band < band_count(pAd); band++)
         if (QlCmdSetPhyCounter(pAd, 1, band) != STATUS_OK)
             return FALSE;
     text.add("\33[41m%s : \33[m\n", __func__);
-    add_signals(pAd, text);
-    for (u32 band = 0; band < bands(pAd); band++) {
+    add_signal_levels(pAd, text);
+    for (u32 band = 0; band < band_count(pAd); band++) {
         text.add(band ? "\33[41mFor Band1Index : \33[m\n" : "\33[41mFor Band0Index : \33[m \n");
-        add_frames(pAd, text, band);
-        add_receiver(pAd, text, band);
+        add_frame_counts(pAd, text, band);
+        add_preamble_counts(pAd, text, band);
     }
     return text.send(req) == 0;
 }

@@ -17,7 +17,7 @@
 
 static void log_entry(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s----------------->\n", name); }
 static void log_end(const char *name) { LOG(LOG_CFG, LOG_TRACE, "%s<-----------------\n", name); }
-static int done(int status) { return status == STATUS_OK; }
+static int is_status_ok(int status) { return status == STATUS_OK; }
 
 // --- what is captured -----------------------------------------------------------------------------------------------
 u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
@@ -31,7 +31,7 @@ u32 Get_Icap_WifiSpec_Capture_Node_Info(VSMP_ADAPTER *pAd)
 }
 
 // 0: the node belongs to neither.
-static u8 radio_of(VSMP_ADAPTER *pAd, u32 node)
+static u8 rf_of_capture_node(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u32 last_of_first = 12;
     if (!pAd->CommonCfg.dbdc_mode)
@@ -44,7 +44,7 @@ static u8 radio_of(VSMP_ADAPTER *pAd, u32 node)
 u32 Get_Icap_WifiSpec_CentralFreq_Info(VSMP_ADAPTER *pAd, u32 node)
 {
     log_entry(__func__);
-    const u8 radio = radio_of(pAd, node);
+    const u8 radio = rf_of_capture_node(pAd, node);
     const u8 channel = radio ? HcGetCentralChByRf(pAd, radio) : 0;
     u32 mhz = 0;
     for (const CH_HZ_ID &row : CH_HZ_ID_MAP)
@@ -60,7 +60,7 @@ u32 Get_Icap_WifiSpec_Bw_Info(VSMP_ADAPTER *pAd, u32 node)
 {
     constexpr u8 codes[] = {0, 1, 2, 2, 0, 0, 2}; // by BW_*
     log_entry(__func__);
-    const u8 radio = radio_of(pAd, node);
+    const u8 radio = rf_of_capture_node(pAd, node);
     const s8 bw = radio ? HcGetBwByRf(pAd, radio) : s8(BW_20);
     const u32 code = bw >= 0 && u32(bw) < std::size(codes) ? codes[bw] : 0;
     LOG(LOG_CFG, LOG_TRACE, "%s : Bw = %d\n", __func__, bw);
@@ -84,7 +84,7 @@ int Set_Icap_WifiSpec_Switch(VSMP_ADAPTER *pAd, const char *value)
 {
     const u8 mode = u8(os_str_tol(value, nullptr, 10));
     const bool is_known = mode == 1 || mode == 2 || mode == 4;
-    return done(QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8));
+    return is_status_ok(QlCmdRfTestSwitchMode(pAd, is_known ? mode : 0, 0, 8));
 }
 
 // The chip compares the address of a frame with two words; the higher one says that there is an address.
@@ -103,7 +103,7 @@ static bool read_trigger_address(std::span<const char> digits, ICAP_PARAM *icap)
     return true;
 }
 
-static bool read_capture(const char *text, ICAP_PARAM *icap)
+static bool parse_capture_settings(const char *text, ICAP_PARAM *icap)
 {
     constexpr u32 address_at = 8, field_num = 10;
     u32 field[field_num] = {};
@@ -142,22 +142,25 @@ void log_capture(const char *who, const ICAP_PARAM &icap)
 int Set_Icap_WifiSpec_Param(VSMP_ADAPTER *pAd, const char *value)
 {
     ICAP_PARAM icap{};
-    if (!read_capture(value, &icap))
+    if (!parse_capture_settings(value, &icap))
         return FALSE;
     log_capture(__func__, icap);
-    return done(sample_bits(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
-                                              : QlCmdRfTestIcapParamSet(pAd, icap));
+    return is_status_ok(sample_bits(icap.CaptureNode) ? QlCmdWifiSpectrumParamSet(pAd, icap)
+                                                      : QlCmdRfTestIcapParamSet(pAd, icap));
 }
 
 // The log tells whether it still runs: both are an answer.
 int Get_Icap_WifiSpec_Result(VSMP_ADAPTER *pAd, const char *)
 {
     if (!sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
-        return done(QlCmdRfTestIcapResultGet(pAd));
+        return is_status_ok(QlCmdRfTestIcapResultGet(pAd));
     return QlCmdWifiSpectrumResultGet(pAd) != CAPTURE_UNKNOWN;
 }
 
-int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *) { return done(QlCmdWifiSpectrumRawDataProc(pAd)); }
+int Get_Icap_WifiSpec_RawData_Proc(VSMP_ADAPTER *pAd, const char *)
+{
+    return is_status_ok(QlCmdWifiSpectrumRawDataProc(pAd));
+}
 
 // --- its memory, as text files --------------------------------------------------------------------------------------
 namespace {
@@ -201,10 +204,10 @@ class DumpFile {
     LineWriter lines;
 };
 
-struct FreedMemory { // of vmalloc: more than the allocator likes to give in one piece
-    explicit FreedMemory(u32 size) : at(VsmpOsVmalloc(size)) {}
-    ~FreedMemory() { VsmpOsVfree(at); }
-    FreedMemory(const FreedMemory &) = delete;
+struct VmallocBuffer { // of vmalloc: more than the allocator likes to give in one piece
+    explicit VmallocBuffer(u32 size) : at(VsmpOsVmalloc(size)) {}
+    ~VmallocBuffer() { VsmpOsVfree(at); }
+    VmallocBuffer(const VmallocBuffer &) = delete;
     void *const at;
 };
 
@@ -212,7 +215,7 @@ constexpr u32 CAPTURE_START = 0x100000, CAPTURE_END = 0x160000, UPPER_BANKS = 0x
 
 // Words that lie so many bytes apart. The first read that fails ends it: a deaf firmware costs seconds for each.
 template <class Take>
-int read_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
+int read_capture_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &take)
 {
     constexpr u32 at_once = 128;
     REG_ACCESS list[at_once];
@@ -231,10 +234,10 @@ int read_words(VSMP_ADAPTER *pAd, u32 address, u32 step, u32 num, const Take &ta
 
 // Banks that take turns, word by word, as one behind the other.
 template <class Take>
-int read_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
+int read_capture_banks(VSMP_ADAPTER *pAd, u32 address, u32 num, const Take &take)
 {
     for (u32 bank = 0; bank < num; bank++)
-        if (const int status = read_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take))
+        if (const int status = read_capture_words(pAd, address + 4 * bank, 4 * num, CAPTURE_BANK_WORDS, take))
             return status;
     return STATUS_OK;
 }
@@ -246,13 +249,13 @@ int dump_raw(VSMP_ADAPTER *pAd)
     if (!file.is_open())
         return FALSE;
     const int status =
-        read_words(pAd, CAPTURE_START, 4, (CAPTURE_END - CAPTURE_START) / 4,
-                   [&](const REG_ACCESS &word) { file.add("0x%08x = 0x%08x\n", word.Address, word.Value); });
-    return file.close() && done(status);
+        read_capture_words(pAd, CAPTURE_START, 4, (CAPTURE_END - CAPTURE_START) / 4,
+                           [&](const REG_ACCESS &word) { file.add("0x%08x = 0x%08x\n", word.Address, word.Value); });
+    return file.close() && is_status_ok(status);
 }
 
 // --- four ways side by side
-u32 way_bits(u32 node) // of I and of Q each; 0: it has no such samples
+u32 path_sample_bits(u32 node) // of I and of Q each; 0: it has no such samples
 {
     if (node == 6) {
         LOG(LOG_CFG, LOG_TRACE, "Dump 4-Way RXADC ---->\n");
@@ -265,7 +268,7 @@ u32 way_bits(u32 node) // of I and of Q each; 0: it has no such samples
 }
 
 // A position's 96 bits hold the ways one behind the other, the first one lowest.
-u32 sample_of_way(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
+u32 sample_of_path(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
 {
     const u32 group = first_bit / 32;
     const u64 low = memory.Group[group][position];
@@ -273,7 +276,7 @@ u32 sample_of_way(const CAPTURE_MEMORY &memory, u32 position, u32 first_bit)
     return u32((low | high << 32) >> first_bit % 32);
 }
 
-bool write_group(const char *path, std::span<const u32> words)
+bool write_capture_group(const char *path, std::span<const u32> words)
 {
     DumpFile file(path);
     for (u32 i = 0; file.is_open() && i < words.size(); i++)
@@ -281,46 +284,46 @@ bool write_group(const char *path, std::span<const u32> words)
     return file.close();
 }
 
-bool write_way(const char *path, const CAPTURE_MEMORY &memory, u32 way, u32 bits)
+bool write_path_samples(const char *path, const CAPTURE_MEMORY &memory, u32 way, u32 bits)
 {
     DumpFile file(path);
     for (u32 i = 0; file.is_open() && i < CAPTURE_GROUP_WORDS; i++) {
-        const u32 sample = bits ? sample_of_way(memory, i, way * 2 * bits) : 0;
+        const u32 sample = bits ? sample_of_path(memory, i, way * 2 * bits) : 0;
         file.add("%+04d\t%+04d\n", bits ? signed_bits(sample, bits, bits) : 0, bits ? signed_bits(sample, 0, bits) : 0);
     }
     return file.close();
 }
 
-int dump_ways(VSMP_ADAPTER *pAd)
+int dump_receive_paths(VSMP_ADAPTER *pAd)
 {
     constexpr const char *groups[] = {"/tmp/IcapRearrangeForStopAddr_Bank0_3Data.txt",
                                       "/tmp/IcapRearrangeForStopAddr_Bank4_7Data.txt",
                                       "/tmp/IcapRearrangeForStopAddr_Bank8_11Data.txt"};
     constexpr const char *ways[] = {"/tmp/IcapI_0Q_0Dump.txt", "/tmp/IcapI_1Q_1Dump.txt", "/tmp/IcapI_2Q_2Dump.txt",
                                     "/tmp/IcapI_3Q_3Dump.txt"};
-    const FreedMemory buffer(sizeof(CAPTURE_MEMORY));
+    const VmallocBuffer buffer(sizeof(CAPTURE_MEMORY));
     auto *memory = static_cast<CAPTURE_MEMORY *>(buffer.at);
     if (!memory || Get_Icap_WifiSpec_Rbist_Data(pAd, memory) != STATUS_OK)
         return FALSE;
     for (u32 i = 0; i < std::size(groups); i++)
-        if (!write_group(groups[i], memory->Group[i]))
+        if (!write_capture_group(groups[i], memory->Group[i]))
             return FALSE;
-    const u32 bits = way_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
+    const u32 bits = path_sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
     for (u32 way = 0; way < std::size(ways); way++)
-        if (!write_way(ways[way], *memory, way, bits))
+        if (!write_path_samples(ways[way], *memory, way, bits))
             return FALSE;
     return TRUE;
 }
 
 // --- one way, with the gains of its receiver
-int dump_spectrum(VSMP_ADAPTER *pAd)
+int dump_spectrum_samples(VSMP_ADAPTER *pAd)
 {
     DumpFile data("/tmp/WifiSpectrumData.txt"), samples("/tmp/WifiSpectrumIQDump.txt"),
         gains("/tmp/WifiSpectrumLNA_LPF_IndexDump.txt");
     if (!data.is_open() || !samples.is_open() || !gains.is_open())
         return FALSE;
     const u32 bits = sample_bits(Get_Icap_WifiSpec_Capture_Node_Info(pAd));
-    const int status = read_banks(pAd, UPPER_BANKS, 4, [&](const REG_ACCESS &word) {
+    const int status = read_capture_banks(pAd, UPPER_BANKS, 4, [&](const REG_ACCESS &word) {
         const u32 sample = word.Value;
         data.add("0x%08x\n", sample);
         if (!bits)
@@ -330,7 +333,7 @@ int dump_spectrum(VSMP_ADAPTER *pAd)
         gains.add("%+04d\t%+04d\n", lna_index(sample), lpf_index(sample));
     });
     const bool written[] = {data.close(), samples.close(), gains.close()};
-    return done(status) && written[0] && written[1] && written[2];
+    return is_status_ok(status) && written[0] && written[1] && written[2];
 }
 
 } // namespace
@@ -341,9 +344,9 @@ int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
     u32 *next = memory->Group[0];
     const auto keep = [&next](const REG_ACCESS &word) { *next++ = word.Value; };
     REG_ACCESS stop{stop_address, 0};
-    int status = read_banks(pAd, CAPTURE_START, 8, keep);
+    int status = read_capture_banks(pAd, CAPTURE_START, 8, keep);
     if (status == STATUS_OK)
-        status = read_banks(pAd, UPPER_BANKS, 4, keep);
+        status = read_capture_banks(pAd, UPPER_BANKS, 4, keep);
     if (status == STATUS_OK)
         status = QlCmdMultipleMacRegAccessRead(pAd, &stop, 1);
     if (status != STATUS_OK)
@@ -359,7 +362,7 @@ int Get_Icap_WifiSpec_Rbist_Data(VSMP_ADAPTER *pAd, CAPTURE_MEMORY *memory)
 
 int Get_Icap_WifiSpec_Sysram(VSMP_ADAPTER *pAd, const char *value)
 {
-    static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw, dump_ways, dump_spectrum};
+    static constexpr int (*kDumps[])(VSMP_ADAPTER *) = {dump_raw, dump_receive_paths, dump_spectrum_samples};
     log_entry(__func__);
     const auto which = u32(os_str_tol(value, nullptr, 10));
     if (which < std::size(kDumps) && !kDumps[which](pAd))
@@ -391,7 +394,7 @@ int Set_IRR_ADC(VSMP_ADAPTER *pAd, const char *value)
                                  "\t\t\t\tSX = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tRunType = %d \n"
                                  "\t\t\t\tFType = %d \n\n",
         __func__, freq, ant, bw, sx, band, run_type, f_type);
-    return done(QlCmdRfTestSetADC(pAd, freq, ant, bw, sx, band, run_type, f_type));
+    return is_status_ok(QlCmdRfTestSetADC(pAd, freq, ant, bw, sx, band, run_type, f_type));
 }
 
 int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
@@ -403,7 +406,7 @@ int Set_IRR_RxGain(VSMP_ADAPTER *pAd, const char *value)
         CHECKING_LOG("<SetRxGain>") "\t\t\t\tLPFG = %d \n\t\t\t\tLNA = %d \n\t\t\t\tDbdcIdx = %d \n"
                                     "\t\t\t\tAntIndex = %d \n\n",
         __func__, lpf_gain, lna, band, ant);
-    return done(QlCmdRfTestSetRxGain(pAd, lpf_gain, lna, band, ant));
+    return is_status_ok(QlCmdRfTestSetRxGain(pAd, lpf_gain, lna, band, ant));
 }
 
 int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
@@ -416,7 +419,7 @@ int Set_IRR_TTG(VSMP_ADAPTER *pAd, const char *value)
         CHECKING_LOG("<SetTTG>") "\t\t\t\tChannelFreq = %d \n\t\t\t\tToneFreq = %d \n\t\t\t\tTTGPwrIdx = %d \n"
                                  "\t\t\t\tDbdcIdx = %d \n\n",
         __func__, channel_freq, tone_freq, power_idx, band);
-    return done(QlCmdRfTestSetTTG(pAd, channel_freq, tone_freq, power_idx, band));
+    return is_status_ok(QlCmdRfTestSetTTG(pAd, channel_freq, tone_freq, power_idx, band));
 }
 
 int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
@@ -427,26 +430,26 @@ int Set_IRR_TTGOnOff(VSMP_ADAPTER *pAd, const char *value)
     LOG(LOG_CFG, LOG_TRACE,
         CHECKING_LOG("<SetTTGOnOff>") "\t\t\t\tTTGEnable = %d \n\t\t\t\tDbdcIdx = %d \n\t\t\t\tAntIndex = %d \n\n",
         __func__, enable, band, ant);
-    return done(QlCmdRfTestSetTTGOnOff(pAd, enable, band, ant));
+    return is_status_ok(QlCmdRfTestSetTTGOnOff(pAd, enable, band, ant));
 }
 
 // --- rows -----------------------------------------------------------------------------------------------------------
 template <int (*Run)(VSMP_ADAPTER *, const char *)>
-static int typed(VSMP_ADAPTER *pAd, char *value)
+static int run_const_command(VSMP_ADAPTER *pAd, char *value)
 {
     return Run(pAd, value);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {
-    {"Icap_WifiSpec_Switch", typed<Set_Icap_WifiSpec_Switch>},
-    {"Icap_WifiSpec_Param", typed<Set_Icap_WifiSpec_Param>},
-    {"Icap_WifiSpec_Result", typed<Get_Icap_WifiSpec_Result>},
-    {"Icap_WifiSpec_RawDataProc", typed<Get_Icap_WifiSpec_RawData_Proc>},
-    {"Icap_WifiSpec_WirelessInfo", typed<Get_Icap_WifiSpec_WirelessInfo>},
-    {"Icap_WifiSpec_Sysram", typed<Get_Icap_WifiSpec_Sysram>},
-    {"IRR_ADC", typed<Set_IRR_ADC>},
-    {"IRR_RxGain", typed<Set_IRR_RxGain>},
-    {"IRR_TTG", typed<Set_IRR_TTG>},
-    {"IRR_TTGOnOff", typed<Set_IRR_TTGOnOff>},
+    {"Icap_WifiSpec_Switch", run_const_command<Set_Icap_WifiSpec_Switch>},
+    {"Icap_WifiSpec_Param", run_const_command<Set_Icap_WifiSpec_Param>},
+    {"Icap_WifiSpec_Result", run_const_command<Get_Icap_WifiSpec_Result>},
+    {"Icap_WifiSpec_RawDataProc", run_const_command<Get_Icap_WifiSpec_RawData_Proc>},
+    {"Icap_WifiSpec_WirelessInfo", run_const_command<Get_Icap_WifiSpec_WirelessInfo>},
+    {"Icap_WifiSpec_Sysram", run_const_command<Get_Icap_WifiSpec_Sysram>},
+    {"IRR_ADC", run_const_command<Set_IRR_ADC>},
+    {"IRR_RxGain", run_const_command<Set_IRR_RxGain>},
+    {"IRR_TTG", run_const_command<Set_IRR_TTG>},
+    {"IRR_TTGOnOff", run_const_command<Set_IRR_TTGOnOff>},
 };
 const COMMAND_FILE spectrum_cfg_cmds{.set = kSet};

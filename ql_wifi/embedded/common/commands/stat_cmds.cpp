@@ -180,7 +180,7 @@ void print_packets(u64 count, bool moves) // marked while it does
         PRINT_ALWAYS("%-12lu", count);
 }
 
-void print_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void print_station_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const bool is_client = entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
@@ -220,7 +220,7 @@ int Show_StaCount_Proc(VSMP_ADAPTER *pAd, char *)
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.Sst == SST_ASSOC && can_associate(entry.EntryType))
-            print_counts(pAd, entry);
+            print_station_counts(pAd, entry);
     }
     return TRUE;
 }

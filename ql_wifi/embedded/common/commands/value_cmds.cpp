@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
-static bool runs(const WDEV *wdev)
+static bool is_bss_active(const WDEV *wdev)
 {
     const u32 state = wdev->bss_info_argument.State;
     return state == BSS_INFO_STATE_ACTIVE || state == BSS_INFO_STATE_ACTIVE_ACKED;
@@ -22,7 +22,7 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
         const WDEV &wdev = bss.wdev;
-        if (!runs(&wdev))
+        if (!is_bss_active(&wdev))
             continue;
         BSS_INFO_ARGUMENT info = wdev.bss_info_argument;
         const bool extended = wdev.OmacIdx >= pAd->chipCap.omac_range_end;
@@ -34,28 +34,28 @@ static bool send_bss_records(VSMP_ADAPTER *pAd)
 }
 
 // A move that beacons announce ends with a start of the band, which tunes it.
-static bool tune(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool tune_band(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    if (!runs(wdev) || wdev->csa_count)
+    if (!is_bss_active(wdev) || wdev->csa_count)
         return true;
     ap_phy_rrm_init_byRf(pAd, channel_2_rfic(wdev->channel));
     return HcIsTuned(pAd, wdev);
 }
 
-int follow_up(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
+int apply_changes(VSMP_ADAPTER *pAd, WDEV *wdev, u32 then)
 {
-    if (wdev && (then & THEN_HT_VHT))
+    if (wdev && (then & UPDATE_HT_VHT))
         SetCommonHtVht(pAd, wdev);
-    if (wdev && (then & THEN_TUNE) && !tune(pAd, wdev))
+    if (wdev && (then & UPDATE_TUNING) && !tune_band(pAd, wdev))
         return FALSE;
-    if ((then & THEN_BSS_RECORDS) && !send_bss_records(pAd))
+    if ((then & UPDATE_BSS_INFO) && !send_bss_records(pAd))
         return FALSE;
-    if (wdev && (then & THEN_REKEY_TIMER) && runs(wdev))
+    if (wdev && (then & UPDATE_REKEY_TIMER) && is_bss_active(wdev))
         APStartRekeyTimer(pAd, wdev);
-    if (then & (THEN_ALL_BEACONS | THEN_TUNE)) // wide BSSs of a channel share their side
+    if (then & (UPDATE_ALL_BEACONS | UPDATE_TUNING)) // wide BSSs of a channel share their side
         for (MBSS_ENTRY &bss : bss_list(pAd))
             UpdateBeaconHandler(pAd, &bss.wdev, BCN_REASON_IE_CHANGE);
-    else if (wdev && (then & (THEN_BEACON | THEN_HT_VHT)))
+    else if (wdev && (then & (UPDATE_BEACON | UPDATE_HT_VHT)))
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     return TRUE;
 }

@@ -2,7 +2,7 @@
 //
 //     {"HideSSID", set_value<VALUE_ROW{.field = &MBSS_ENTRY::HideSSID, .mask = 0xFF, .most = 1,
 //                                      .line = "IF(vn%d) Set_HideSSID_Proc::(HideSSID=%d)\n",
-//                                      .then = THEN_BEACON}>, CMD_FOR_BSS},
+//                                      .then = UPDATE_BEACON}>, CMD_FOR_BSS},
 //
 // The record is found by the field's type: that of the request's interface, BSS or link, or the card's own. In place of
 // a field may stand a function that stores: stored_by<wlan_config_set_ht_bw>.
@@ -15,17 +15,17 @@
 
 #include <type_traits>
 
-enum : u32 {                 // what follows a new value, in this order
-    THEN_HT_VHT = 0x01,      // the interface's HT and VHT settings are applied, and its beacon tells them
-    THEN_TUNE = 0x20,        // the radio takes up a new width or side of its band
-    THEN_BSS_RECORDS = 0x02, // the firmware gets the record of each running BSS
-    THEN_REKEY_TIMER = 0x04, // of the interface, when it runs
-    THEN_BEACON = 0x08,      // of the interface
-    THEN_ALL_BEACONS = 0x10,
+enum : u32 {                   // what follows a new value, in this order
+    UPDATE_HT_VHT = 0x01,      // the interface's HT and VHT settings are applied, and its beacon tells them
+    UPDATE_TUNING = 0x20,      // the radio takes up a new width or side of its band
+    UPDATE_BSS_INFO = 0x02,    // the firmware gets the record of each running BSS
+    UPDATE_REKEY_TIMER = 0x04, // of the interface, when it runs
+    UPDATE_BEACON = 0x08,      // of the interface
+    UPDATE_ALL_BEACONS = 0x10,
 };
 // Also for commands that are no row. The interface may be null. FALSE: the firmware refused the records or the tuning,
 // and the beacons were not renewed.
-int follow_up(VSMP_ADAPTER *, WDEV *, u32 then);
+int apply_changes(VSMP_ADAPTER *, WDEV *, u32 then);
 
 constexpr s32 VALUE_REFUSED = -0x7FFFFFFF; // the command fails, and nothing changes
 
@@ -108,5 +108,5 @@ int set_value(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     if (ROW.line.text[0])
         log_value(pAd, ROW.level, ROW.line.text, value);
-    return !ROW.then || follow_up(pAd, wdev_of_request(pAd), ROW.then);
+    return !ROW.then || apply_changes(pAd, wdev_of_request(pAd), ROW.then);
 }

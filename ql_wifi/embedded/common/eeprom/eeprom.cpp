@@ -48,13 +48,13 @@ static u8 configured_store(VSMP_ADAPTER *pAd, u32 inf_type, u8 by_default)
     return mode;
 }
 
-struct STORE {
+struct STORE_OPS {
     int (*init)(VSMP_ADAPTER *);
     int (*read)(VSMP_ADAPTER *, u16 offset, u16 *value);
     int (*write)(VSMP_ADAPTER *, u16 offset, u16 value);
     const char *text;
 };
-static constexpr STORE kStores[] = {
+static constexpr STORE_OPS kStores[] = {
     // by E2P_*_MODE
     {},
     {eFuse_init, vsmp_ee_efuse_read16, vsmp_ee_efuse_write16, "NVM is EFUSE mode\n"},
@@ -63,7 +63,7 @@ static constexpr STORE kStores[] = {
     {vsmp_ee_bin_init, vsmp_ee_bin_read16, vsmp_ee_bin_write16, "NVM is BIN mode\n"},
 };
 
-static void use_store(VSMP_ADAPTER *pAd, const STORE &store)
+static void install_store_ops(VSMP_ADAPTER *pAd, const STORE_OPS &store)
 {
     CHIP_OPS &ops = pAd->chipOps;
     ops.eeinit = store.init;
@@ -71,23 +71,23 @@ static void use_store(VSMP_ADAPTER *pAd, const STORE &store)
     ops.eewrite = store.write;
 }
 
-static void use_flash(VSMP_ADAPTER *pAd)
+static void install_flash_store(VSMP_ADAPTER *pAd)
 {
     constexpr u32 offsets[] = {0, 0x4000, 0x8000};
     pAd->chipOps.eeread_with_range = vsmp_ee_flash_read_with_range;
     pAd->chipOps.eewrite_with_range = vsmp_ee_flash_write_with_range;
     pAd->flash_offset = pAd->dev_idx < std::size(offsets) ? offsets[pAd->dev_idx] : 0x40000;
-    use_store(pAd, kStores[E2P_FLASH_MODE]);
+    install_store_ops(pAd, kStores[E2P_FLASH_MODE]);
 }
 
-static void use_serial_device(VSMP_ADAPTER *pAd, u32 inf_type)
+static void install_serial_store(VSMP_ADAPTER *pAd, u32 inf_type)
 {
     if (inf_type != INF_TYPE_PCI && inf_type != INF_TYPE_PCIE) {
         LOG(LOG_HW, LOG_ERROR, "%s::hook failed\n", "VsmpChipOpsEepromHook");
         return;
     }
     vsmp_ee_prom_find_width(pAd);
-    use_store(pAd, kStores[E2P_EEPROM_MODE]);
+    install_store_ops(pAd, kStores[E2P_EEPROM_MODE]);
 }
 
 static u8 choose_store(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
@@ -118,11 +118,11 @@ int VsmpChipOpsEepromHook(VSMP_ADAPTER *pAd, u32 inf_type, u32 forced_mode)
     pAd->efuse_buffer_mode = mode == E2P_EFUSE_MODE ? EFUSE_MODE_OWN : EFUSE_MODE_BUFFER;
     pAd->e2p_cur_mode = mode;
     if (mode == E2P_FLASH_MODE)
-        use_flash(pAd);
+        install_flash_store(pAd);
     else if (mode == E2P_EEPROM_MODE)
-        use_serial_device(pAd, inf_type);
+        install_serial_store(pAd, inf_type);
     else
-        use_store(pAd, kStores[mode]);
+        install_store_ops(pAd, kStores[mode]);
     LOG(LOG_HW, LOG_OFF, kStores[mode].text, pAd->dev_idx, pAd->flash_offset);
     return 0;
 }
@@ -142,7 +142,7 @@ static u16 read_calibration_flags(VSMP_ADAPTER *pAd)
     return flags;
 }
 
-static void let_firmware_calibrate(VSMP_ADAPTER *pAd, u16 flags)
+static void request_online_calibration(VSMP_ADAPTER *pAd, u16 flags)
 {
     if (pAd->chipOps.eewrite)
         pAd->chipOps.eewrite(pAd, E2P_CAL_FLAGS, flags & ~E2P_CAL_PRECAL);
@@ -163,7 +163,7 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     if (!(flags & E2P_CAL_PRECAL))
         return;
     if (pAd->E2pAccessMode != E2P_FLASH_MODE && pAd->E2pAccessMode != E2P_BIN_MODE)
-        return let_firmware_calibrate(pAd, flags);
+        return request_online_calibration(pAd, flags);
     if (rlmCalCacheDone(pAd->rlmCalCache))
         return;
 
@@ -177,11 +177,11 @@ static void restore_pre_calibration(VSMP_ADAPTER *pAd, u16 flags)
     const bool has_results = std::any_of(buffer, buffer + length, [](u8 byte) { return byte != 0 && byte != 0xFF; });
     if (has_results && QlCmdPreCalReStoreProc(pAd, {buffer, length}) == STATUS_OK)
         return;
-    let_firmware_calibrate(pAd, flags);
+    request_online_calibration(pAd, flags);
     LOG(LOG_HW, LOG_OFF, "Reset EEPROM 0x52[2] bit, Let FW do On-line Calibration\n");
 }
 
-int raise_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
+int set_calibration_flags(VSMP_ADAPTER *pAd, u16 flags)
 {
     const u16 raised = read_word(pAd, E2P_CAL_FLAGS) | flags;
     LOG(LOG_BF, LOG_OFF, "raised E2P 0x52 = %x\n", raised);
@@ -219,13 +219,13 @@ static void read_permanent_address(VSMP_ADAPTER *pAd)
         addr[i + 1] = u8(word >> 8);
     }
     if (addr[0] == 0xFF) // never programmed
-        addr[0] = e2p_draw_address_byte(pAd, addr, 0);
+        addr[0] = random_address_byte(pAd, addr, 0);
     addr[0] &= 0xFE; // clears the group bit: the address is that of one device
     os_move_mem(pAd->PermanentAddress, addr, ADDR_LEN);
     LOG(LOG_HW, LOG_TRACE, "E2PROM MAC: =%pM\n", addr);
 }
 
-static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
+static void choose_mac_address(VSMP_ADAPTER *pAd, const char *mac)
 {
     u8 addr[ADDR_LEN];
     if (pAd->bLocalAdminMAC) {
@@ -240,7 +240,7 @@ static void choose_address(VSMP_ADAPTER *pAd, const char *mac)
 }
 
 // --- antennas ----------------------------------------------------------------------------------------------------
-static u8 limited(u8 configured, u8 available)
+static u8 limit_stream_count(u8 configured, u8 available)
 {
     return configured && configured <= available ? configured : available;
 }
@@ -254,8 +254,8 @@ static void limit_streams(VSMP_ADAPTER *pAd)
     for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++) {
         WDEV *wdev = &pAd->ApCfg.MBSSID[i].wdev;
         const u8 band = wdev->PhyMode & WMODE_5G ? 1 : 0;
-        const u8 tx = limited(wlan_config_get_tx_stream(wdev), tx_paths_of_band(pAd, band));
-        const u8 rx = limited(wlan_config_get_rx_stream(wdev), rx_paths_of_band(pAd, band));
+        const u8 tx = limit_stream_count(wlan_config_get_tx_stream(wdev), tx_paths_of_band(pAd, band));
+        const u8 rx = limit_stream_count(wlan_config_get_rx_stream(wdev), rx_paths_of_band(pAd, band));
         wlan_config_set_tx_stream(wdev, tx);
         wlan_config_set_rx_stream(wdev, rx);
         LOG(LOG_CFG, LOG_TRACE, text, "NICReadEEPROMParameters", i, tx, rx);
@@ -290,7 +290,7 @@ static void vsmp_read_txpwr_from_eeprom(VSMP_ADAPTER *pAd)
     InitSkuRateDiffTable(pAd);
 }
 
-static void take_calibration(VSMP_ADAPTER *pAd)
+static void apply_eeprom_calibration(VSMP_ADAPTER *pAd)
 {
     restore_pre_calibration(pAd, read_calibration_flags(pAd));
     restore_pa_trim(pAd, read_calibration_flags(pAd));
@@ -298,7 +298,7 @@ static void take_calibration(VSMP_ADAPTER *pAd)
     DFsSetFalseAlarmPrevent(pAd, pAd->DfsParameter.DfsFalseAlarmPrevent);
 }
 
-static void take_radio(VSMP_ADAPTER *pAd)
+static void read_radio_settings(VSMP_ADAPTER *pAd)
 {
     read_antennas(pAd);
     vsmp_read_led_setting_from_eeprom(pAd);
@@ -308,22 +308,22 @@ static void take_radio(VSMP_ADAPTER *pAd)
 int NICReadEEPROMParameters(VSMP_ADAPTER *pAd, const char *mac)
 {
     LOG(LOG_HW, LOG_TRACE, "%s()-->\n", __func__);
-    pAd->e2p_is_unread = FALSE;
+    pAd->e2p_load_failed = FALSE;
     if (pAd->chipOps.eeinit) {
         LOG(LOG_HW, LOG_OFF, "%s():Calling eeinit\n", __func__);
         pAd->chipOps.eeinit(pAd);
     }
-    if (pAd->e2p_is_unread)
+    if (pAd->e2p_load_failed)
         return STATUS_NO_RESOURCE;
-    take_calibration(pAd);
+    apply_eeprom_calibration(pAd);
 
     read_permanent_address(pAd);
-    choose_address(pAd, mac);
+    choose_mac_address(pAd, mac);
     const u16 version = read_word(pAd, E2P_VERSION);
     pAd->EepromVersion = u16(version << 8 | version >> 8);
     LOG(LOG_HW, LOG_TRACE, "E2PROM: Version = %d, FAE release #%d\n", version >> 8, version & 0xFF);
 
-    take_radio(pAd);
+    read_radio_settings(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s: board type = %d\n", __func__, read_word(pAd, E2P_ANTENNA) >> 12 & 3);
     LOG(LOG_HW, LOG_TRACE, "<--%s()\n", __func__);
     return STATUS_OK;

@@ -67,7 +67,7 @@ static s32 read_and_close(OS_FILE *file, const char *caller, const char *path, u
 }
 
 // Keeps what the file holds around the new bytes. True when all of them have arrived.
-static bool write_part(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
+static bool write_file_range(const char *caller, const char *path, const u8 *from, u32 offset, u32 length)
 {
     OS_FILE file;
     if (open_file(&file, caller, path, T_O_WRONLY | T_O_CREAT) != 0)
@@ -80,19 +80,19 @@ static bool write_part(const char *caller, const char *path, const u8 *from, u32
 }
 
 // --- the image ---------------------------------------------------------------------------------------------------
-static void load_without_file(VSMP_ADAPTER *pAd, bool create)
+static void load_fallback_image(VSMP_ADAPTER *pAd, bool create)
 {
     if (efuse_holds_image(pAd)) {
         LOG(LOG_HW, LOG_OFF, "Can't find bin file, Load EEPROM Buffer from efuse.\n");
         if (efuse_copy_image(pAd)) {
-            e2p_came_from(pAd, E2P_SRC_EFUSE, "EFUSE");
+            set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
             if (!create)
                 return;
             LOG(LOG_HW, LOG_OFF, "Can't find bin file, Create one from efuse.\n");
             vsmp_ee_write_to_bin(pAd);
             return;
         }
-        if (pAd->e2p_is_unread) // the image in memory stays
+        if (pAd->e2p_load_failed) // the image in memory stays
             return;
     }
     if (use_default_image(pAd))
@@ -110,19 +110,19 @@ static int load_image(VSMP_ADAPTER *pAd)
     OS_FILE file;
     if (const int error = open_file(&file, caller, path, OS_FILE_RDONLY)) {
         if (error == -T_ENOMEM)
-            pAd->e2p_is_unread = TRUE;
+            pAd->e2p_load_failed = TRUE;
         else
-            load_without_file(pAd, error == -T_ENOENT);
+            load_fallback_image(pAd, error == -T_ENOENT);
         return error;
     }
     const s32 got = read_and_close(&file, caller, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
-    if (e2p_is_lost(pAd->e2p_buffer, got)) {
-        load_without_file(pAd, false);
+    if (is_e2p_image_empty(pAd->e2p_buffer, got)) {
+        load_fallback_image(pAd, false);
         return got < 0 ? got : -T_ENOENT;
     }
     os_zero_mem(pAd->e2p_buffer + got, u32(EEPROM_SIZE - got));
     LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from %s\n", path);
-    e2p_came_from(pAd, E2P_SRC_BIN, path);
+    set_e2p_source(pAd, E2P_SRC_BIN, path);
     return 0;
 }
 
@@ -132,22 +132,22 @@ int vsmp_ee_write_to_bin(VSMP_ADAPTER *pAd)
 {
     const char *path = image_path(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s::src FileName=%s\n", __func__, path);
-    return write_part(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
+    return write_file_range(__func__, path, pAd->e2p_buffer, 0, EEPROM_SIZE);
 }
 
 // Makes the card's file from the eFuse or the chip's default image, with the bits raised. FALSE: it is not written.
 // The image in memory is put aside meanwhile: a factory test may have changed powers in it, which end with the test.
-static int raise_in_new_image(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
+static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
     EepromState *in_use = os_alloc_zeroed<EepromState>(pAd), *store = pAd;
     if (!in_use)
         return FALSE;
     os_move_mem(in_use, store, sizeof *store);
-    store->e2p_is_unread = FALSE;
+    store->e2p_load_failed = FALSE;
     const int error = load_image(pAd);
     u16 word;
     e2p_get_word(pAd, offset, &word);
-    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_is_unread &&
+    const int written = (error == 0 || error == -T_ENOENT) && !store->e2p_load_failed &&
                         e2p_set_word(pAd, offset, word | bits) == 0 && vsmp_ee_write_to_bin(pAd);
     os_move_mem(store, in_use, sizeof *store);
     os_free_mem(in_use);
@@ -159,7 +159,7 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     const char *path = image_path(pAd);
     OS_FILE file;
     if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY))
-        return error == -T_ENOENT ? raise_in_new_image(pAd, offset, bits) : FALSE;
+        return error == -T_ENOENT ? create_bin_with_bits(pAd, offset, bits) : FALSE;
     le16 id = {}, word;
     os_file_read(&file, &id, sizeof id);
     os_file_seek(&file, offset);
@@ -168,9 +168,9 @@ int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
     if (got < 0) // what it holds may still be good
         return FALSE;
     if (got < s32(sizeof word) || id == 0) // of zeros that a power cut left it would make an image that counts
-        return raise_in_new_image(pAd, offset, bits);
+        return create_bin_with_bits(pAd, offset, bits);
     word = word | bits;
-    return write_part(__func__, path, word.byte, offset, sizeof word);
+    return write_file_range(__func__, path, word.byte, offset, sizeof word);
 }
 
 // --- calibration -------------------------------------------------------------------------------------------------
@@ -197,7 +197,7 @@ int vsmp_cal_write_to_bin(VSMP_ADAPTER *pAd, const u8 *from, u32 offset, u32 len
 {
     const char *path = calibration_path(pAd);
     LOG(LOG_HW, LOG_OFF, "%s::FileName=%s\n", __func__, path);
-    return write_part(__func__, path, from, offset, length) ? 0 : 1;
+    return write_file_range(__func__, path, from, offset, length) ? 0 : 1;
 }
 
 static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)

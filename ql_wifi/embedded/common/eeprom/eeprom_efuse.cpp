@@ -40,7 +40,7 @@ void controller_write(VSMP_ADAPTER *pAd, u32 address, u32 value)
 }
 
 // Has the controller fetch the block of an offset. Its control word then tells what came of it.
-u32 fetch_block(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
+u32 fetch_efuse_block(VSMP_ADAPTER *pAd, u32 mode, u16 offset)
 {
     constexpr u32 POLLS = 500;
     u32 control = controller_read(pAd, EFUSE_CONTROL) & KEPT;
@@ -67,7 +67,7 @@ void copy_from_block(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
     }
 }
 
-bool has_answered(u32 control) { return (control & (START | DOUT_VLD)) == DOUT_VLD; }
+bool has_efuse_data(u32 control) { return (control & (START | DOUT_VLD)) == DOUT_VLD; }
 
 template <auto ReadRegisters>
 int read_blocks(VSMP_ADAPTER *pAd, u16 offset, u8 *to, u16 length)
@@ -96,13 +96,13 @@ void efuse_probe(VSMP_ADAPTER *pAd)
 
 u8 eFuseReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
-    const u32 control = fetch_block(pAd, READ_LOGICAL, offset);
+    const u32 control = fetch_efuse_block(pAd, READ_LOGICAL, offset);
     os_zero_mem(to, length);
     if (control & START)
         return EFUSE_UNREADABLE;
     if (field_get(control, AOUT) == EFUSE_NO_BLOCK)
         return EFUSE_NO_BLOCK;
-    if (!has_answered(control))
+    if (!has_efuse_data(control))
         return EFUSE_UNREADABLE;
     copy_from_block(pAd, offset, length, to);
     return u8(field_get(control, AOUT));
@@ -110,11 +110,11 @@ u8 eFuseReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 
 u8 EfusePhysicalReadRegisters(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
-    const u32 control = fetch_block(pAd, READ_PHYSICAL, offset);
+    const u32 control = fetch_efuse_block(pAd, READ_PHYSICAL, offset);
     LOG(LOG_HW, LOG_INFO, "EfuseCtrlStruc.field.EFSROM_AOUT = %x\n", field_get(control, AOUT));
     LOG(LOG_HW, LOG_INFO, "EfuseCtrlStruc.field.EFSROM_DOUT_VLD = %x\n", field_get(control, DOUT_VLD));
     os_fill_mem(to, length, 0xFF);
-    if (!has_answered(control))
+    if (!has_efuse_data(control))
         return EFUSE_UNREADABLE;
     copy_from_block(pAd, offset, length, to);
     return u8(field_get(control, AOUT));
@@ -150,7 +150,7 @@ int eFuseGetFreeBlockCount(VSMP_ADAPTER *pAd, u32 *count)
 }
 
 // The maker of a chip may have calibrated it: then it holds that, and nothing of a board.
-static bool has_address(VSMP_ADAPTER *pAd)
+static bool has_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 addr[ADDR_LEN];
     return eFuseRead(pAd, E2P_MAC_ADDRESS, addr, sizeof addr) == 0 &&
@@ -161,7 +161,7 @@ bool efuse_holds_image(VSMP_ADAPTER *pAd)
 {
     u32 free_blocks;
     return eFuseGetFreeBlockCount(pAd, &free_blocks) == 0 && free_blocks < pAd->chipCap.efuse_min_blocks &&
-           has_address(pAd);
+           has_mac_address(pAd);
 }
 
 // --- words, through the firmware ---------------------------------------------------------------------------------
@@ -181,7 +181,7 @@ static bool read_block(VSMP_ADAPTER *pAd, u16 offset, EFUSE_BLOCK *block, u32 *v
 }
 
 // A written bit stays written: burnt over another block, the wrong bytes would stay for ever.
-static bool can_become(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
+static bool can_burn_over(const EFUSE_BLOCK &old, const EFUSE_BLOCK &wanted)
 {
     for (u32 i = 0; i < EFUSE_BLOCK_SIZE; i++)
         if (old.byte[i] & ~wanted.byte[i])
@@ -198,14 +198,17 @@ static bool burn_block(VSMP_ADAPTER *pAd, u16 offset, const EFUSE_BLOCK &block)
            os_equal_mem(burnt.byte, block.byte, sizeof burnt.byte);
 }
 
-static bool one_block_holds(u16 offset) { return e2p_holds(offset, 2) && offset % EFUSE_BLOCK_SIZE != 0xF; }
+static bool is_word_in_one_block(u16 offset)
+{
+    return is_inside_e2p_image(offset, 2) && offset % EFUSE_BLOCK_SIZE != 0xF;
+}
 
 int vsmp_ee_efuse_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
     EFUSE_BLOCK block;
     u32 valid = 0;
     *value = 0xFFFF;
-    const bool answered = !one_block_holds(offset) || read_block(pAd, offset, &block, &valid);
+    const bool answered = !is_word_in_one_block(offset) || read_block(pAd, offset, &block, &valid);
     if (!valid) {
         LOG(LOG_HW, LOG_INFO, "%s:  Not found valid block for this offset (%x)\n", __func__, offset);
         return answered ? 1 : EFUSE_NO_ANSWER;
@@ -219,13 +222,13 @@ int vsmp_ee_efuse_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
     EFUSE_BLOCK old;
     u32 valid;
-    if (!one_block_holds(offset) || !read_block(pAd, offset, &old, &valid))
+    if (!is_word_in_one_block(offset) || !read_block(pAd, offset, &old, &valid))
         return 1;
     EFUSE_BLOCK block = old;
     u8 *word = block.byte + offset % EFUSE_BLOCK_SIZE;
     word[0] = u8(value);
     word[1] = u8(value >> 8);
-    return can_become(old, block) && burn_block(pAd, offset, block) ? 0 : 1;
+    return can_burn_over(old, block) && burn_block(pAd, offset, block) ? 0 : 1;
 }
 
 // --- the whole image ---------------------------------------------------------------------------------------------
@@ -233,7 +236,7 @@ bool efuse_copy_image(VSMP_ADAPTER *pAd)
 {
     u8 *image;
     if (os_alloc_mem_suspend(pAd, &image, EEPROM_SIZE) != STATUS_OK) {
-        pAd->e2p_is_unread = TRUE;
+        pAd->e2p_load_failed = TRUE;
         return false;
     }
     const bool read = eFuseRead(pAd, 0, image, EEPROM_SIZE) == 0;
@@ -248,7 +251,7 @@ int vsmp_ee_load_from_efuse(VSMP_ADAPTER *pAd)
     LOG(LOG_BF, LOG_OFF, "Load EEPROM buffer from efuse, and change to BIN buffer mode\n");
     if (!efuse_holds_image(pAd) || !efuse_copy_image(pAd))
         return FALSE;
-    e2p_came_from(pAd, E2P_SRC_EFUSE, "EFUSE");
+    set_e2p_source(pAd, E2P_SRC_EFUSE, "EFUSE");
     VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
     return TRUE;
 }
@@ -274,7 +277,7 @@ struct EFUSE_IMAGE {
     EFUSE_BLOCK block[EEPROM_SIZE / EFUSE_BLOCK_SIZE];
 };
 
-static bool read_all(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
+static bool read_old_blocks(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &old)
 {
     u32 valid;
     for (u32 i = 0; i < std::size(wanted.block); i++) {
@@ -283,7 +286,7 @@ static bool read_all(VSMP_ADAPTER *pAd, const EFUSE_IMAGE &wanted, EFUSE_IMAGE &
             continue;
         if (!read_block(pAd, offset, &old.block[i], &valid))
             return false;
-        if (!can_become(old.block[i], wanted.block[i])) {
+        if (!can_burn_over(old.block[i], wanted.block[i])) {
             LOG(LOG_HW, LOG_ERROR, "offset 0x%04x: bits of the eFuse can't be cleared\n", offset);
             return false;
         }
@@ -313,7 +316,7 @@ int vsmp_ee_write_to_efuse(VSMP_ADAPTER *pAd)
     if (!old)
         return FALSE;
     const EFUSE_IMAGE &wanted = *reinterpret_cast<const EFUSE_IMAGE *>(pAd->e2p_buffer);
-    const bool burnt = read_all(pAd, wanted, *old) && burn_changes(pAd, wanted, *old);
+    const bool burnt = read_old_blocks(pAd, wanted, *old) && burn_changes(pAd, wanted, *old);
     os_free_mem(old);
     return burnt;
 }
@@ -325,7 +328,7 @@ int eFuse_init(VSMP_ADAPTER *pAd)
         cap.efuse_map_end);
     if (efuse_holds_image(pAd) && vsmp_ee_load_from_efuse(pAd))
         return 0;
-    if (pAd->e2p_is_unread) { // the image in memory stays
+    if (pAd->e2p_load_failed) { // the image in memory stays
         VsmpChipOpsEepromHook(pAd, pAd->infType, E2P_BIN_MODE);
         return 1;
     }

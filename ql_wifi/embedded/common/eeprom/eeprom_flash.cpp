@@ -20,7 +20,7 @@ u32 flash_bin_read(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
     u8 *image = nullptr;
     u32 size = 0;
     if (const int error = os_load_code_from_bin(pAd, &image, files[part], &size)) {
-        pAd->e2p_is_unread |= error == -T_ENOMEM;
+        pAd->e2p_load_failed |= error == -T_ENOMEM;
         return 0;
     }
     const u32 got = at < size ? std::min(length, size - at) : 0;
@@ -36,13 +36,13 @@ void flash_bin_write(const u8 *, u32 offset, u32 length)
 }
 
 // --- the image in memory -----------------------------------------------------------------------------------------
-static bool is_loaded(const VSMP_ADAPTER *pAd) { return pAd->chipCap.flash_image_loaded; }
+static bool is_flash_image_loaded(const VSMP_ADAPTER *pAd) { return pAd->chipCap.flash_image_loaded; }
 
-static void announce_change(VSMP_ADAPTER *pAd) { flash_bin_write(pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE); }
+static void log_flash_change(VSMP_ADAPTER *pAd) { flash_bin_write(pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE); }
 
 int vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
-    if (is_loaded(pAd))
+    if (is_flash_image_loaded(pAd))
         return e2p_get_word(pAd, offset, value);
     *value = 0xFFFF;
     return TRUE;
@@ -50,15 +50,15 @@ int vsmp_ee_flash_read(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 int vsmp_ee_flash_write(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!is_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
+    if (!is_flash_image_loaded(pAd) || e2p_set_word(pAd, offset, value) != 0)
         return 1;
-    announce_change(pAd);
+    log_flash_change(pAd);
     return 0;
 }
 
 int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 *to)
 {
-    if (is_loaded(pAd) && e2p_holds(offset, length))
+    if (is_flash_image_loaded(pAd) && is_inside_e2p_image(offset, length))
         os_move_mem(to, pAd->e2p_buffer + offset, length);
     else
         os_fill_mem(to, length, 0xFF);
@@ -71,19 +71,19 @@ int vsmp_ee_flash_read_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, u8 
 
 int vsmp_ee_flash_write_with_range(VSMP_ADAPTER *pAd, u16 offset, u16 length, const u8 *from)
 {
-    if (!is_loaded(pAd) || !e2p_holds(offset, length))
+    if (!is_flash_image_loaded(pAd) || !is_inside_e2p_image(offset, length))
         return 1;
     os_move_mem(pAd->e2p_buffer + offset, from, length);
-    announce_change(pAd);
+    log_flash_change(pAd);
     return 0;
 }
 
 int vsmp_ee_flash_write_all(VSMP_ADAPTER *pAd, const u8 *image)
 {
-    if (!is_loaded(pAd))
+    if (!is_flash_image_loaded(pAd))
         return FALSE;
     os_move_mem(pAd->e2p_buffer, image, EEPROM_SIZE);
-    announce_change(pAd);
+    log_flash_change(pAd);
     return TRUE;
 }
 
@@ -93,14 +93,14 @@ static u32 read_calibration(VSMP_ADAPTER *pAd, u8 *to, u32 offset, u32 length)
     return flash_bin_read(pAd, to, pAd->flash_offset + offset, length);
 }
 
-static bool is_valid(VSMP_ADAPTER *pAd)
+static bool has_valid_chip_id(VSMP_ADAPTER *pAd)
 {
     u16 id;
     e2p_get_word(pAd, E2P_CHIP_ID, &id);
     return id == CHIP_ID_QL5290;
 }
 
-static bool load_replacement(VSMP_ADAPTER *pAd)
+static bool load_replacement_file(VSMP_ADAPTER *pAd)
 {
     static constexpr char path[] = "/etc/wlan/QL5290_EEPROM.bin"; // outlives the call as the source's name
     OS_FILE file;
@@ -110,10 +110,10 @@ static bool load_replacement(VSMP_ADAPTER *pAd)
     }
 
     const s32 got = os_file_read(&file, pAd->e2p_buffer, EEPROM_SIZE);
-    const bool is_there = !e2p_is_lost(pAd->e2p_buffer, got);
+    const bool is_there = !is_e2p_image_empty(pAd->e2p_buffer, got);
     if (is_there) {
         os_zero_mem(pAd->e2p_buffer + got, EEPROM_SIZE - u32(got));
-        e2p_came_from(pAd, E2P_SRC_BIN, path);
+        set_e2p_source(pAd, E2P_SRC_BIN, path);
         LOG(LOG_HW, LOG_TRACE, "--> vsmp_ee_flash_reset copy %s to eeprom buffer\n", path);
     } else {
         LOG(LOG_HW, LOG_TRACE, "--> Read %s error %d\n", path, got < 0 ? -got : 0);
@@ -125,15 +125,15 @@ static bool load_replacement(VSMP_ADAPTER *pAd)
 }
 
 // Boards that start from the same replacement must not share an address.
-static void renumber(VSMP_ADAPTER *pAd)
+static void randomize_mac_address(VSMP_ADAPTER *pAd)
 {
     u8 *addr = pAd->e2p_buffer + E2P_MAC_ADDRESS;
-    addr[ADDR_LEN - 1] = e2p_draw_address_byte(pAd, addr, ADDR_LEN - 1);
+    addr[ADDR_LEN - 1] = random_address_byte(pAd, addr, ADDR_LEN - 1);
 }
 
-static int replace_image(VSMP_ADAPTER *pAd)
+static int use_replacement_image(VSMP_ADAPTER *pAd)
 {
-    if (!load_replacement(pAd)) {
+    if (!load_replacement_file(pAd)) {
         if (!use_default_image(pAd)) {
             LOG(LOG_HW, LOG_ERROR, "vsmp_ee_init(): vsmp_ee_flash_init() failed\n");
             return 1;
@@ -141,10 +141,10 @@ static int replace_image(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_OFF, "Load EEPROM Buffer from default BIN.\n");
     }
     merge_factory_calibration(pAd);
-    renumber(pAd);
+    randomize_mac_address(pAd);
     LOG(LOG_HW, LOG_ERROR, "The EEPROM in Flash is wrong, use default\n");
     vsmp_ee_flash_write_all(pAd, pAd->e2p_buffer);
-    if (is_valid(pAd))
+    if (has_valid_chip_id(pAd))
         return 0;
     LOG(LOG_HW, LOG_ERROR, "vsmp_ee_flash_init(): invalid eeprom\n");
     return 1;
@@ -156,9 +156,9 @@ int vsmp_nv_init(VSMP_ADAPTER *pAd)
     const bool whole = flash_bin_read(pAd, pAd->e2p_buffer, pAd->flash_offset, EEPROM_SIZE) == EEPROM_SIZE;
     pAd->e2p_cur_mode = E2P_FLASH_MODE;
     pAd->chipCap.flash_image_loaded = TRUE;
-    if (pAd->e2p_is_unread) // the image in memory stays
+    if (pAd->e2p_load_failed) // the image in memory stays
         return 1;
     load_calibration(pAd, __func__, read_calibration);
-    e2p_came_from(pAd, E2P_SRC_FLASH, nullptr);
-    return whole && is_valid(pAd) ? 0 : replace_image(pAd);
+    set_e2p_source(pAd, E2P_SRC_FLASH, nullptr);
+    return whole && has_valid_chip_id(pAd) ? 0 : use_replacement_image(pAd);
 }

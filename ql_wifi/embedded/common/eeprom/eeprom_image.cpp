@@ -10,26 +10,26 @@
 int e2p_get_word(const EepromState *store, u16 offset, u16 *value)
 {
     *value = 0xFFFF;
-    if (e2p_holds(offset, 2))
+    if (is_inside_e2p_image(offset, 2))
         *value = u16(store->e2p_buffer[offset] | store->e2p_buffer[offset + 1] << 8);
     return *value == 0x0000 || *value == 0xFFFF;
 }
 
 int e2p_set_word(EepromState *store, u16 offset, u16 value)
 {
-    if (!e2p_holds(offset, 2))
+    if (!is_inside_e2p_image(offset, 2))
         return 1;
     store->e2p_buffer[offset] = u8(value);
     store->e2p_buffer[offset + 1] = u8(value >> 8);
     return 0;
 }
 
-bool e2p_is_lost(const u8 *image, s32 len)
+bool is_e2p_image_empty(const u8 *image, s32 len)
 {
     return len < 1 || std::all_of(image, image + len, [](u8 byte) { return byte == 0; });
 }
 
-void e2p_came_from(EepromState *store, u8 source, const char *name)
+void set_e2p_source(EepromState *store, u8 source, const char *name)
 {
     store->e2p_source = source;
     store->e2p_source_name = name;
@@ -41,11 +41,11 @@ bool use_default_image(VSMP_ADAPTER *pAd)
     if (!cap.default_bin_image)
         return false;
     os_move_mem(pAd->e2p_buffer, cap.default_bin_image, std::min<u32>(cap.eeprom_size, EEPROM_SIZE));
-    e2p_came_from(pAd, E2P_SRC_BIN, "Default bin");
+    set_e2p_source(pAd, E2P_SRC_BIN, "Default bin");
     return true;
 }
 
-u8 e2p_draw_address_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
+u8 random_address_byte(VSMP_ADAPTER *pAd, const u8 *addr, u32 at)
 {
     constexpr u32 first = 1, num = 4; // between those that may be drawn
     const u8 *had = pAd->PermanentAddress;
@@ -68,7 +68,7 @@ void merge_factory_calibration(VSMP_ADAPTER *pAd)
 // --- calibration -------------------------------------------------------------------------------------------------
 
 // Reads whole buffers, although the results may end before them. True when all results came.
-static bool load_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
+static bool load_calibration_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offset, u32 results)
 {
     if (!*buffer && os_alloc_mem(pAd, buffer, CAL_BUFFER_SIZE) != STATUS_OK)
         return false;
@@ -78,13 +78,14 @@ static bool load_part(VSMP_ADAPTER *pAd, CAL_READER read, u8 **buffer, u32 offse
 
 void load_calibration(VSMP_ADAPTER *pAd, const char *caller, CAL_READER read)
 {
-    pAd->bDCOCReloaded = load_part(pAd, read, &pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
+    pAd->bDCOCReloaded = load_calibration_part(pAd, read, &pAd->CalDcocBuffer, CAL_DCOC_OFFSET, CAL_DCOC_SIZE);
     if (!pAd->bDCOCReloaded)
         LOG(LOG_HW, LOG_OFF, "%s(): bDCOCReloaded = false.\n", caller);
 
     constexpr u32 second = CAL_DPD_1_SIZE;
-    const bool first_came = load_part(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
-    const bool second_came = load_part(pAd, read, &pAd->CalDpdBuffer2, CAL_DPD_OFFSET + second, CAL_DPD_SIZE - second);
+    const bool first_came = load_calibration_part(pAd, read, &pAd->CalDpdBuffer1, CAL_DPD_OFFSET, CAL_DPD_1_SIZE);
+    const bool second_came =
+        load_calibration_part(pAd, read, &pAd->CalDpdBuffer2, CAL_DPD_OFFSET + second, CAL_DPD_SIZE - second);
     pAd->bDPDReloaded = first_came && second_came;
     if (!pAd->bDPDReloaded)
         LOG(LOG_HW, LOG_OFF, "%s(): bDPDReloaded = false.\n", caller);

@@ -21,22 +21,25 @@ static void lower_clock(VSMP_ADAPTER *pAd, u32 lines)
 }
 static void pulse_clock(VSMP_ADAPTER *pAd) { lower_clock(pAd, raise_clock(pAd)); }
 
-static void begin(VSMP_ADAPTER *pAd) { reg_update(pAd, E2P_CSR, CLOCK | SELECT | TO_DEVICE | FROM_DEVICE, SELECT); }
-static void end(VSMP_ADAPTER *pAd)
+static void select_device(VSMP_ADAPTER *pAd)
+{
+    reg_update(pAd, E2P_CSR, CLOCK | SELECT | TO_DEVICE | FROM_DEVICE, SELECT);
+}
+static void deselect_device(VSMP_ADAPTER *pAd)
 {
     reg_update(pAd, E2P_CSR, SELECT | TO_DEVICE, 0);
     pulse_clock(pAd);
 }
 
 // Most significant bit first, both ways.
-static void send(VSMP_ADAPTER *pAd, u32 bits, u32 count)
+static void send_bits(VSMP_ADAPTER *pAd, u32 bits, u32 count)
 {
     while (count--) {
         reg_update(pAd, E2P_CSR, TO_DEVICE, bits >> count & 1 ? TO_DEVICE : 0);
         pulse_clock(pAd);
     }
 }
-static u16 receive(VSMP_ADAPTER *pAd)
+static u16 receive_word(VSMP_ADAPTER *pAd)
 {
     u16 value = 0;
     for (u32 bit = 0; bit < 16; bit++) {
@@ -50,25 +53,25 @@ static u16 receive(VSMP_ADAPTER *pAd)
 // --- its commands: a start bit, then two bits that tell which -----------------------------------------------------
 enum : u32 { READ = 0b110, WRITE = 0b101, ENABLE_WRITES = 0b10011, DISABLE_WRITES = 0b10000 };
 
-static void allow_writes(VSMP_ADAPTER *pAd, u32 command)
+static void switch_writes(VSMP_ADAPTER *pAd, u32 command)
 {
-    begin(pAd);
+    select_device(pAd);
     pulse_clock(pAd);
-    send(pAd, command, 5);
-    send(pAd, 0, 6);
-    end(pAd);
+    send_bits(pAd, command, 5);
+    send_bits(pAd, 0, 6);
+    deselect_device(pAd);
 }
 
-static u32 words(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
-static bool device_holds(const VSMP_ADAPTER *pAd, u32 offset) { return offset / 2 < words(pAd); }
+static u32 word_count(const VSMP_ADAPTER *pAd) { return 1u << pAd->e2p_addr_width; }
+static bool is_offset_on_device(const VSMP_ADAPTER *pAd, u32 offset) { return offset / 2 < word_count(pAd); }
 
 static u16 read_word(VSMP_ADAPTER *pAd, u32 word)
 {
-    begin(pAd);
-    send(pAd, READ, 3);
-    send(pAd, word, pAd->e2p_addr_width);
-    const u16 value = receive(pAd);
-    end(pAd);
+    select_device(pAd);
+    send_bits(pAd, READ, 3);
+    send_bits(pAd, word, pAd->e2p_addr_width);
+    const u16 value = receive_word(pAd);
+    deselect_device(pAd);
     return value;
 }
 
@@ -76,15 +79,15 @@ static u16 read_word(VSMP_ADAPTER *pAd, u32 word)
 static bool write_word(VSMP_ADAPTER *pAd, u32 word, u16 value)
 {
     constexpr u32 WRITE_CYCLE_MS = 10;
-    allow_writes(pAd, ENABLE_WRITES);
-    begin(pAd);
-    send(pAd, WRITE, 3);
-    send(pAd, word, pAd->e2p_addr_width);
-    send(pAd, value, 16);
-    end(pAd);
+    switch_writes(pAd, ENABLE_WRITES);
+    select_device(pAd);
+    send_bits(pAd, WRITE, 3);
+    send_bits(pAd, word, pAd->e2p_addr_width);
+    send_bits(pAd, value, 16);
+    deselect_device(pAd);
     os_msec_delay(WRITE_CYCLE_MS);
-    allow_writes(pAd, DISABLE_WRITES);
-    end(pAd);
+    switch_writes(pAd, DISABLE_WRITES);
+    deselect_device(pAd);
     return read_word(pAd, word) == value;
 }
 
@@ -93,7 +96,7 @@ void vsmp_ee_prom_find_width(VSMP_ADAPTER *pAd) { pAd->e2p_addr_width = reg_read
 // What begins at an odd offset lies in two words.
 int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 {
-    if (!device_holds(pAd, offset + 1u)) {
+    if (!is_offset_on_device(pAd, offset + 1u)) {
         e2p_get_word(pAd, offset, value);
         return 1;
     }
@@ -105,7 +108,7 @@ int vsmp_ee_prom_read16(VSMP_ADAPTER *pAd, u16 offset, u16 *value)
 
 int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 {
-    if (!device_holds(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
+    if (!is_offset_on_device(pAd, offset + 1u) || e2p_set_word(pAd, offset, value) != 0)
         return 1;
     const u32 word = offset / 2;
     const bool written = offset % 2 == 0
@@ -119,12 +122,12 @@ int vsmp_ee_prom_write16(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 int vsmp_ee_prom_init(VSMP_ADAPTER *pAd)
 {
     use_default_image(pAd);
-    for (u16 offset = 0; device_holds(pAd, offset); offset += 2) {
+    for (u16 offset = 0; is_offset_on_device(pAd, offset); offset += 2) {
         u16 word;
         vsmp_ee_prom_read16(pAd, offset, &word);
         e2p_set_word(pAd, offset, word);
     }
-    e2p_came_from(pAd, E2P_SRC_EEPROM, nullptr);
+    set_e2p_source(pAd, E2P_SRC_EEPROM, nullptr);
     return 0;
 }
 
@@ -133,7 +136,7 @@ int vsmp_ee_write_to_prom(VSMP_ADAPTER *pAd)
     if (!pAd->e2p_source)
         return FALSE;
     vsmp_ee_prom_find_width(pAd);
-    for (u16 offset = 0; device_holds(pAd, offset); offset += 2) {
+    for (u16 offset = 0; is_offset_on_device(pAd, offset); offset += 2) {
         u16 word;
         e2p_get_word(pAd, offset, &word);
         if (vsmp_ee_prom_write16(pAd, offset, word) != 0)

@@ -107,7 +107,7 @@ u32 write_ext_rates(const FrameContext &frame, std::span<u8> room)
 
 u32 write_ds_parameter(const FrameContext &frame, std::span<u8> room)
 {
-    const u8 channel = frame.kind == FrameKind::Beacon ? channel_in_use(frame.pAd, frame.channel) : frame.channel;
+    const u8 channel = frame.kind == FrameKind::Beacon ? channel_on_air(frame.pAd, frame.channel) : frame.channel;
     return put_element(room, IE_DS_PARM, {&channel, 1});
 }
 

@@ -62,7 +62,7 @@ static const BSS_KIND &bss_kind(u32 wdev_type)
     return *kind;
 }
 
-TX_RATE_WORD group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+TX_RATE_WORD configured_group_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (!is_5g_channel(wdev->channel))
         return pAd->CommonCfg.McastTransmit2G;
@@ -76,34 +76,34 @@ struct GROUP_RATES {
 
 // The rates of frames to all stations or to a group. They are no wider than the BSS is now: its stations could not
 // receive them.
-static GROUP_RATES group_rates_in_force(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static GROUP_RATES current_group_rates(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u16 highest_vht_at_20 = 8;
     const bool is_5g = is_5g_channel(wdev->channel), cck = wdev->PhyMode & WMODE_B && !is_5g;
-    TX_RATE_WORD rate = group_rate(pAd, wdev);
+    TX_RATE_WORD rate = configured_group_rate(pAd, wdev);
     rate.BW = std::min<u16>(rate.BW, wlan_operate_get_bw(wdev)) & 3;
     if (rate.MODE == MODE_VHT && rate.BW == BW_20)
         rate.MCS = std::min<u16>(rate.MCS, highest_vht_at_20);
-    const bool typed = is_5g ? pAd->CommonCfg.McastTyped5G : pAd->CommonCfg.McastTyped2G;
+    const bool typed = is_5g ? pAd->CommonCfg.McastByCommand5G : pAd->CommonCfg.McastByCommand2G;
     return {typed ? rate : TX_RATE_WORD{.MODE = cck ? MODE_CCK : MODE_OFDM}, rate};
 }
 
-static BSS_RADIO radio_of(const WDEV *wdev)
+static BSS_RADIO bss_radio_of(const WDEV *wdev)
 {
     return {.Channel = wdev->channel, .Centre = wdev->CentralChannel, .Width = wlan_operate_get_bw(wdev)};
 }
 
 // While a move is announced, and during a scan, the radio is somewhere else.
-static bool has_arrived(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_radio_on_channel(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return !wdev->csa_count && pAd->LastSwitch[HcGetBandByWdev(wdev)].ControlChannel == wdev->channel;
 }
 
-int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
+int send_changed_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BSS_INFO_ARGUMENT &kept = wdev->bss_info_argument;
-    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
-    const BSS_RADIO radio = has_arrived(pAd, wdev) ? radio_of(wdev) : kept.Radio;
+    const auto [broadcast, multicast] = current_group_rates(pAd, wdev);
+    const BSS_RADIO radio = is_radio_on_channel(pAd, wdev) ? bss_radio_of(wdev) : kept.Radio;
     const bool same_rates =
         rate_bits(kept.BcTransmit) == rate_bits(broadcast) && rate_bits(kept.McTransmit) == rate_bits(multicast);
     BSS_INFO_ARGUMENT info = kept;
@@ -113,13 +113,13 @@ int renew_bss_record(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (kept.State < BSS_INFO_STATE_ACTIVE || !info.BssInfoFeature)
         return STATUS_OK;
     if (kept.State == BSS_INFO_STATE_ACTIVE) { // an answer to this would pass for one to the whole record
-        wdev->bcn_buf.TellAgain = TRUE;
+        wdev->bcn_buf.ResendPending = TRUE;
         return STATUS_OK;
     }
     const int status = AsicBssInfoUpdate(pAd, info);
     if (status != STATUS_OK) { // or its answer was lost
         kept.Radio.Channel = 0;
-        wdev->bcn_buf.TellAgain = TRUE;
+        wdev->bcn_buf.ResendPending = TRUE;
         return status;
     }
     kept.BcTransmit = broadcast;
@@ -149,10 +149,10 @@ int BssInfoArgumentLinker(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (kind.mac_entry)
         MgmtTableSetMcastEntry(pAd, bss.BcMcWlanIdx);
 
-    const auto [broadcast, multicast] = group_rates_in_force(pAd, wdev);
+    const auto [broadcast, multicast] = current_group_rates(pAd, wdev);
     bss.BcTransmit = broadcast;
     bss.McTransmit = multicast;
-    bss.Radio = radio_of(wdev);
+    bss.Radio = bss_radio_of(wdev);
     bss.State = BSS_INFO_STATE_INACTIVE;
     return TRUE;
 }

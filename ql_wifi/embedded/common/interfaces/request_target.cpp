@@ -88,7 +88,7 @@ MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *pAd)
     return is_bss ? &pAd->ApCfg.MBSSID[os.ioctl_if] : nullptr;
 }
 
-MBSS_ENTRY *bss_numbered_like_request(VSMP_ADAPTER *pAd)
+MBSS_ENTRY *bss_with_index_of_request(VSMP_ADAPTER *pAd)
 {
     const u32 idx = pAd->OS_Handle->ioctl_if;
     return idx < pAd->ApCfg.BssidNum ? &pAd->ApCfg.MBSSID[idx] : nullptr;

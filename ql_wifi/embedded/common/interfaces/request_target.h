@@ -15,6 +15,6 @@ int VSMP_AP_IoctlPrepare(VSMP_ADAPTER *, IOCTL_TARGET_QUERY *);
 MBSS_ENTRY *bss_of_request(VSMP_ADAPTER *);
 APCLI_ENTRY *link_of_request(VSMP_ADAPTER *);
 // For commands of a client link that mean the network of its number.
-MBSS_ENTRY *bss_numbered_like_request(VSMP_ADAPTER *);
+MBSS_ENTRY *bss_with_index_of_request(VSMP_ADAPTER *);
 WDEV *wdev_of_request(VSMP_ADAPTER *);    // the interface of either
 WSC_CTRL *wsc_of_request(VSMP_ADAPTER *); // its protected setup

@@ -50,7 +50,7 @@ int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 // --- block ack ------------------------------------------------------------------------------------------------------
 #define PRINT_ALWAYS(...) log_args<log_piece>(LOG_ANY, LOG_OFF, __VA_ARGS__)
 
-static const char *kind_of(u32 type)
+static const char *entry_type_name(u32 type)
 {
     if (type == ENTRY_TYPE_APCLI_ROOT)
         return "ApCli";
@@ -88,7 +88,7 @@ static int Show_BaTable_Proc(VSMP_ADAPTER *pAd, char *)
         const u32 type = entry.EntryType;
         if (type == ENTRY_TYPE_FREE || (can_associate(type) && entry.Sst != SST_ASSOC))
             continue;
-        PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, kind_of(type));
+        PRINT_ALWAYS("%pMU (Aid = %d) (%s) -\n", entry.Addr, entry.Aid, entry_type_name(type));
         print_sessions(pAd, entry);
     }
     return TRUE;

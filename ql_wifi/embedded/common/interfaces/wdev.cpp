@@ -19,7 +19,7 @@
 #include <cstring>
 
 // --- the registry ----------------------------------------------------------------------------------------------
-static u32 find_slot(const VSMP_ADAPTER *pAd, const WDEV *held)
+static u32 find_wdev_slot(const VSMP_ADAPTER *pAd, const WDEV *held)
 {
     u32 slot = 0;
     while (slot < WDEV_NUM_MAX && pAd->wdev_list[slot] != held)
@@ -33,12 +33,12 @@ int vsmp_wdev_idx_reg(VSMP_ADAPTER *pAd, WDEV *wdev)
         return -1;
 
     BhLock guard{pAd->WdevListLock};
-    u32 slot = find_slot(pAd, wdev);
+    u32 slot = find_wdev_slot(pAd, wdev);
     if (slot < WDEV_NUM_MAX) {
         LOG(LOG_OS, LOG_WARN, "wdev(type:%d) already registered and idx(%d) %smatch", wdev->wdev_type, wdev->wdev_idx,
             s32(slot) == wdev->wdev_idx ? "" : "mis");
     } else {
-        slot = find_slot(pAd, nullptr);
+        slot = find_wdev_slot(pAd, nullptr);
         if (slot < WDEV_NUM_MAX) {
             pAd->wdev_list[slot] = wdev;
             RxTrackingInit(wdev);
@@ -56,7 +56,7 @@ int vsmp_wdev_idx_reg(VSMP_ADAPTER *pAd, WDEV *wdev)
 int vsmp_wdev_idx_unreg(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     BhLock guard{pAd->WdevListLock};
-    const u32 slot = wdev ? find_slot(pAd, wdev) : WDEV_NUM_MAX;
+    const u32 slot = wdev ? find_wdev_slot(pAd, wdev) : WDEV_NUM_MAX;
     if (slot < WDEV_NUM_MAX) {
         pAd->wdev_list[slot] = nullptr;
         LOG(LOG_OS, LOG_WARN, "unregister wdev(type:%d, idx:%d) from wdev_list", wdev->wdev_type, wdev->wdev_idx);
@@ -171,7 +171,7 @@ void wdev_if_up_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u8 up)
 
 // --- looking one up --------------------------------------------------------------------------------------------
 template <class Matches>
-static WDEV *search(VSMP_ADAPTER *pAd, const char *caller, u32 level, Matches matches)
+static WDEV *search_wdev(VSMP_ADAPTER *pAd, const char *caller, u32 level, Matches matches)
 {
     BhLock guard{pAd->WdevListLock};
     for (WDEV *wdev : pAd->wdev_list)
@@ -185,19 +185,19 @@ static bool same_addr(const u8 *a, const u8 *b) { return std::memcmp(a, b, ADDR_
 
 WDEV *WdevSearchByAddress(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    return search(pAd, __func__, LOG_INFO, [addr](const WDEV *wdev) { return same_addr(wdev->if_addr, addr); });
+    return search_wdev(pAd, __func__, LOG_INFO, [addr](const WDEV *wdev) { return same_addr(wdev->if_addr, addr); });
 }
 
 WDEV *WdevSearchByBssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
-    return search(pAd, __func__, LOG_INFO, [bssid](const WDEV *wdev) { return same_addr(wdev->bssid, bssid); });
+    return search_wdev(pAd, __func__, LOG_INFO, [bssid](const WDEV *wdev) { return same_addr(wdev->bssid, bssid); });
 }
 
 WDEV *WdevSearchByOmacIdx(VSMP_ADAPTER *pAd, u8 omac_idx)
 {
     // A closed interface keeps its index, which may be another's by now.
-    return search(pAd, __func__, LOG_ERROR,
-                  [omac_idx](const WDEV *wdev) { return wdev->pHObj && wdev->OmacIdx == omac_idx; });
+    return search_wdev(pAd, __func__, LOG_ERROR,
+                       [omac_idx](const WDEV *wdev) { return wdev->pHObj && wdev->OmacIdx == omac_idx; });
 }
 
 WDEV *WdevSearchByWcid(VSMP_ADAPTER *pAd, u8 wcid)

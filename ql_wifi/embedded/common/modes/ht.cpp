@@ -23,7 +23,7 @@ u8 rx_paths_of(const VSMP_ADAPTER *pAd, const WDEV *wdev) { return rx_paths_of_b
 
 // --- the card -------------------------------------------------------------------------------------------------------
 template <class Action>
-static void each_interface(VSMP_ADAPTER *pAd, Action action)
+static void for_each_interface(VSMP_ADAPTER *pAd, Action action)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
         action(i, pAd->ApCfg.MBSSID[i].wdev);
@@ -33,7 +33,7 @@ static void each_interface(VSMP_ADAPTER *pAd, Action action)
 
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *pAd, u8 channel)
 {
-    each_interface(pAd, [channel](u32, WDEV &wdev) {
+    for_each_interface(pAd, [channel](u32, WDEV &wdev) {
         if (wdev.channel == channel && !(wdev.PhyMode & WMODE_HT))
             os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
     });
@@ -59,7 +59,7 @@ void SetCommonHT(VSMP_ADAPTER *pAd, u8 phy_mode, u8 channel, WDEV *wdev)
 }
 
 // The channel may allow only one side, or none.
-static void fit_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
+static void fit_ht_mode_to_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, mode.Channel);
     const bool above = !entry || !(entry->Flags & CHANNEL_NO_EXT_ABOVE);
@@ -74,7 +74,7 @@ static void fit_channel(const VSMP_ADAPTER *pAd, HT_PHY_MODE &mode)
         mode.BW = HT_BW_20M;
 }
 
-static void announce_aggregation(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DESIRED_HT_PHY &desired)
+static void set_aggregation_caps(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DESIRED_HT_PHY &desired)
 {
     const u32 ba = pAd->CommonCfg.BACapability;
     desired.MaxRAmpduFactor = pAd->chipCap.ht_ampdu_factor & 3;
@@ -88,7 +88,7 @@ static void announce_aggregation(const VSMP_ADAPTER *pAd, HT_CAPABILITY &cap, DE
         desired.AmsduSize, desired.MimoPs, desired.MpduDensity, desired.MaxRAmpduFactor);
 }
 
-static void set_width(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
+static void set_operating_width(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
 {
     const bool wide = mode.BW == HT_BW_40M;
     u8 ext_cha = EXT_CHA_NONE;
@@ -107,13 +107,13 @@ static void set_width(VSMP_ADAPTER *pAd, const HT_PHY_MODE &mode, WDEV *wdev)
 void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
 {
     HT_PHY_MODE mode = *wanted;
-    fit_channel(pAd, mode);
+    fit_ht_mode_to_channel(pAd, mode);
 
     // The elements of a beacon may be written meanwhile: they read the old capability until the new one is whole.
     HT_CAPABILITY cap{};
     DESIRED_HT_PHY desired{};
     u32 info = 0;
-    announce_aggregation(pAd, cap, desired);
+    set_aggregation_caps(pAd, cap, desired);
     if (pAd->CommonCfg.HtRdg)
         cap.ExtInfo = HT_EXT_HTC | HT_EXT_RD_RESPONDER;
     if (wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC)
@@ -149,13 +149,13 @@ void VSMPSetHT(VSMP_ADAPTER *pAd, const HT_PHY_MODE *wanted, WDEV *wdev)
     wdev->HtCapability = cap;
     wdev->DesiredHtPhy = desired;
 
-    set_width(pAd, mode, wdev);
+    set_operating_width(pAd, mode, wdev);
     wlan_operate_set_prim_ch(wdev, mode.Channel);
-    each_interface(pAd, [pAd, &mode](u32 apidx, WDEV &) { VSMPSetIndividualHT(pAd, apidx, mode.Channel); });
+    for_each_interface(pAd, [pAd, &mode](u32 apidx, WDEV &) { VSMPSetIndividualHT(pAd, apidx, mode.Channel); });
 }
 
 // --- one interface --------------------------------------------------------------------------------------------------
-static bool ht_allowed(const VSMP_ADAPTER *pAd, const WDEV *wdev, u32 apidx)
+static bool is_ht_allowed(const VSMP_ADAPTER *pAd, const WDEV *wdev, u32 apidx)
 {
     const u32 cipher = wdev->SecConfig.PairwiseCipher;
     if (pAd->CommonCfg.HtDisallowTKIP && cipher & (CIPHER_WEP | CIPHER_TKIP) && !(cipher & CIPHER_CCMP128)) {
@@ -187,8 +187,8 @@ void VSMPSetIndividualHT(VSMP_ADAPTER *pAd, u32 apidx, u8 channel)
     DESIRED_HT_PHY_INFO &info = wdev->DesiredHtPhyInfo;
     os_zero_mem(&info, sizeof info);
     const u8 streams = wlan_config_get_tx_stream(wdev);
-    const u8 mcs = usable_mcs(pAd, wdev, nullptr).mcs;
-    if (!(wdev->PhyMode & WMODE_HT) || !ht_allowed(pAd, wdev, apidx))
+    const u8 mcs = usable_fixed_mcs(pAd, wdev, nullptr).mcs;
+    if (!(wdev->PhyMode & WMODE_HT) || !is_ht_allowed(pAd, wdev, apidx))
         return;
 
     info.HtEnable = TRUE;
@@ -257,7 +257,7 @@ u32 write_ht_operation(const FrameContext &frame, std::span<u8> room)
     if (!in_force)
         return 0;
     HT_OPERATION op = *in_force;
-    op.Channel = channel_in_use(frame.pAd, frame.channel);
+    op.Channel = channel_on_air(frame.pAd, frame.channel);
     if (op.Channel != frame.channel && op.Info1 & HT_OP_STA_WIDTH) // the old channel's other half
         op.Info1 = u8((op.Info1 & ~HT_OP_OFFSET) | find_ext_cha(frame.pAd, op.Channel, op.Info1 & HT_OP_OFFSET));
     return put_element(room, IE_HT_OPERATION, op);

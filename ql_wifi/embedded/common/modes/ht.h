@@ -21,7 +21,7 @@ void VSMPSetHT(VSMP_ADAPTER *, const HT_PHY_MODE *, WDEV *);
 void VSMPSetIndividualHT(VSMP_ADAPTER *, u32 apidx, u8 channel); // a BSS, or a link from APCLI_IDX_BASE on
 void VSMPDisableDesiredHtInfo(VSMP_ADAPTER *, u8 channel);
 
-int take_40_mhz_back(VSMP_ADAPTER *); // on 2.4 GHz, for all networks; FALSE: the radio refused
+int restore_40_mhz(VSMP_ADAPTER *); // on 2.4 GHz, for all networks; FALSE: the radio refused
 
 // Return the number of antennas that send or receive on the interface's band.
 u8 tx_paths_of(const VSMP_ADAPTER *, const WDEV *);

@@ -20,7 +20,7 @@
 
 // --- fields of words that all interfaces share ----------------------------------------------------------------------
 template <auto Set, u32 FIELD>
-static void ba_cap(WDEV *wdev, s32 value)
+static void store_ba_cap(WDEV *wdev, s32 value)
 {
     Set(wdev->sys_handle, FIELD, u32(value));
 }
@@ -42,10 +42,10 @@ static void set_retry_limit(WDEV *wdev, s32 limit)
 }
 
 // --- width ----------------------------------------------------------------------------------------------------------
-static bool runs(const WDEV *wdev) { return wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE; }
+static bool is_bss_active(const WDEV *wdev) { return wdev->bss_info_argument.State >= BSS_INFO_STATE_ACTIVE; }
 
 // True if the band would send where its detectors have not listened while the radio was tuned as it is.
-static bool outgrows_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && covers_widths(pAd, wdev->channel);
@@ -56,26 +56,26 @@ static bool outgrows_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
 // Stores a width or a side for an interface, and tunes the radio at once if the interface runs. A radio that gets wider
 // on a radar channel listens there first, with a start of its band. What radar has closed waits for the next start.
 template <auto Get, auto Set>
-static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
+static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
     end_announced_move(pAd, wdev); // its beacons still speak of the old channel and width
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
-    const bool settles = is_5g_channel(wdev->channel) && runs(wdev);
+    const bool settles = is_5g_channel(wdev->channel) && is_bss_active(wdev);
     Set(wdev, wanted);
     SetCommonHtVht(pAd, wdev);
     if (settles)
         settle_widths_on_5g(pAd);
-    if (settles && outgrows_detectors(pAd, wdev))
+    if (settles && needs_cac_for_width(pAd, wdev))
         return restart_band_of(pAd, wdev);
-    if (follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE)) {
+    if (apply_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING)) {
         if (is_5g_channel(wdev->channel))
             restart_detectors(pAd);
         return TRUE;
     }
     Set(wdev, before);
     wlan_operate_set_ht_bw(wdev, ht_bw); // it may be narrow for a neighbour
-    follow_up(pAd, wdev, THEN_HT_VHT);
+    apply_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
         settle_widths_on_5g(pAd);
     HcUpdateRadio(pAd, tuned, centre, pAd->CommonCfg.vht_cent_ch2);
@@ -84,7 +84,7 @@ static int take_up(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 }
 
 // A link tells its access point how wide it hears when it joins: with another width it joins anew.
-static void tell_access_point(VSMP_ADAPTER *pAd)
+static void rejoin_root_ap(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
         leave_root(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
@@ -96,9 +96,9 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 ht_bw = number(value);
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
-    const int taken = take_up<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    const int taken = apply_width_setting<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
-        tell_access_point(pAd);
+        rejoin_root_ap(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
     return taken;
 }
@@ -110,7 +110,7 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!wdev || above < 0 || above > 1)
         return FALSE;
     const u8 side = above ? EXT_CHA_ABOVE : EXT_CHA_BELOW;
-    const int taken = take_up<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
+    const int taken = apply_width_setting<wlan_config_get_ext_cha, wlan_config_set_ext_cha>(pAd, wdev, side);
     if (taken) // one radio has one side: the next interface that starts brings it along
         for (WDEV *other : pAd->wdev_list)
             if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
@@ -145,11 +145,11 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     if (!(wdev->PhyMode & WMODE_AC)) { // for another mode
         wlan_config_set_vht_bw(wdev, bw);
         wlan_operate_set_vht_bw(wdev, VHT_BW_20_40M);
-    } else if (!take_up<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
+    } else if (!apply_width_setting<wlan_config_get_vht_bw, wlan_config_set_vht_bw>(pAd, wdev, bw)) {
         common = wlan_config_get_vht_bw(wdev); // the new one if the band has started with it
         return FALSE;
     } else {
-        tell_access_point(pAd);
+        rejoin_root_ap(pAd);
         log_width(pAd, wdev);
     }
     pAd->CommonCfg.vht_bw_saved = bw;
@@ -159,7 +159,7 @@ static int Set_VhtBw_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // Gives the networks of 2.4 GHz the 40 MHz back that they gave up for another BSS. The radio widens before their
 // beacons say so.
-int take_40_mhz_back(VSMP_ADAPTER *pAd)
+int restore_40_mhz(VSMP_ADAPTER *pAd)
 {
     int taken = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable:  Switch back 20/40. \n");
@@ -171,7 +171,7 @@ int take_40_mhz_back(VSMP_ADAPTER *pAd)
             continue;
         wlan_operate_set_ht_bw(wdev, HT_BW_40M);
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
-        taken &= follow_up(pAd, wdev, THEN_HT_VHT | THEN_TUNE);
+        taken &= apply_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING);
     }
     return taken;
 }
@@ -181,8 +181,8 @@ static int Set_HT_BssCoex_Proc(VSMP_ADAPTER *pAd, char *value)
     u8 &on = pAd->CommonCfg.bBssCoexEnable;
     on = u8(number(value)) == 1;
     LOG(LOG_CFG, LOG_TRACE, "Set bBssCoexEnable=%d!\n", on);
-    const int taken = on || !pAd->CoexFallbackTo20 || take_40_mhz_back(pAd);
-    return follow_up(pAd, nullptr, THEN_ALL_BEACONS) && taken; // they ask stations to look for neighbours
+    const int taken = on || !pAd->CoexFallbackTo20 || restore_40_mhz(pAd);
+    return apply_changes(pAd, nullptr, UPDATE_ALL_BEACONS) && taken; // they ask stations to look for neighbours
 }
 
 // --- streams and rates ----------------------------------------------------------------------------------------------
@@ -212,7 +212,7 @@ static int Set_HtRxStream_Proc(VSMP_ADAPTER *pAd, char *value)
     return set_streams<rx_paths_of, wlan_config_set_rx_stream>(pAd, value, "Set_HtRxStream_Proc::(Rx Stream=%d)\n");
 }
 
-static int fix_tx_mode(MBSS_ENTRY *bss, const char *mode)
+static int set_fixed_tx_mode(MBSS_ENTRY *bss, const char *mode)
 {
     bss->DesiredTxSetting.FixedTxMode = VS_CfgSetFixedTxPhyMode(mode) & 7;
     LOG(LOG_CFG, LOG_TRACE, "%s():(FixedTxMode=%d)\n", "Set_FixedTxMode_Proc", bss->DesiredTxSetting.FixedTxMode);
@@ -221,8 +221,8 @@ static int fix_tx_mode(MBSS_ENTRY *bss, const char *mode)
 
 static int Set_FixedTxMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
-    return bss && fix_tx_mode(bss, value);
+    MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
+    return bss && set_fixed_tx_mode(bss, value);
 }
 
 static u8 ht_mcs(const char *text)
@@ -247,7 +247,7 @@ static u8 vht_mcs(const WDEV *wdev, const char *streams_text, const char *mcs_te
 
 static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mcs" for VHT
 {
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     if (!bss)
         return FALSE;
     char *colon = std::strchr(value, ':');
@@ -257,10 +257,10 @@ static int Set_HtMcs_Proc(VSMP_ADAPTER *pAd, char *value) // "7", or "streams:mc
     if (mcs == NO_SUCH_MCS)
         return FALSE;
     if (colon)
-        fix_tx_mode(bss, "VHT");
+        set_fixed_tx_mode(bss, "VHT");
     bss->DesiredTxSetting.MCS = mcs & 0x7F;
     LOG(LOG_CFG, LOG_TRACE, "Set_HtMcs_Proc::(HtMcs=%d) for vn%d\n", mcs, bss - pAd->ApCfg.MBSSID);
-    follow_up(pAd, &bss->wdev, THEN_HT_VHT);
+    apply_changes(pAd, &bss->wdev, UPDATE_HT_VHT);
     return TRUE;
 }
 
@@ -272,7 +272,7 @@ static int Set_HtRdg_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     pAd->CommonCfg.HtRdg = FALSE; // the chip can't
     LOG(LOG_CFG, LOG_TRACE, "Set_HtRdg_Proc::(HtRdg=%d)\n", pAd->CommonCfg.HtRdg);
-    follow_up(pAd, wdev_of_request(pAd), THEN_HT_VHT);
+    apply_changes(pAd, wdev_of_request(pAd), UPDATE_HT_VHT);
     return TRUE;
 }
 
@@ -310,15 +310,15 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtGi", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_gi>,
                                  .most = 1,
                                  .line = "Set_HtGi_Proc::(ShortGI=%d)\n",
-                                 .then = THEN_HT_VHT}>},
+                                 .then = UPDATE_HT_VHT}>},
     {"HtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_stbc>,
                                    .most = 1,
                                    .line = "Set_Stbc_Proc::(HtStbc=%d)\n",
-                                   .then = THEN_HT_VHT}>},
+                                   .then = UPDATE_HT_VHT}>},
     {"VhtStbc", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_vht_stbc>,
                                     .most = 1,
                                     .line = "Set_VhtStbc_Proc::(VhtStbc=%d)\n",
-                                    .then = THEN_HT_VHT}>},
+                                    .then = UPDATE_HT_VHT}>},
     {"HtProtect", set_value<VALUE_ROW{.field = stored_by<wlan_config_set_ht_protect_en>,
                                       .mask = 0xFF,
                                       .line = "Set_HtProtect_Proc::(HtProtect=%d)\n"}>},
@@ -332,35 +332,35 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"HtOpMode", set_value<VALUE_ROW{.field = stored_by<set_greenfield>,
                                      .most = 1,
                                      .line = "Set_HtOpMode_Proc::(HtOpMode=%d)\n",
-                                     .then = THEN_HT_VHT}>},
-    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_AMSDU_ENABLE>>,
+                                     .then = UPDATE_HT_VHT}>},
+    {"HtAmsdu", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_AMSDU_ENABLE>>,
                                     .most = 0,
                                     .otherwise = 1,
                                     .line = "Set_HtAmsdu_Proc::(HtAmsdu=%d)\n",
-                                    .then = THEN_HT_VHT}>},
+                                    .then = UPDATE_HT_VHT}>},
     {"HtAutoBa", set_value<VALUE_ROW{.field = stored_by<set_auto_ba>,
                                      .most = 1,
                                      .line = "Set_HtAutoBa_Proc::(HtAutoBa=%d)\n",
-                                     .then = THEN_HT_VHT}>},
-    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_MIMO_PS>>,
+                                     .then = UPDATE_HT_VHT}>},
+    {"HtMIMOPS", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MIMO_PS>>,
                                      .most = 3,
                                      .otherwise = 3,
                                      .line = "Set_HtMIMOPSmode_Proc::(MIMOPS mode=%d)\n",
-                                     .then = THEN_HT_VHT}>},
-    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_both_ba_caps, BA_CAP_RX_WINDOW>>,
+                                     .then = UPDATE_HT_VHT}>},
+    {"HtBaWinSize", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_both_ba_caps, BA_CAP_RX_WINDOW>>,
                                         .least = 64,
                                         .most = 64,
                                         .otherwise = 64,
                                         .line = "Set_HtBaWinSize_Proc::(HtBaWinSize=%d)\n",
-                                        .then = THEN_HT_VHT}>},
+                                        .then = UPDATE_HT_VHT}>},
     {"ForceShortGI", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceShortGI,
                                          .most = 1,
                                          .line = "Set_ForceShortGI_Proc::(ForceShortGI=%d)\n",
-                                         .then = THEN_HT_VHT}>},
+                                         .then = UPDATE_HT_VHT}>},
     {"ForceGF", set_value<VALUE_ROW{.field = &CommonConfiguration::ForceGF,
                                     .most = 1,
                                     .line = "Set_ForceGF_Proc::(ForceGF=%d)\n",
-                                    .then = THEN_HT_VHT}>},
+                                    .then = UPDATE_HT_VHT}>},
     {"HtRdg", Set_HtRdg_Proc},
     {"HtBssCoex", Set_HT_BssCoex_Proc},
     // of the card, for those who ask later
@@ -371,7 +371,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
                                        .otherwise = 8,
                                        .line = "Set_HtTxBASize ::(TxBASize= %d)\n",
                                        .level = LOG_ERROR}>},
-    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<ba_cap<set_ba_cap, BA_CAP_MPDU_DENSITY>>,
+    {"HtMpduDensity", set_value<VALUE_ROW{.field = stored_by<store_ba_cap<set_ba_cap, BA_CAP_MPDU_DENSITY>>,
                                           .most = 7,
                                           .otherwise = 4,
                                           .line = "Set_HtMpduDensity_Proc::(HtMpduDensity=%d)\n"}>},

@@ -16,7 +16,7 @@
 
 static constexpr u8 MCS_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
 
-static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void mark_non_greenfield_station(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     HT_OPERATION *op = wlan_operate_get_addht(wdev);
     if (op && !(op->Info2 & HT_OP_NON_GF)) {
@@ -26,15 +26,15 @@ static void note_no_greenfield(VSMP_ADAPTER *pAd, WDEV *wdev)
     pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)] = TRUE;
 }
 
-struct CAP_ROW {
+struct STA_CAP_ROW {
     bool has;
     u32 flag; // STA_CAP_*
 };
 
 // A station that comes again may have lost what it had.
-static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const CAP_ROW> rows)
+static void set_cap_flags(MAC_TABLE_ENTRY *entry, std::span<const STA_CAP_ROW> rows)
 {
-    for (const CAP_ROW &row : rows)
+    for (const STA_CAP_ROW &row : rows)
         entry->CapFlags = row.has ? entry->CapFlags | row.flag : entry->CapFlags & ~row.flag;
 }
 
@@ -68,7 +68,7 @@ void ht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, std::span<const u
     most.MODE = MODE_HTGREENFIELD;
     if (!(info & HT_CAP_GREENFIELD) || !own->GF) {
         most.MODE = MODE_HTMIX;
-        note_no_greenfield(pAd, wdev);
+        mark_non_greenfield_station(pAd, wdev);
     }
 
     // A network on 2.4 GHz may be at 20 MHz only for its neighbours' sake. A station that joins meanwhile keeps 40 MHz
@@ -101,7 +101,7 @@ void set_ht_fixed_mcs(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, u8 wanted, u8 most
         rate.MCS = most & 0x3F;
 }
 
-static MCS_USE usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *entry, u8 mcs)
+static MCS_AND_STREAMS usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *entry, u8 mcs)
 {
     u8 streams = std::clamp<u8>(wlan_config_get_tx_stream(wdev), 1, 4);
     while (entry && streams > 1 && !entry->HtMcsSet[streams - 1])
@@ -121,10 +121,10 @@ static MCS_USE usable_ht_mcs(const WDEV *wdev, const MAC_TABLE_ENTRY *entry, u8 
 }
 
 // Up to 9 the setting is one of VHT, for all streams; above, one of HT.
-static MCS_USE usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
+static MCS_AND_STREAMS usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
 {
     constexpr u8 highest = 9;
-    MCS_USE use{mcs, u8((most.MCS >> 4) + 1)};
+    MCS_AND_STREAMS use{mcs, u8((most.MCS >> 4) + 1)};
     if (mcs == MCS_32)
         use = {0, 1};
     else if (mcs > highest)
@@ -135,9 +135,9 @@ static MCS_USE usable_vht_mcs(TX_RATE_WORD most, u8 mcs)
     return use;
 }
 
-MCS_USE usable_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *entry)
+MCS_AND_STREAMS usable_fixed_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *entry)
 {
-    const u8 mcs = desired_setting(pAd, wdev).MCS;
+    const u8 mcs = desired_tx_setting(pAd, wdev).MCS;
     if (mcs == MCS_AUTO)
         return {MCS_AUTO, 1};
     if (!entry || entry->MaxHTPhyMode.MODE == MODE_HTMIX || entry->MaxHTPhyMode.MODE == MODE_HTGREENFIELD)
@@ -147,15 +147,15 @@ MCS_USE usable_mcs(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_EN
     return {std::min<u8>(mcs, entry->MaxHTPhyMode.MCS), 1};
 }
 
-void take_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void apply_fixed_rate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    const DESIRED_TX_SETTING setting = desired_setting(pAd, entry->wdev);
+    const DESIRED_TX_SETTING setting = desired_tx_setting(pAd, entry->wdev);
     os_zero_mem(&entry->FixedRate, sizeof entry->FixedRate);
     entry->fgAutoTxRateSwitch = setting.MCS == MCS_AUTO && setting.FixedTxMode != FIXED_TXMODE_CCK;
     if (setting.MCS == MCS_AUTO)
         return;
     TX_RATE_WORD &rate = entry->HTPhyMode;
-    const MCS_USE use = usable_mcs(pAd, entry->wdev, entry);
+    const MCS_AND_STREAMS use = usable_fixed_mcs(pAd, entry->wdev, entry);
     rate.MCS = (rate.MODE == MODE_VHT ? use.mcs | (use.streams - 1) << 4 : use.mcs) & 0x3F;
     if (setting.FixedTxMode != FIXED_TXMODE_CCK || !is_5g_channel(entry->wdev->channel)) // 5 GHz has no CCK
         VSMPUpdateLegacyTxSetting(setting.FixedTxMode, entry);
@@ -170,7 +170,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
     const bool short_gi = wlan_config_get_ht_gi(wdev) == 1;
     const bool ldpc = wlan_config_get_ht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC;
     const bool amsdu = wdev->DesiredHtPhy.AmsduEnable && !(cfg.REGBACapability & BA_CAP_AUTO);
-    const CAP_ROW caps[] = {
+    const STA_CAP_ROW caps[] = {
         {true, STA_CAP_HT},
         {short_gi && info & HT_CAP_SGI20, STA_CAP_SGI20},
         {short_gi && info & HT_CAP_SGI40, STA_CAP_SGI40},
@@ -192,7 +192,7 @@ void set_sta_ht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const HT_CAPABILI
 }
 
 // --- VHT ------------------------------------------------------------------------------------------------------------
-static u8 common_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
+static u8 common_vht_width(u8 own_bw, const VHT_CAPABILITY *peer, const VHT_OPERATION *op)
 {
     constexpr u8 widths[] = {BW_40, BW_80, BW_160, BW_160}; // by VHT_BW_*
     const u8 runs = op ? widths[check_vht_op_bw(op) & 3] : u8(BW_160),
@@ -206,14 +206,14 @@ void vht_mode_adjust(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABI
     TX_RATE_WORD &most = entry->MaxHTPhyMode;
     const u32 info = peer->Info;
     most.MODE = MODE_VHT;
-    note_no_greenfield(pAd, wdev);
+    mark_non_greenfield_station(pAd, wdev);
     if (most.BW != BW_40)
         return;
 
     const u8 own_bw = vht_bw_in_use(wdev);
     LOG(LOG_MGMT, LOG_TRACE, "%s: DesiredHtPhyInfo->vht_bw=%d, ch_width=%d", __func__, own_bw,
         (info & VHT_CAP_WIDTH_SET) >> 2);
-    most.BW = common_width(own_bw, peer, op) & 3;
+    most.BW = common_vht_width(own_bw, peer, op) & 3;
     most.ShortGI = pAd->CommonCfg.vht_sgi && info & (most.BW == BW_160 ? VHT_CAP_SGI160 : VHT_CAP_SGI80);
     most.STBC = wlan_config_get_vht_stbc(wdev) && info & VHT_CAP_RX_STBC;
 }
@@ -237,7 +237,7 @@ void set_vht_cap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VHT_CAPABILITY
     const u32 info = peer->Info;
     const bool ldpc = wlan_config_get_vht_ldpc(wdev) && pAd->chipCap.phy_feature_flags & PHY_CAP_LDPC;
     const bool short_gi = pAd->CommonCfg.vht_sgi, stbc = wlan_config_get_vht_stbc(wdev);
-    const CAP_ROW caps[] = {
+    const STA_CAP_ROW caps[] = {
         {true, STA_CAP_VHT},
         {ldpc && info & VHT_CAP_LDPC, STA_CAP_VHT_LDPC},
         {short_gi && info & VHT_CAP_SGI80, STA_CAP_VHT_SGI80},

@@ -12,13 +12,13 @@ void set_sta_ht_cap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const HT_CAPABILITY *);
 
 // What the network's MCS setting comes to for a station; null: for the network alone. Of HT the MCS tells the streams
 // as well. MCS_AUTO stays.
-struct MCS_USE {
+struct MCS_AND_STREAMS {
     u8 mcs, streams;
 };
-MCS_USE usable_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
+MCS_AND_STREAMS usable_fixed_mcs(const VSMP_ADAPTER *, const WDEV *, const MAC_TABLE_ENTRY *);
 // Called last, when HTPhyMode holds the best that both can do. Applies the rate that is fixed by the interface's
 // configuration. Without one the firmware chooses the rates.
-void take_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
+void apply_fixed_rate(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 
 // Then VHT, in this order, for stations that have it.
 void vht_mode_adjust(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VHT_CAPABILITY *, const VHT_OPERATION *or_null);

@@ -15,7 +15,7 @@
 #include <algorithm>
 #include <iterator>
 
-const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+const DESIRED_TX_SETTING &desired_tx_setting(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool link = wdev->wdev_type == WDEV_TYPE_APCLI;
     const u8 idx = wdev->func_idx < (link ? MAX_APCLI_NUM : MAX_MBSSID_NUM) ? wdev->func_idx : 0;
@@ -41,7 +41,7 @@ struct RateSummary {
     u32 basic;   // a bit for each index
 };
 
-RateSummary sum_up(WDEV *wdev)
+RateSummary summarize_rates(WDEV *wdev)
 {
     constexpr u32 always_basic = 1 << 4 | 1 << 6 | 1 << 8; // 6, 12 and 24 Mbit/s
     RateSummary sum{.min = RATE_IDX_NUM - 1};
@@ -49,11 +49,11 @@ RateSummary sum_up(WDEV *wdev)
         if (!rate)
             break;
         sum.desired_num++;
-        sum.max_desired = std::max(sum.max_desired, rate_index_of(rate));
+        sum.max_desired = std::max(sum.max_desired, rate_index_of_500kbps(rate));
     }
     for (const std::span<u8> rates : {sup_rates(wdev), ext_rates(wdev)}) {
         for (const u8 rate : rates) {
-            const u8 idx = rate_index_of(rate);
+            const u8 idx = rate_index_of_500kbps(rate);
             sum.max = std::max(sum.max, idx);
             sum.min = std::min(sum.min, idx);
             if (rate & BASIC_RATE || always_basic & 1 << idx)
@@ -63,7 +63,7 @@ RateSummary sum_up(WDEV *wdev)
     return sum;
 }
 
-void expect_acks(u8 (&ack_rate)[RATE_IDX_NUM], u32 basic)
+void set_expected_ack_rates(u8 (&ack_rate)[RATE_IDX_NUM], u32 basic)
 {
     u8 highest = 0;
     for (u8 idx = 0; idx < RATE_IDX_NUM; idx++) {
@@ -112,7 +112,7 @@ u8 rate_index(TX_RATE_WORD rate)
     return rate.MODE == MODE_OFDM ? u8(RATE_IDX_6M + (rate.MCS & 7)) : RATE_IDX_NUM;
 }
 
-u8 rate_index_of(u8 rate)
+u8 rate_index_of_500kbps(u8 rate)
 {
     const u8 *found = std::find(std::begin(RateIdTo500Kbps), std::end(RateIdTo500Kbps), rate & ~BASIC_RATE);
     return found == std::end(RateIdTo500Kbps) ? RATE_IDX_11M : u8(found - RateIdTo500Kbps);
@@ -143,7 +143,7 @@ void UpdateBasicRateBitmap(VSMP_ADAPTER *pAd, WDEV *wdev)
     for (const std::span<u8> rates : {std::span(wdev->SupRate), std::span(wdev->ExtRate)}) {
         for (u8 &rate : rates) {
             rate &= ~BASIC_RATE;
-            if (rate && basic & 1u << rate_index_of(rate))
+            if (rate && basic & 1u << rate_index_of_500kbps(rate))
                 rate |= BASIC_RATE;
         }
     }
@@ -167,10 +167,10 @@ void MlmeUpdateTxRates(VSMP_ADAPTER *pAd, u8 is_link_up, u8 apidx)
 void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
 {
     UpdateBasicRateBitmap(pAd, wdev);
-    const RateSummary sum = sum_up(wdev);
-    const u8 mcs = desired_setting(pAd, wdev).MCS;
+    const RateSummary sum = summarize_rates(wdev);
+    const u8 mcs = desired_tx_setting(pAd, wdev).MCS;
     wdev->bAutoTxRateSwitch = mcs == MCS_AUTO;
-    expect_acks(pAd->ExpectedACKRate[HcGetBandByWdev(wdev)], sum.basic);
+    set_expected_ack_rates(pAd->ExpectedACKRate[HcGetBandByWdev(wdev)], sum.basic);
     LOG(LOG_MGMT, LOG_TRACE, "%s():[MaxSupport = %d] = MaxDesire %d Mbps\n", __func__, RateIdToMbps[sum.max],
         RateIdToMbps[sum.max_desired]);
 
@@ -199,7 +199,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *pAd, u8 is_link_up, WDEV *wdev)
 }
 
 // --- HT and VHT ------------------------------------------------------------------------------------------------------
-static TX_RATE_WORD highest_ht(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static TX_RATE_WORD max_ht_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u8 mcs_32 = 32; // 6 Mbit/s over 40 MHz, for those who ask for it
     const DESIRED_HT_PHY &phy = wdev->DesiredHtPhy;
@@ -213,11 +213,12 @@ static TX_RATE_WORD highest_ht(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     rate.BW = wide ? BW_40 : BW_20;
     rate.ShortGI = wide ? phy.ShortGI40 : phy.ShortGI20;
     rate.STBC = phy.TxSTBC && tx_paths > 1;
-    rate.MCS = (usable_mcs(pAd, wdev, nullptr).mcs == mcs_32 ? mcs_32 : get_ht_max_mcs(pAd, mcs_set, mcs_set)) & 0x3F;
+    rate.MCS =
+        (usable_fixed_mcs(pAd, wdev, nullptr).mcs == mcs_32 ? mcs_32 : get_ht_max_mcs(pAd, mcs_set, mcs_set)) & 0x3F;
     return rate;
 }
 
-static void raise_to_vht(const VSMP_ADAPTER *pAd, const WDEV *wdev, TX_RATE_WORD *rate)
+static void set_max_vht_rate(const VSMP_ADAPTER *pAd, const WDEV *wdev, TX_RATE_WORD *rate)
 {
     constexpr u8 widths[] = {BW_20, BW_80, BW_160, BW_160}; // by VHT_BW_*
     const u8 vht_bw = wdev->DesiredHtPhyInfo.vht_bw;
@@ -240,14 +241,14 @@ void MlmeUpdateHtTxRates(VSMP_ADAPTER *pAd, u8 apidx)
     if (!info.HtEnable)
         return;
 
-    wdev->MaxHTPhyMode = highest_ht(pAd, wdev);
+    wdev->MaxHTPhyMode = max_ht_rate(pAd, wdev);
     wdev->MinHTPhyMode.MCS = 0;
     wdev->MinHTPhyMode.BW = BW_20;
     wdev->bAutoTxRateSwitch = info.MCSSet[0] == 0xFF;
     if (wdev->PhyMode & WMODE_AC) {
         vsmp_set_vht(pAd, &info);
         if (info.VhtEnable)
-            raise_to_vht(pAd, wdev, &wdev->MaxHTPhyMode);
+            set_max_vht_rate(pAd, wdev, &wdev->MaxHTPhyMode);
     }
     wdev->HTPhyMode = wdev->MaxHTPhyMode;
 
@@ -270,10 +271,10 @@ u8 VSMPStaFixedTxMode(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry || !entry->wdev || !can_associate(entry->EntryType))
         return 0;
-    return desired_setting(pAd, entry->wdev).FixedTxMode;
+    return desired_tx_setting(pAd, entry->wdev).FixedTxMode;
 }
 
-static TX_RATE_WORD vht_setting(TX_RATE_WORD now, TX_RATE_WORD most)
+static TX_RATE_WORD fixed_vht_rate(TX_RATE_WORD now, TX_RATE_WORD most)
 {
     const u8 streams = most.MCS >> 4; // less one
     u8 mcs = std::min<u8>(now.MCS & 0xF, most.BW == BW_20 ? 8 : 9);
@@ -303,7 +304,7 @@ void VSMPUpdateLegacyTxSetting(u8 fixed_tx_mode, MAC_TABLE_ENTRY *entry)
         break;
     case FIXED_TXMODE_VHT:
         valid = now.MODE == MODE_VHT;
-        fixed = vht_setting(now, entry->MaxHTPhyMode);
+        fixed = fixed_vht_rate(now, entry->MaxHTPhyMode);
         break;
     default:
         return;

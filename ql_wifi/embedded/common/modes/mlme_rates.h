@@ -14,7 +14,8 @@ inline constexpr u8 RateIdTo500Kbps[RATE_IDX_NUM] = {2, 4, 11, 22, 12, 18, 24, 3
 inline constexpr u8 RateIdToMbps[RATE_IDX_NUM] = {1, 2, 5, 11, 6, 9, 12, 18, 24, 36, 48, 54};
 inline constexpr u8 OfdmRateToRxwiMCS[RATE_IDX_NUM] = {0, 0, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7};
 u8 rate_index(TX_RATE_WORD); // RATE_IDX_NUM: faster than all of them
-u8 rate_index_of(u8 rate);   // units of 500 kbit/s, with or without the basic bit; RATE_IDX_11M for what is no rate
+u8 rate_index_of_500kbps(
+    u8 rate); // units of 500 kbit/s, with or without the basic bit; RATE_IDX_11M for what is no rate
 
 void VSMPCheckRates(VSMP_ADAPTER *, u8 *rates, u8 *count, u8 phy_mode); // keeps those that the mode has
 
@@ -25,7 +26,7 @@ void MlmeUpdateTxRatesWdev(VSMP_ADAPTER *, u8 is_link_up, WDEV *);
 void MlmeUpdateHtTxRates(VSMP_ADAPTER *, u8 apidx);
 void MlmeSetTxPreamble(VSMP_ADAPTER *, u8 use_short);
 
-const DESIRED_TX_SETTING &desired_setting(const VSMP_ADAPTER *, const WDEV *); // of a BSS or a link
+const DESIRED_TX_SETTING &desired_tx_setting(const VSMP_ADAPTER *, const WDEV *); // of a BSS or a link
 
 // --- a mode that holds for all stations of an interface --------------------------------------------------------------
 u8 VSMPStaFixedTxMode(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // FIXED_TXMODE_*; 0: none

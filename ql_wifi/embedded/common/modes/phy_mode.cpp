@@ -36,7 +36,7 @@ int set_extcha_for_wdev(VSMP_ADAPTER *pAd, WDEV *wdev, u8 above)
 
 // True: a client link of the band has an access point to look for. It looks on the networks' channel alone, and may
 // open after them: they must still be on the configured channel then.
-static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool has_configured_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return std::ranges::any_of(pAd->ApCfg.ApCliTab, [wdev](const APCLI_ENTRY &link) {
         return link.Enable && link.WantedSsidLen && HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(wdev);
@@ -46,14 +46,14 @@ static bool has_link_to_come(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // True: the interface starts on the band's channel. The first interface of a band leaves a channel that is too narrow
 // for it, unless a link will look for its access point there. An interface that opens beside others stays with them,
 // and gets no wider than their channel allows.
-static bool may_stay(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return IsChannelInList(pAd, channel) &&
-           (HcServesOthers(pAd, wdev) || has_link_to_come(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
+           (HcServesOthers(pAd, wdev) || has_configured_link(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 // True: the region lacks the interface's channel but has others for its mode, and other networks still serve there.
-static bool others_serve_on_lost_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+static bool is_lost_channel_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const auto serves = [wdev](const MBSS_ENTRY &bss) {
         return &bss.wdev != wdev && HcIsRadioAcq(&bss.wdev) && HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(wdev);
@@ -70,8 +70,8 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         return;
     }
     BuildChannelList(pAd);
-    bool stays = channel == 0 || may_stay(pAd, wdev, channel);
-    if (!stays && others_serve_on_lost_channel(pAd, wdev, channel)) {
+    bool stays = channel == 0 || may_keep_band_channel(pAd, wdev, channel);
+    if (!stays && is_lost_channel_in_use(pAd, wdev, channel)) {
         // The restart disconnects the stations first, and then takes all networks to a channel of the region.
         const u8 rf = wmode_2_rfic(wdev->PhyMode);
         stays = VSEnqueueInternalCmd(pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf) == STATUS_OK;
@@ -80,7 +80,7 @@ void VSMPSetPhyMode(VSMP_ADAPTER *pAd, WDEV *wdev, u8 phy_mode)
         channel = GetFirstChByPhyMode(pAd, phy_mode);
         LOG(LOG_CFG, LOG_ERROR, "%s(): channel out of range, use first ch=%d\n", __func__, channel);
         if (HcUpdateChannel(pAd, channel) == 0)
-            remember_channel(pAd, channel); // the others of the band come along
+            store_band_channel(pAd, channel); // the others of the band come along
     }
     // A mode of both bands has the rates of the one that it runs on.
     VSMPUpdateRateInfo(phy_mode & (is_5g_channel(wdev->channel) ? WMODE_5G : WMODE_2G), wdev);

@@ -19,7 +19,7 @@ static bool is_open(const MBSS_ENTRY &bss) { return wlan_operate_get_state(&bss.
 
 // The band's record collects the modes of its networks and loses none: when "vn0" gives up VHT, the record still has
 // it. While the band is stopped, the record gets the mode of its first network. The others add theirs as they start.
-static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
+static void reset_band_phy_mode(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (wmode_2_rfic(bss.wdev.PhyMode) & rf) {
@@ -30,7 +30,7 @@ static void forget_other_modes(VSMP_ADAPTER *pAd, u8 rf)
 
 // True: the only radio is off, and "bss" is open besides the main network. When the radio is on again, it serves the
 // main network's band: "vn1" can't go to 2.4 GHz while "vn0" is on 5 GHz, and goes along when "vn0" changes.
-static bool shares_silenced_radio(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
+static bool shares_radio_that_is_off(const VSMP_ADAPTER *pAd, const MBSS_ENTRY &bss)
 {
     const MBSS_ENTRY &main = pAd->ApCfg.MBSSID[0];
     return !pAd->CommonCfg.dbdc_mode && &bss != &main && bss.wdev.if_up_down_state && main.wdev.if_up_down_state &&
@@ -41,7 +41,7 @@ static bool shares_band(u8 mode, u8 other) { return wmode_2_rfic(mode) & wmode_2
 
 // With one radio the links go where the main BSS goes. With modes of the old band they would not count there: a wide
 // link beside narrow networks had the radio tuned between two channels. True: their band changes.
-static bool take_links_along(VSMP_ADAPTER *pAd)
+static bool switch_links_to_main_band(VSMP_ADAPTER *pAd)
 {
     const u8 mode = pAd->ApCfg.MBSSID[0].wdev.PhyMode;
     bool changes = false;
@@ -63,7 +63,7 @@ static bool has_open_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     });
 }
 
-static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
+static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
     const RestartTurn turn(pAd);
     WDEV *wdev = &bss->wdev;
@@ -72,8 +72,8 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         end_announced_move(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
-        const bool links_move = take_links_along(pAd);
-        forget_other_modes(pAd, old_rf);
+        const bool links_move = switch_links_to_main_band(pAd);
+        reset_band_phy_mode(pAd, old_rf);
         APStartUpByRf(pAd, both);
         if (links_move)
             renew_modes_of_links(pAd);
@@ -84,7 +84,7 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
     const std::span<MBSS_ENTRY> all = bss_list(pAd);
     if (bss == all.data()) // the others come along
         for (MBSS_ENTRY &other : all)
-            if (shares_silenced_radio(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
+            if (shares_radio_that_is_off(pAd, other) && !shares_band(other.wdev.PhyMode, mode))
                 other.wdev.PhyMode = mode;
     if (std::none_of(all.begin(), all.end(), is_open) && !has_open_link(pAd, wdev)) // the test mode has no BSSs
         VSMPSetPhyMode(pAd, wdev, mode);
@@ -99,20 +99,20 @@ static int take_up(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 
 static int Set_Cmm_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    MBSS_ENTRY *bss = bss_numbered_like_request(pAd);
+    MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     if (!bss || !VS_CfgSetMbssWirelessMode(pAd, value)) {
         LOG(LOG_CFG, LOG_ERROR, "Set_WirelessMode_Proc::parameters out of range\n");
         return FALSE;
     }
     u8 mode = cfgmode_2_wmode(u8(os_str_tol(value, nullptr, 10)));
     wmode_valid_and_correct(pAd, &mode);
-    if (shares_silenced_radio(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
+    if (shares_radio_that_is_off(pAd, *bss) && !shares_band(pAd->ApCfg.MBSSID[0].wdev.PhyMode, mode))
         return FALSE;
     for (MBSS_ENTRY &other : bss_list(pAd))
         if (&other == bss || wmode_band_equal(other.wdev.PhyMode, mode))
             other.wdev.bWmmCapable = other.bWmmCapableSaved;
     LOG(LOG_CFG, LOG_TRACE, "Set_Cmm_WirelessMode_Proc::(BSS%d=%d)\n", bss - pAd->ApCfg.MBSSID, mode);
-    return take_up(pAd, bss, mode);
+    return apply_wireless_mode(pAd, bss, mode);
 }
 
 static constexpr PRIV_CMD_ENTRY kSet[] = {

@@ -56,7 +56,7 @@ TX_RATE_WORD rate_word(u16 bits)
             .MODE = u16(bits >> 13)};
 }
 
-TX_RATE_WORD reported_rate(const u8 (&last_rate)[8])
+TX_RATE_WORD rate_from_statistic(const u8 (&last_rate)[8])
 {
     const auto [mode, reserved, stbc, short_gi, bw, ldpc, code, streams] = last_rate;
     const u32 mcs = mode == MODE_VHT    ? ((streams - 1u) << 4 & 0x30) + code
@@ -106,7 +106,7 @@ static const char *legacy_rate(u32 code)
     return code < std::size(texts) && texts[code] ? texts[code] : "unkonw, ";
 }
 
-static u32 code_of(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; } // else it is one
+static u32 rate_code(std::span<const u8> map, u32 mcs) { return mcs < map.size() ? map[mcs] : mcs; } // else it is one
 
 void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RATE_WORD rate)
 {
@@ -117,7 +117,7 @@ void StatRateToString(VSMP_ADAPTER *pAd, ReplyText &text, u8 is_received, TX_RAT
     if (rate.MODE == MODE_CCK || rate.MODE == MODE_OFDM) {
         const bool is_short = flags_any(&pAd->OpStatusFlags, OP_STATUS_SHORT_PREAMBLE);
         const std::span<const u8> cck = is_short ? tmi_rate_map_cck_sp : tmi_rate_map_cck_lp;
-        const u32 code = is_received ? mcs : code_of(rate.MODE == MODE_CCK ? cck : tmi_rate_map_ofdm, mcs);
+        const u32 code = is_received ? mcs : rate_code(rate.MODE == MODE_CCK ? cck : tmi_rate_map_ofdm, mcs);
         os_format(speed, "%s", legacy_rate(code));
     } else if (rate.MODE == MODE_VHT) {
         os_format(speed, "NSS%d_MCS%d, ", mcs / 16 + 1, mcs & 0xF);

@@ -30,7 +30,7 @@ std::span<const CHANNEL_BLOCK> get_ch_array(u8 width)
     return width == BLOCK_80 ? std::span(k80MHz) : std::span<const CHANNEL_BLOCK>{};
 }
 
-static const CHANNEL_BLOCK *block_of(u8 channel, u8 width)
+static const CHANNEL_BLOCK *find_channel_block(u8 channel, u8 width)
 {
     for (const CHANNEL_BLOCK &block : get_ch_array(width))
         if (channel >= block.first && channel <= block.last)
@@ -42,7 +42,7 @@ u8 vht_cent_ch_freq(u8 channel, u8 vht_bw)
 {
     if (vht_bw == VHT_BW_20_40M)
         return channel;
-    const CHANNEL_BLOCK *block = block_of(channel, vht_bw == VHT_BW_160M ? BLOCK_160 : BLOCK_80);
+    const CHANNEL_BLOCK *block = find_channel_block(channel, vht_bw == VHT_BW_160M ? BLOCK_160 : BLOCK_80);
     return block ? block->centre : channel;
 }
 
@@ -60,7 +60,7 @@ VHT_BLOCKS vht_blocks(u8 channel, u8 vht_bw, u8 centre2)
 int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u8 region_number = 0x7F, centre_of_last = 138; // channel 144 is not open everywhere
-    const CHANNEL_BLOCK *block = block_of(channel, BLOCK_80);
+    const CHANNEL_BLOCK *block = find_channel_block(channel, BLOCK_80);
     if (!block || block->centre != centre_of_last)
         return block ? TRUE : FALSE;
     const u8 region = pAd->CommonCfg.CountryRegionABand & region_number;
@@ -69,9 +69,12 @@ int vht80_channel_group(const VSMP_ADAPTER *pAd, u8 channel)
     return closed ? FALSE : TRUE;
 }
 
-int vht160_channel_group(const VSMP_ADAPTER *, u8 channel) { return block_of(channel, BLOCK_160) ? TRUE : FALSE; }
+int vht160_channel_group(const VSMP_ADAPTER *, u8 channel)
+{
+    return find_channel_block(channel, BLOCK_160) ? TRUE : FALSE;
+}
 
-static u8 place_in_block(u8 centre, u8 primary, u8 width)
+static u8 primary_index_in_block(u8 centre, u8 primary, u8 width)
 {
     if (centre == primary)
         return 0;
@@ -89,7 +92,7 @@ static u8 place_in_block(u8 centre, u8 primary, u8 width)
 
 u8 vht_prim_ch_idx(u8 centre, u8 primary, u8 width)
 {
-    const u8 idx = place_in_block(centre, primary, width);
+    const u8 idx = primary_index_in_block(centre, primary, width);
     LOG(LOG_MGMT, LOG_TRACE, "%s():(VhtCentCh=%d, PrimCh=%d) =>BbpChIdx=%d", __func__, centre, primary, idx);
     return idx;
 }

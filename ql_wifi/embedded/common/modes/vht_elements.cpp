@@ -16,7 +16,7 @@
 static constexpr u8 STREAMS_AT_160 = 2; // the chip splits its paths between both halves
 static constexpr u8 MCS_MAP_NONE = 3;
 
-static bool is_split(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
+static bool is_160_or_80p80(u8 vht_bw) { return vht_bw == VHT_BW_160M || vht_bw == VHT_BW_80P80M; }
 
 // --- MCS maps: two bits for each stream -----------------------------------------------------------------------------
 static u16 mcs_map(u8 streams, u8 code) // the others are not supported
@@ -28,7 +28,7 @@ static u16 mcs_map(u8 streams, u8 code) // the others are not supported
 }
 static bool has_stream(u16 map, u32 stream) { return (map >> 2 * (stream - 1) & 3) != MCS_MAP_NONE; }
 
-static u16 highest_rate(bool wide, u8 code, u8 streams) // Mbit/s
+static u16 max_vht_rate_mbps(bool wide, u8 code, u8 streams) // Mbit/s
 {
     constexpr u16 rates[2][3][4] = {
         {{292, 585, 877, 1170}, {351, 702, 1053, 1404}, {390, 780, 1170, 1560}},
@@ -38,7 +38,7 @@ static u16 highest_rate(bool wide, u8 code, u8 streams) // Mbit/s
 }
 
 // --- capabilities ---------------------------------------------------------------------------------------------------
-static void announce_beamforming(const FrameContext &frame, u32 &info)
+static void add_beamforming_caps(const FrameContext &frame, u32 &info)
 {
     VSMP_ADAPTER *pAd = frame.pAd;
     if (!pAd->chipCap.txbf_support)
@@ -64,7 +64,7 @@ static VHT_CAPABILITY own_capability(const FrameContext &frame)
         info |= VHT_CAP_LDPC;
     if (wlan_config_get_vht_stbc(frame.wdev))
         info |= tx_paths_of(pAd, frame.wdev) >= 2 ? VHT_CAP_TX_STBC | receives_one : receives_one;
-    announce_beamforming(frame, info);
+    add_beamforming_caps(frame, info);
 
     VHT_CAPABILITY cap{.Info = info, .RxMcsMap = 0xFFFF, .TxMcsMap = 0xFFFF};
     const u8 rx = wlan_config_get_rx_stream(frame.wdev), tx = wlan_config_get_tx_stream(frame.wdev);
@@ -72,13 +72,13 @@ static VHT_CAPABILITY own_capability(const FrameContext &frame)
     if (rx_code < MCS_MAP_NONE && tx_code < MCS_MAP_NONE && rx >= 1 && rx <= 4 && tx >= 1 && tx <= 4) {
         cap.RxMcsMap = mcs_map(rx, rx_code);
         cap.TxMcsMap = mcs_map(tx, tx_code);
-        cap.RxMaxRate = highest_rate(width_set != 0, rx_code, rx);
-        cap.TxMaxRate = highest_rate(width_set != 0, tx_code, tx);
+        cap.RxMaxRate = max_vht_rate_mbps(width_set != 0, rx_code, rx);
+        cap.TxMaxRate = max_vht_rate_mbps(width_set != 0, tx_code, tx);
     }
     return cap;
 }
 
-static u16 cut_map(u16 own, u16 peer, u8 own_streams, bool *single)
+static u16 limit_mcs_map(u16 own, u16 peer, u8 own_streams, bool *single)
 {
     own |= 0xFFF0; // streams 3 and up
     if (has_stream(peer, 2) && std::min(own_streams, STREAMS_AT_160) != 1)
@@ -93,8 +93,8 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
     if (!(peer.Info & VHT_CAP_WIDTH_SET))
         return false;
     bool single = false;
-    own.RxMcsMap = cut_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
-    own.TxMcsMap = cut_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
+    own.RxMcsMap = limit_mcs_map(own.RxMcsMap, peer.RxMcsMap, wlan_config_get_rx_stream(wdev), &single);
+    own.TxMcsMap = limit_mcs_map(own.TxMcsMap, peer.TxMcsMap, wlan_config_get_tx_stream(wdev), &single);
     return single;
 }
 
@@ -102,7 +102,7 @@ static bool adjust_vht_cap_ie(const WDEV *wdev, VHT_CAPABILITY &own, const VHT_C
 static VHT_OPERATION own_operation(const FrameContext &frame, u8 vht_bw)
 {
     const u8 centre2 = radio_of_5g(frame.pAd).ControlChannel2; // the next one may be chosen already
-    const VHT_BLOCKS blocks = vht_blocks(channel_in_use(frame.pAd, frame.channel), vht_bw, centre2);
+    const VHT_BLOCKS blocks = vht_blocks(channel_on_air(frame.pAd, frame.channel), vht_bw, centre2);
     const u8 streams = wlan_config_get_rx_stream(frame.wdev);
     return {.Width = blocks.Width,
             .Centre0 = blocks.Centre0,
@@ -115,14 +115,14 @@ struct OPERATING_MODE {
 };
 WIRE_SIZE(OPERATING_MODE, 1);
 
-static OPERATING_MODE own_mode(const WDEV *wdev)
+static OPERATING_MODE own_operating_mode(const WDEV *wdev)
 {
     const u8 vht_bw = vht_bw_in_use(wdev);
     u8 streams = wlan_config_get_rx_stream(wdev);
     u8 width = wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
     if (vht_bw == VHT_BW_80M)
         width = 2;
-    if (is_split(vht_bw)) {
+    if (is_160_or_80p80(vht_bw)) {
         width = 3;
         streams = std::min(streams, STREAMS_AT_160);
     }
@@ -130,12 +130,12 @@ static OPERATING_MODE own_mode(const WDEV *wdev)
 }
 
 // --- the elements of a frame ----------------------------------------------------------------------------------------
-static bool speaks_vht(const FrameContext &frame, bool on_2g)
+static bool has_vht_elements(const FrameContext &frame, bool on_2g)
 {
     return on_2g || (frame.wdev->PhyMode & WMODE_AC && is_5g_channel(frame.channel));
 }
 
-static bool vht_on_2g(const FrameContext &frame)
+static bool is_vht_on_2g(const FrameContext &frame)
 {
     return frame.pAd->CommonCfg.GBand256Qam && frame.pAd->chipCap.g_band_vht && frame.wdev->PhyMode & WMODE_GN &&
            frame.channel < LAST_2G_CHANNEL;
@@ -143,9 +143,9 @@ static bool vht_on_2g(const FrameContext &frame)
 
 // Cuts the own capability down for a station that runs 160 MHz, if the chip has fewer streams there. TRUE: the response
 // needs an operating mode notification.
-static bool adjust_to_station(const FrameContext &frame, VHT_CAPABILITY &own)
+static bool limit_streams_for_station(const FrameContext &frame, VHT_CAPABILITY &own)
 {
-    if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_split(frame.pAd->CommonCfg.vht_bw) ||
+    if (!frame.request || frame.request->VhtCapLen != sizeof own || !is_160_or_80p80(frame.pAd->CommonCfg.vht_bw) ||
         wlan_config_get_tx_stream(frame.wdev) <= STREAMS_AT_160)
         return false;
     VHT_CAPABILITY peer;
@@ -153,21 +153,21 @@ static bool adjust_to_station(const FrameContext &frame, VHT_CAPABILITY &own)
     return adjust_vht_cap_ie(frame.wdev, own, peer);
 }
 
-static bool runs_only_40(const WDEV *wdev)
+static bool is_limited_to_40_mhz(const WDEV *wdev)
 {
     return wlan_operate_get_vht_bw(wdev) == VHT_BW_20_40M && wlan_operate_get_ht_bw(wdev) == HT_BW_40M;
 }
 
 u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
 {
-    const bool on_2g = vht_on_2g(frame);
-    if (!speaks_vht(frame, on_2g))
+    const bool on_2g = is_vht_on_2g(frame);
+    if (!has_vht_elements(frame, on_2g))
         return 0;
 
     const bool answers = frame.kind == FrameKind::AssocRsp || frame.kind == FrameKind::ReassocRsp;
     const bool asks = frame.kind == FrameKind::AssocReq || frame.kind == FrameKind::ReassocReq;
     VHT_CAPABILITY cap = own_capability(frame);
-    const bool tell_mode = answers ? adjust_to_station(frame, cap) : asks && runs_only_40(frame.wdev);
+    const bool tell_mode = answers ? limit_streams_for_station(frame, cap) : asks && is_limited_to_40_mhz(frame.wdev);
 
     u32 length = put_element(room, IE_VHT_CAP, cap);
     if (length == 0)
@@ -176,7 +176,7 @@ u32 build_vht_ies(const FrameContext &frame, std::span<u8> room)
         length += put_element(room.subspan(length), IE_VHT_OPERATION,
                               own_operation(frame, on_2g ? u8(VHT_BW_20_40M) : vht_bw_in_use(frame.wdev)));
     if (tell_mode)
-        length += put_element(room.subspan(length), IE_OPERATING_MODE, own_mode(frame.wdev));
+        length += put_element(room.subspan(length), IE_OPERATING_MODE, own_operating_mode(frame.wdev));
     return length;
 }
 
@@ -186,7 +186,7 @@ u32 build_vht_txpwr_envelope(VSMP_ADAPTER *, const WDEV *wdev, std::span<u8> bod
     const u8 vht_bw = vht_bw_in_use(wdev);
     u8 last = wlan_operate_get_ht_bw(wdev) == HT_BW_40M; // for each width up to the own one
     if (vht_bw != VHT_BW_20_40M)
-        last = is_split(vht_bw) ? 3 : 2;
+        last = is_160_or_80p80(vht_bw) ? 3 : 2;
     const u32 length = last + 2u;
     if (body.size() < length)
         return 0;

@@ -257,7 +257,7 @@ int Set_IgmpSn_Enable_Proc(VSMP_ADAPTER *pAd, char *value)
         CmdMcastCloneEnable(pAd, u8(asked), wdev->OmacIdx) != STATUS_OK)
         return FALSE;
     wdev->IgmpSnoopEnable = asked != 0;
-    wdev->IgmpSnoopTyped = asked ? IGMP_SNOOP_ON : IGMP_SNOOP_OFF;
+    wdev->IgmpSnoopByCommand = asked ? IGMP_SNOOP_ON : IGMP_SNOOP_OFF;
     return TRUE;
 }
 

@@ -24,26 +24,26 @@ static constexpr BAND_FILES kFiles[] = {
 static constexpr u32 NAME_SIZE = 32;
 
 // --- merging -----------------------------------------------------------------------------------------------------
-enum class Dbdc { Unsaid, Off, On };
+enum class Dbdc { Missing, Off, On };
 
 static Dbdc dbdc_mode(const char *text)
 {
     char value[25];
     if (!VSMPGetKeyParameter("DBDC_MODE", value, sizeof value, text, TRIM))
-        return Dbdc::Unsaid;
+        return Dbdc::Missing;
     if (u8(os_str_tol(value, nullptr, 10)))
         return Dbdc::On;
     LOG(LOG_CFG, LOG_ERROR, "DBDC_MODE is not enable! Not need to merge.\n");
     return Dbdc::Off;
 }
 
-static bool merge_wanted(const char *text_5g, const char *text_2g)
+static bool is_merge_wanted(const char *text_5g, const char *text_2g)
 {
     return dbdc_mode(text_5g) == Dbdc::On || dbdc_mode(text_2g) != Dbdc::Off;
 }
 
 // 0; or what multi_profile_check answers at once.
-static int read_band(const char *path, char *text)
+static int read_band_file(const char *path, char *text)
 {
     if (!text)
         return PROFILE_FAILED;
@@ -51,7 +51,7 @@ static int read_band(const char *path, char *text)
     return status == 0 ? 0 : status == PROFILE_MISSING ? PROFILE_NOT_MERGED : PROFILE_FAILED;
 }
 
-static void remember(VSMP_ADAPTER *pAd, const BAND_FILES &files, const u8 (&num)[2])
+static void store_merge_result(VSMP_ADAPTER *pAd, const BAND_FILES &files, const u8 (&num)[2])
 {
     pAd->MultiProfile = {
         .enable = TRUE, .devname_en = TRUE, .pf1_num = num[0], .pf2_num = num[1], .total = u8(num[0] + num[1])};
@@ -70,12 +70,12 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
 
     const BAND_FILES &files = kFiles[card];
     const SecretText text_5g(pAd, PROFILE_TEXT_SIZE);
-    if (const int answer = read_band(files.path_5g, text_5g))
+    if (const int answer = read_band_file(files.path_5g, text_5g))
         return answer;
     const SecretText text_2g(pAd, PROFILE_TEXT_SIZE);
-    if (const int answer = read_band(files.path_2g, text_2g))
+    if (const int answer = read_band_file(files.path_2g, text_2g))
         return answer;
-    if (!merge_wanted(text_5g, text_2g))
+    if (!is_merge_wanted(text_5g, text_2g))
         return PROFILE_NOT_MERGED;
 
     BAND_PROFILES bands = {.text = {text_5g, text_2g}};
@@ -83,7 +83,7 @@ int multi_profile_check(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_ERROR, "%s(): the profiles of both bands do not merge\n", __func__);
         return PROFILE_FAILED;
     }
-    remember(pAd, files, bands.bss_num);
+    store_merge_result(pAd, files, bands.bss_num);
     write_profile(files.merged, text, true); // for the administrator; the driver never reads it
     return PROFILE_MERGED;
 }
@@ -96,7 +96,7 @@ u8 multi_profile_get_pf1_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile
 u8 multi_profile_get_pf2_num(const VSMP_ADAPTER *pAd) { return pAd->MultiProfile.pf2_num; }
 
 // Null: the card's interfaces all have the first band's names.
-static const char *second_prefix(VSMP_ADAPTER *pAd)
+static const char *second_band_prefix(VSMP_ADAPTER *pAd)
 {
     const MULTI_PROFILE_INFO &info = pAd->MultiProfile;
     const u32 card = info.enable && info.devname_en ? get_dev_config_idx(pAd) : u32(std::size(kFiles));
@@ -105,7 +105,7 @@ static const char *second_prefix(VSMP_ADAPTER *pAd)
 
 int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 {
-    const char *prefix = second_prefix(pAd);
+    const char *prefix = second_band_prefix(pAd);
     if (!prefix || *bss < pAd->MultiProfile.pf1_num)
         return 0;
     os_move_mem(name, prefix, u32(std::strlen(prefix)) + 1);
@@ -115,7 +115,7 @@ int multi_profile_devname_req(VSMP_ADAPTER *pAd, char *name, u8 *bss)
 
 int multi_profile_apcli_devname_req(VSMP_ADAPTER *pAd, char *name, u32 link)
 {
-    const char *prefix = second_prefix(pAd);
+    const char *prefix = second_band_prefix(pAd);
     const std::size_t len = std::strlen(name);
     if (!prefix || link != 1 || len + 1 >= NAME_SIZE)
         return 0;

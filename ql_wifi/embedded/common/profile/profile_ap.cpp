@@ -19,23 +19,23 @@ static constexpr PROFILE_KEY kProtection[] = {
     {"TxPreamble", 10, TRIM, one_value, common<&COMMON_CONFIG::TxPreamble, one_or_two>, "TxPreamble=%ld\n"},
 };
 
-static s32 rts_packets(s32 value) { return u8(value) ? u8(value) : 255; }
-static s32 rts_bytes(s32 value)
+static s32 limit_rts_packets(s32 value) { return u8(value) ? u8(value) : 255; }
+static s32 limit_rts_bytes(s32 value)
 {
     constexpr s32 most = 0xFFFFF;
     return value >= 1 && value <= most ? value : most;
 }
-static s32 frag_bytes(s32 value)
+static s32 limit_frag_bytes(s32 value)
 {
     constexpr s32 least = 256, most = 2346;
     return value >= least && value <= most ? value & ~1 : most;
 }
 
 static constexpr BAND_KEY kThresholds[] = {
-    {"RTSPktThreshold", 3, rts_packets, wlan<wlan_config_set_rts_pkt_thld>, "profile: RTSPktThreshold[%d]=%d\n",
+    {"RTSPktThreshold", 3, limit_rts_packets, wlan<wlan_config_set_rts_pkt_thld>, "profile: RTSPktThreshold[%d]=%d\n",
      LOG_OFF},
-    {"RTSThreshold", 3, rts_bytes, wlan<wlan_config_set_rts_len_thld>, "profile: RTSThreshold[%d]=%d\n"},
-    {"FragThreshold", 2, frag_bytes, wlan<wlan_config_set_frag_thld>},
+    {"RTSThreshold", 3, limit_rts_bytes, wlan<wlan_config_set_rts_len_thld>, "profile: RTSThreshold[%d]=%d\n"},
+    {"FragThreshold", 2, limit_frag_bytes, wlan<wlan_config_set_frag_thld>},
 };
 
 static s32 set_aggregation(VSMP_ADAPTER *pAd, u32, char *text)
@@ -78,7 +78,7 @@ static s32 set_max_sta_num(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 static s32 set_idle_timeout(VSMP_ADAPTER *pAd, u32, char *text) { return ApCfg_Set_IdleTimeout_Proc(pAd, text); }
 
-static s32 set_hidden(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_hide_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     bss.HideSSID = profile_number(text) != 0;
@@ -87,7 +87,7 @@ static s32 set_hidden(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return bss.HideSSID;
 }
 
-static s32 rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
+static s32 limit_rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
 
 static constexpr PROFILE_KEY kSwitches[] = {
     {"APSDCapable", 10, TRIM, read_uapsd, bss<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
@@ -96,10 +96,10 @@ static constexpr PROFILE_KEY kSwitches[] = {
     {"NoForwarding", 32, TRIM, each_bss, bss<&MBSS_ENTRY::NoForwarding, on_off>, "I/F(vn%d) NoForwarding=%ld\n"},
     {"NoForwardingBTNBSSID", 10, TRIM, one_value, ap<&AP_CFG::NoForwardingBTNBSSID, on_off>,
      "NoForwardingBTNBSSID=%ld\n"},
-    {"HideSSID", 32, TRIM, each_bss, set_hidden, "I/F(vn%d) HideSSID=%d\n"},
+    {"HideSSID", 32, TRIM, each_bss, set_hide_ssid, "I/F(vn%d) HideSSID=%d\n"},
     {"StationKeepAlive", 32, TRIM, each_bss, bss<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
      "I/F(vn%d) StationKeepAliveTime=%d\n"},
-    {"KickStaRssiLow", 128, TRIM, each_bss, bss<&MBSS_ENTRY::RssiLowForStaKickOut, rssi_floor>,
+    {"KickStaRssiLow", 128, TRIM, each_bss, bss<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>,
      "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 
@@ -123,7 +123,7 @@ static u8 store_channels(std::span<u8> list, const VALUE_LIST &values, const cha
     return u8(num);
 }
 
-static void auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
+static void read_auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
 {
     const VALUE_LIST values = split_values(p.value);
     if (values.num > AUTO_CH_SKIP_NUM)
@@ -132,24 +132,24 @@ static void auto_channel_skips(const PROFILE &p, const PROFILE_KEY &)
     ap.AutoChannelSkipListNum = store_channels(ap.AutoChannelSkipList, values, " AutoChannelSkipList[%d]= %d \n");
 }
 
-static void background_skips(const PROFILE &p, const PROFILE_KEY &)
+static void read_background_scan_skips(const PROFILE &p, const PROFILE_KEY &)
 {
     BGND_SCAN_CTRL &scan = p.pAd->BgndScanCtrl;
     scan.SkipChannelNum =
         store_channels(scan.SkipChannel, split_values(p.value), " Background Skip Channel list[%d]= %d \n");
 }
 
-static void zero_wait(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
+static void set_zero_wait_support(VSMP_ADAPTER *pAd, u8 on) { pAd->DfsParameter.DfsZeroWaitSupport = on; }
 
 static s32 set_zero_wait(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const s32 value = profile_number(text);
-    zero_wait(pAd, value == 1 && pAd->DfsParameter.DfsEnable == 1);
+    set_zero_wait_support(pAd, value == 1 && pAd->DfsParameter.DfsEnable == 1);
     LOG(LOG_CFG, LOG_OFF, "DfsZeroWait Support=%d/%d \n", value, pAd->DfsParameter.DfsZeroWaitSupport);
     return value;
 }
 
-static void energy_detection(const PROFILE &p, const PROFILE_KEY &)
+static void read_edcca_key(const PROFILE &p, const PROFILE_KEY &)
 {
     COMMON_CONFIG &cfg = p.pAd->CommonCfg;
     const VALUE_LIST values = split_values(p.value);
@@ -171,7 +171,7 @@ static s32 set_cac_time(VSMP_ADAPTER *pAd, u32, char *text)
     return minutes;
 }
 
-static void check_times(const PROFILE &p, const PROFILE_KEY &)
+static void read_acs_check_times(const PROFILE &p, const PROFILE_KEY &)
 {
     constexpr u32 hour = 3600;
     const VALUE_LIST values = split_values(p.value);
@@ -192,17 +192,17 @@ static s32 set_short_slot(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr PROFILE_KEY kChannels[] = {
     {"AutoChannelSelect", 10, TRIM, one_value, set_auto_channel, "AutoChannelAtBootup=%d\n"},
-    {"AutoChannelSkipList", 50, KEEP_SPACES, auto_channel_skips},
+    {"AutoChannelSkipList", 50, KEEP_SPACES, read_auto_channel_skips},
     {"DfsZeroWait", 50, KEEP_SPACES, one_value, set_zero_wait},
-    {"BgndScanSkipCh", 50, KEEP_SPACES, background_skips},
-    {"EDCCAEnable", 10, KEEP_SPACES, energy_detection},
+    {"BgndScanSkipCh", 50, KEEP_SPACES, read_background_scan_skips},
+    {"EDCCAEnable", 10, KEEP_SPACES, read_edcca_key},
     {"DfsZeroWaitCacTime", 50, KEEP_SPACES, one_value, set_cac_time},
-    {"ACSCheckTime", 32, TRIM, check_times},
+    {"ACSCheckTime", 32, TRIM, read_acs_check_times},
     {"ShortSlot", 10, TRIM, one_value, set_short_slot, "ShortSlot=%d\n"},
 };
 
 // --- beamforming -----------------------------------------------------------------------------------------------------
-static void explicit_beamforming(const PROFILE &p, const PROFILE_KEY &row)
+static void read_explicit_beamforming(const PROFILE &p, const PROFILE_KEY &row)
 {
     constexpr PROFILE_KEY mu = {
         "MUTxRxEnable", 32, TRIM, one_value, common<&COMMON_CONFIG::MUTxRxEnable, as_read>, "MUTxRxEnable = %ld\n"};
@@ -213,7 +213,7 @@ static void explicit_beamforming(const PROFILE &p, const PROFILE_KEY &row)
 static constexpr PROFILE_KEY kBeamforming[] = {
     {"ITxBfEn", 32, TRIM, one_value, common<&COMMON_CONFIG::ITxBfEn, on_off>, "ITxBfEn = %d\n"},
     {"ITxBfTimeout", 32, TRIM, one_value, common<&COMMON_CONFIG::ITxBfTimeout, as_read>, "ITxBfTimeout = %ld\n"},
-    {"ETxBfEnCond", 32, TRIM, explicit_beamforming, common<&COMMON_CONFIG::ETxBfEnCond, as_read>,
+    {"ETxBfEnCond", 32, TRIM, read_explicit_beamforming, common<&COMMON_CONFIG::ETxBfEnCond, as_read>,
      "ETxBfEnCond = %ld\n"},
     {"ETxBfTimeout", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfTimeout, as_read>, "ETxBfTimeout = %ld\n"},
     {"ETxBfNoncompress", 32, TRIM, one_value, common<&COMMON_CONFIG::ETxBfNoncompress>, "ETxBfNoncompress = %d\n"},
@@ -221,14 +221,14 @@ static constexpr PROFILE_KEY kBeamforming[] = {
 };
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-static void spectrum_management(const PROFILE &p, const PROFILE_KEY &row)
+static void read_80211h_key(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < values.num; i++) {
         const u8 on = profile_number(values.at[i]) != 0;
         p.pAd->CommonCfg.IEEE80211H = on;
         if (!on) {
-            zero_wait(p.pAd, FALSE);
+            set_zero_wait_support(p.pAd, FALSE);
             p.pAd->DfsParameter.DfsEnable = FALSE;
             LOG(LOG_CFG, LOG_OFF, "[%s]Disable DFS/Zero wait=%d/%d\n", "VSMPSetProfileParameters",
                 p.pAd->DfsParameter.DfsEnable, p.pAd->DfsParameter.DfsZeroWaitSupport);
@@ -256,7 +256,7 @@ static s32 set_radar_region(VSMP_ADAPTER *pAd, u32, char *text)
 }
 
 static constexpr PROFILE_KEY kRadar[] = {
-    {"IEEE80211H", 10, TRIM, spectrum_management, nullptr, "IEEE80211H=%d\n"},
+    {"IEEE80211H", 10, TRIM, read_80211h_key, nullptr, "IEEE80211H=%d\n"},
     {"RDRegion", 128, TRIM, one_value, set_radar_region, "RDRegion=%d\n"},
 };
 

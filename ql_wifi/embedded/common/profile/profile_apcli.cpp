@@ -15,7 +15,7 @@ static s32 link_wsc(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 // --- the network that a link joins ---------------------------------------------------------------------------------
-static s32 set_enable(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_link_enable(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return pAd->ApCfg.ApCliTab[idx].Enable = text[0] == '1';
 }
@@ -52,7 +52,7 @@ static s32 set_bssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 static constexpr PROFILE_KEY kTargets[] = {
-    {"ApCliEnable", 128, TRIM, each_link, set_enable, "ApCliEntry[%d].Enable=%d\n"},
+    {"ApCliEnable", 128, TRIM, each_link, set_link_enable, "ApCliEntry[%d].Enable=%d\n"},
     {"ApCliSsid", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_ssid},
     {"ApCliWirelessMode", PROFILE_VALUE_SIZE, KEEP_SPACES, each_link, set_wireless_mode,
      "ApCliEntry[%d].wdev.PhyMode=%d\n"},
@@ -60,7 +60,7 @@ static constexpr PROFILE_KEY kTargets[] = {
 
 // The first link is on the main BSS's band, the second one on the other. A mode that none of the band's BSSs has gives
 // way to the widest of theirs.
-static void check_bands(VSMP_ADAPTER *pAd)
+static void match_link_modes_to_bss(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     u8 band = ap.MBSSID[0].wdev.PhyMode & WMODE_2G ? WMODE_2G : WMODE_5G;
@@ -104,7 +104,7 @@ static s32 set_uapsd(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return pAd->ApCfg.ApCliTab[idx].UapsdCapable = u8(profile_number(text));
 }
 
-static s32 set_num(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_link_count(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 num = u8(profile_number(text));
     if (num <= MAX_APCLI_NUM) {
@@ -114,7 +114,7 @@ static s32 set_num(VSMP_ADAPTER *pAd, u32, char *text)
     return num;
 }
 
-static s32 scan_mode(s32 value) { return u8(value) == 1; }
+static s32 is_partial_scan_mode(s32 value) { return u8(value) == 1; }
 
 static constexpr PROFILE_KEY kLinks[] = {
     {"ApCliBssid", PROFILE_VALUE_SIZE, TRIM, each_link, set_bssid},
@@ -122,24 +122,24 @@ static constexpr PROFILE_KEY kLinks[] = {
     {"ApCliTxMcs", 50, TRIM, each_link, set_mcs},
     {"ApCli_Wsc4digitPinCode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
      "I/F(apcli%d) ApCli_Wsc4digitPinCode=%d\n"},
-    {"ApCliWscScanMode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::WscApCliScanMode, scan_mode>,
+    {"ApCliWscScanMode", 32, TRIM, each_link, link_wsc<&WSC_CTRL::WscApCliScanMode, is_partial_scan_mode>,
      "I/F(apcli%d) WscApCliScanMode=%d\n"},
     {"ApCliAPSDCapable", 10, TRIM, each_link, set_uapsd, "ApCliAPSDCapable[%d]=%d\n", LOG_ERROR},
-    {"ApCliNum", 10, TRIM, one_value, set_num},
+    {"ApCliNum", 10, TRIM, one_value, set_link_count},
 };
 
 // --- protected management frames -------------------------------------------------------------------------------------
 template <auto Handler>
-static s32 as_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 run_link_command(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const RequestFor link(pAd, IOCTL_IF_TYPE_APCLI, idx); // no lock: an open holds the network lock already
+    const ScopedRequestTarget link(pAd, IOCTL_IF_TYPE_APCLI, idx); // no lock: an open holds the network lock already
     return Handler(pAd, text);
 }
 
 static constexpr PROFILE_KEY kPmf[] = {
-    {"ApCliPMFMFPC", 32, TRIM, each_link, as_command<Set_ApCliPMFMFPC_Proc>},
-    {"ApCliPMFMFPR", 32, TRIM, each_link, as_command<Set_ApCliPMFMFPR_Proc>},
-    {"ApCliPMFSHA256", 32, TRIM, each_link, as_command<Set_ApCliPMFSHA256_Proc>},
+    {"ApCliPMFMFPC", 32, TRIM, each_link, run_link_command<Set_ApCliPMFMFPC_Proc>},
+    {"ApCliPMFMFPR", 32, TRIM, each_link, run_link_command<Set_ApCliPMFMFPR_Proc>},
+    {"ApCliPMFSHA256", 32, TRIM, each_link, run_link_command<Set_ApCliPMFSHA256_Proc>},
 };
 
 void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *text)
@@ -150,7 +150,7 @@ void vsmp_read_apcli_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char 
         pmf.Desired_MFPC = pmf.Desired_MFPR = pmf.Desired_PMFSHA256 = FALSE;
     }
     read_keys(p, kTargets);
-    check_bands(pAd);
+    match_link_modes_to_bss(pAd);
     read_keys(p, kLinks);
     pAd->ApCfg.ApCliNum = pAd->CommonCfg.dbdc_mode ? 2 : 1;
     read_keys(p, kPmf);

@@ -151,7 +151,7 @@ static s32 set_channel(VSMP_ADAPTER *pAd, u32 idx, char *text)
 }
 
 // A BSS without a value of its own goes where the first one goes.
-static void channels(const PROFILE &p, const PROFILE_KEY &row)
+static void read_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     p.pAd->ApCfg.AutoChannelMask = 0;
     if (!read_key(p, row.key, row.size, row.trim))
@@ -191,7 +191,7 @@ static void keep_band_of_channel(WDEV &wdev)
         wdev.PhyMode = modes;
 }
 
-static void wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void read_wireless_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
     each_bss(p, row);
 
@@ -242,22 +242,22 @@ struct POWER_KEY { // a value for each band: with both bands on, band 1 comes fi
 };
 
 template <auto Field>
-static void band_value(VSMP_ADAPTER *pAd, u32 band, s32 value)
+static void set_band_value(VSMP_ADAPTER *pAd, u32 band, s32 value)
 {
     (pAd->CommonCfg.*Field)[band] = std::remove_reference_t<decltype((pAd->CommonCfg.*Field)[0])>(value);
 }
-static void set_power(VSMP_ADAPTER *pAd, u32 band, s32 percent)
+static void set_tx_power_percent(VSMP_ADAPTER *pAd, u32 band, s32 percent)
 {
     pAd->CommonCfg.TxPowerPercentage[band] = pAd->CommonCfg.TxPowerConfigured[band] = u32(percent);
 }
 static void set_back_off(VSMP_ADAPTER *pAd, u32 band, s32 value) { pAd->BfBackOffOn[band] = u8(value); }
 
 static constexpr POWER_KEY kPowerKeys[] = {
-    {"TxPower", 10, set_power, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
+    {"TxPower", 10, set_tx_power_percent, "\33[34m[TxPower] BAND0: %ld, BAND1: %ld \n\33[0m",
      "\33[34m[TxPower] BAND0: %ld \n\33[0m"},
-    {"SKUenable", 32, band_value<&COMMON_CONFIG::TxPowerSKUEn>, "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m",
+    {"SKUenable", 32, set_band_value<&COMMON_CONFIG::TxPowerSKUEn>, "\33[34m[SKUenable] BAND0: %d, BAND1: %d \n\33[0m",
      "\33[34m[SKUenable] BAND0: %d \n\33[0m"},
-    {"PERCENTAGEenable", 32, band_value<&COMMON_CONFIG::TxPowerPercentEn>,
+    {"PERCENTAGEenable", 32, set_band_value<&COMMON_CONFIG::TxPowerPercentEn>,
      "\33[34m[PERCENTAGEenable] BAND0: %d, BAND1: %d \n\33[0m", "\33[34m[PERCENTAGEenable] BAND0: %d \n\33[0m"},
     {"BFBACKOFFenable", 32, set_back_off, "\33[34m[BFBACKOFFenable] BAND0: %d, BAND1: %d \n\33[0m",
      "\33[34m[BFBACKOFFenable] BAND0: %d \n\33[0m"},
@@ -296,10 +296,10 @@ static constexpr PROFILE_KEY kRadio[] = {
     {"DfsCalibration", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsCalibration>},
     {"DfsEnable", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsEnable>},
     {"DfsFalseAlarmPrevent", 25, TRIM, one_value, dfs<&DFS_PARAMETERS::DfsFalseAlarmPrevent>},
-    {"Channel", 100, TRIM, channels, set_channel, "BSS%d Channel=%d\n"},
+    {"Channel", 100, TRIM, read_channels, set_channel, "BSS%d Channel=%d\n"},
     {"EtherTrafficBand", 10, TRIM, one_value, set_traffic_band, "EtherTrafficBand=%d\n"},
     {"WfFwdDisabled", 10, TRIM, one_value, common<&COMMON_CONFIG::WfFwdDisabled>, "WfFwdDisabled=%d\n", LOG_OFF},
-    {"WirelessMode", 100, TRIM, wireless_modes, set_wireless_mode},
+    {"WirelessMode", 100, TRIM, read_wireless_modes, set_wireless_mode},
     {"BasicRate", 10, TRIM, one_value, set_basic_rates, "BasicRate=%ld\n"},
     {"BeaconPeriod", 10, TRIM, one_value, set_beacon_period, "BeaconPeriod=%d\n"},
     {"DtimPeriod", 10, TRIM, one_value, set_dtim_period, "DtimPeriod=%d\n"},

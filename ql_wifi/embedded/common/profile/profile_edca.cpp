@@ -8,7 +8,7 @@
 #include <algorithm>
 
 // --- is WMM on? --------------------------------------------------------------------------------------------------
-static void set_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
+static void set_edca_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
 {
     pAd->CommonCfg.APEdcaParm[0].bValid = valid;
     if (bss == 0)
@@ -18,8 +18,8 @@ static void set_valid(VSMP_ADAPTER *pAd, u32 bss, u8 valid)
 }
 
 // Gives all sets the default parameters, in case the profile has no lists for them: with a valid set of zeros, a sender
-// would never back off. Whether a set is valid is decided afterwards, by set_valid.
-static void start_with_usual_parameters(VSMP_ADAPTER *pAd)
+// would never back off. Whether a set is valid is decided afterwards, by set_edca_valid.
+static void set_default_edca_sets(VSMP_ADAPTER *pAd)
 {
     set_default_ap_edca_param(&pAd->CommonCfg.APEdcaParm[0]);
     for (WPF_ENTRY &slot : pAd->wpf_ctrl.entry)
@@ -33,14 +33,14 @@ void read_wmm_key(const PROFILE &p)
     const VALUE_LIST values = split_values(p.value);
     bool any = false; // the shared set stays valid as long as one BSS before had WMM
     if (values.num)
-        start_with_usual_parameters(p.pAd);
+        set_default_edca_sets(p.pAd);
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
         const bool on = profile_number(values.at[i]) != 0;
         bss.wdev.bWmmCapable = bss.bWmmCapableSaved = on;
         any |= on;
         if (on || !any)
-            set_valid(p.pAd, i, on);
+            set_edca_valid(p.pAd, i, on);
         LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) WmmCapable=%d\n", i, on);
     }
 }
@@ -66,7 +66,7 @@ static constexpr EDCA_LIST kLists[] = {
     {"APACM", "APACM[%d]=%d\n", "BSSACM", "BSSACM[%d]=%d\n", edca<&EDCA_SET::Acm>},
 };
 
-static void set_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &values, const char *line, u32 level)
+static void set_edca_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &values, const char *line, u32 level)
 {
     for (u32 ac = 0; ac < std::min(values.num, WMM_QUE_NUM); ac++) {
         const s32 value = profile_number(values.at[ac]);
@@ -76,14 +76,15 @@ static void set_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &val
 }
 
 // All five in one line. The first ones are always shown.
-static void set_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
+static void set_edca_fields(EDCA_SET &set, const VALUE_LIST &fields, u32 first, const char *EDCA_LIST::*line)
 {
     for (u32 i = 0; i < std::size(kLists); i++)
-        set_list(set, kLists[i], split_values(fields.at[first + i], ","), kLists[i].*line, i ? LOG_TRACE : LOG_OFF);
+        set_edca_list(set, kLists[i], split_values(fields.at[first + i], ","), kLists[i].*line,
+                      i ? LOG_TRACE : LOG_OFF);
 }
 
 // False: malformed, and the sets behind it are not read.
-static bool read_set(const PROFILE &p, u32 idx)
+static bool read_edca_set(const PROFILE &p, u32 idx)
 {
     const KEY_NAME key("APEdca%d", idx);
     LOG(LOG_CFG, LOG_OFF, "%s\n", key.text);
@@ -98,12 +99,12 @@ static bool read_set(const PROFILE &p, u32 idx)
     EDCA_SET &set = p.pAd->CommonCfg.APEdcaParm[idx];
     set.bValid = u8(profile_number(fields.at[0]));
     LOG(LOG_CFG, LOG_OFF, "Valid=%d\n", set.bValid);
-    set_fields(set, fields, 1, &EDCA_LIST::ap_line);
+    set_edca_fields(set, fields, 1, &EDCA_LIST::ap_line);
     return true;
 }
 
 // --- acknowledgement ---------------------------------------------------------------------------------------------
-static u32 read_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
+static u32 read_ack_policies(char *value, u8 (&policy)[WMM_QUE_NUM])
 {
     const VALUE_LIST values = split_values(value);
     const u32 num = std::min(values.num, WMM_QUE_NUM);
@@ -118,7 +119,7 @@ static void read_bss_ack_policies(const PROFILE &p)
         if (!read_key(p, KEY_NAME("APAckPolicy%d", i), 128, TRIM))
             continue;
         u8 policy[WMM_QUE_NUM] = {};
-        read_policies(p.value, policy);
+        read_ack_policies(p.value, policy);
         wlan_config_set_ack_policy(&p.pAd->ApCfg.MBSSID[i].wdev, policy);
     }
 }
@@ -128,7 +129,7 @@ void read_ack_policy(const PROFILE &p)
     if (!read_key(p, "AckPolicy", 32, TRIM))
         return;
     u8(&policy)[WMM_QUE_NUM] = p.pAd->CommonCfg.AckPolicy;
-    const u32 num = read_policies(p.value, policy);
+    const u32 num = read_ack_policies(p.value, policy);
     for (u32 ac = 0; ac < num; ac++)
         LOG(LOG_CFG, LOG_TRACE, "AckPolicy[%d]=%d\n", ac, policy[ac]);
     wlan_config_set_ack_policy_all(&p.pAd->wpf_ctrl, policy);
@@ -138,7 +139,7 @@ void read_ack_policy(const PROFILE &p)
 void read_edca_sets(const PROFILE &p)
 {
     for (u32 idx = 0; idx < WMM_SET_NUM; idx++)
-        if (!read_set(p, idx))
+        if (!read_edca_set(p, idx))
             return;
     read_bss_ack_policies(p);
 }
@@ -147,7 +148,7 @@ void read_shared_edca_lists(const PROFILE &p)
 {
     for (const EDCA_LIST &list : kLists)
         if (read_key(p, list.ap_key, 32, TRIM))
-            set_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
+            set_edca_list(p.pAd->CommonCfg.APEdcaParm[0], list, split_values(p.value), list.ap_line, LOG_TRACE);
 }
 
 static void read_bss_lists(const PROFILE &p)
@@ -161,7 +162,7 @@ static void read_bss_lists(const PROFILE &p)
             if (!set)
                 continue;
             LOG(LOG_CFG, LOG_TRACE, "BSS[%d]:\n", i);
-            set_list(*set, list, values, list.bss_line, LOG_TRACE);
+            set_edca_list(*set, list, values, list.bss_line, LOG_TRACE);
         }
     }
 }
@@ -182,6 +183,6 @@ void read_bss_edca(const PROFILE &p)
             LOG(LOG_CFG, LOG_ERROR, "Input parameter incorrect\n");
             return;
         }
-        set_fields(*set, fields, 0, &EDCA_LIST::bss_line);
+        set_edca_fields(*set, fields, 0, &EDCA_LIST::bss_line);
     }
 }

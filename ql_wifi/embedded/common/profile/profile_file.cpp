@@ -27,7 +27,7 @@ static int close_file(OS_FILE *file, const char *path)
 // True: the file holds zeros where text should be, as after a power cut during a write. If the line of a passphrase is
 // among what is lost, a network would come up open. A text that is whole may have zeros behind its last line, or one
 // behind its last word.
-static bool is_torn(const char *text, s32 bytes)
+static bool has_lost_text(const char *text, s32 bytes)
 {
     const s32 len = s32(std::strlen(text));
     return len < bytes && (len == 0 || (len + 1 < bytes && text[len - 1] != '\n'));
@@ -44,7 +44,7 @@ int read_profile(const char *path, char *text)
     if (bytes <= 0)
         LOG(LOG_CFG, LOG_ERROR, "Read file \"%s\" failed(errCode=%d)!\n", path, bytes);
     const int closed = close_file(&file, path);
-    if (is_torn(text, bytes)) {
+    if (has_lost_text(text, bytes)) {
         LOG(LOG_CFG, LOG_ERROR, "\"%s\" holds zeros: it was lost while somebody wrote it\n", path);
         return STATUS_FAIL;
     }
@@ -63,7 +63,7 @@ static s32 write_all(OS_FILE *file, const char *text, u32 len) // 0, or what cam
 }
 
 // What is left of a longer text becomes empty lines.
-static s32 blank_rest(OS_FILE *file, u64 len)
+static s32 clear_rest_of_file(OS_FILE *file, u64 len)
 {
     constexpr char lines[] = "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n";
     s32 failed = 0;
@@ -86,7 +86,7 @@ int write_profile(const char *path, const char *text, bool is_own)
     if (!failed)
         failed = write_all(&file, text, len);
     if (!failed)
-        failed = blank_rest(&file, len);
+        failed = clear_rest_of_file(&file, len);
     if (failed)
         LOG(LOG_CFG, LOG_ERROR, "Write file \"%s\" failed(errCode=%d)!\n", path, failed);
     const int closed = close_file(&file, path);

@@ -42,7 +42,7 @@ static s32 set_spatial_extension(VSMP_ADAPTER *pAd, u32, char *text)
     return 0;
 }
 
-static s32 set_antenna(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const s32 index = profile_number(text);
     const bool known = (index >= 0 && index <= 23) || (index >= 26 && index <= 28);
@@ -56,7 +56,7 @@ static constexpr PROFILE_KEY kRepeater[] = {
     {"MACRepeaterOuiMode", 10, KEEP_SPACES, one_value, ap<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
      "MACRepeaterOuiMode=%d\n"},
     {"SE_OFF", 25, TRIM, one_value, set_spatial_extension},
-    {"AntennaIndex", 25, TRIM, one_value, set_antenna},
+    {"AntennaIndex", 25, TRIM, one_value, set_antenna_index},
 };
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
@@ -87,7 +87,7 @@ static s32 set_amsdu(VSMP_ADAPTER *pAd, u32, char *text)
     return on;
 }
 
-static s32 set_density(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_mpdu_density(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 usual = 4;
     const s32 density = profile_number(text);
@@ -100,7 +100,7 @@ static s32 set_density(VSMP_ADAPTER *pAd, u32, char *text)
     return 0;
 }
 
-static s32 set_window(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_ba_window(VSMP_ADAPTER *pAd, u32, char *text)
 {
     constexpr u32 most = 64;
     const s32 wanted = profile_number(text);
@@ -119,8 +119,8 @@ static constexpr PROFILE_KEY kBlockAck[] = {
     {"HT_AutoBA", 25, TRIM, one_value, set_auto_ba, "HT: Auto BA  = %s\n", LOG_TRACE, kEnable},
     {"HT_RDG", 25, TRIM, one_value, common<&COMMON_CONFIG::HtRdg, on_off>, "HT: RDG = %s\n", LOG_TRACE, kRdg},
     {"HT_AMSDU", 25, TRIM, one_value, set_amsdu, "HT: Tx A-MSDU = %s\n", LOG_TRACE, kEnable},
-    {"HT_MpduDensity", 25, TRIM, one_value, set_density},
-    {"HT_BAWinSize", 25, TRIM, one_value, set_window, "HT: BA Windw Size = %d\n"},
+    {"HT_MpduDensity", 25, TRIM, one_value, set_mpdu_density},
+    {"HT_BAWinSize", 25, TRIM, one_value, set_ba_window, "HT: BA Windw Size = %d\n"},
 };
 
 // --- HT, interface by interface -------------------------------------------------------------------------------------
@@ -140,7 +140,7 @@ static s32 set_fixed_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
 static void set_mcast_bw(TX_RATE_WORD &rate, bool wide) { rate.BW = wide ? BW_40 : BW_20; }
 
 // The first value is the card's, and each BSS then has its own.
-static void ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
+static void read_ht_bandwidths(const PROFILE &p, const PROFILE_KEY &row)
 {
     const VALUE_LIST values = split_values(p.value);
     if (values.num == 0)
@@ -162,7 +162,7 @@ static s32 set_ext_cha(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return above;
 }
 
-static void ext_channels(const PROFILE &p, const PROFILE_KEY &row)
+static void read_ext_channels(const PROFILE &p, const PROFILE_KEY &row)
 {
     each_slot(p, row);
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
@@ -179,7 +179,7 @@ static s32 set_mcs(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return mcs;
 }
 
-static s32 streams(s32 value) { return value < 0 || value > 4 ? 1 : value; }
+static s32 limit_stream_count(s32 value) { return value < 0 || value > 4 ? 1 : value; }
 
 static constexpr const char *kOperation[] = {"Mixed Mode", "Green Field"};
 static constexpr const char *kWidth[] = {"20 MHz", "40 MHz"};
@@ -187,16 +187,16 @@ static constexpr PROFILE_KEY kInterfaces[] = {
     {"HT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_ldpc>, "(IF-vn%d) HT: HT_LDPC = %d\n"},
     {"HT_OpMode", 25, TRIM, one_value, set_greenfield, "HT: Operate Mode = %s\n", LOG_TRACE, kOperation},
     {"FixedTxMode", 25, TRIM, each_slot, set_fixed_mode, "(IF-vn%d) Fixed Tx Mode = %d\n"},
-    {"HT_BW", 25, TRIM, ht_bandwidths, bss_wlan<wlan_config_set_ht_bw, is_one>, "HT: Channel Width = %s\n", LOG_TRACE,
-     kWidth},
-    {"HT_EXTCHA", 25, TRIM, ext_channels, set_ext_cha},
+    {"HT_BW", 25, TRIM, read_ht_bandwidths, bss_wlan<wlan_config_set_ht_bw, is_one>, "HT: Channel Width = %s\n",
+     LOG_TRACE, kWidth},
+    {"HT_EXTCHA", 25, TRIM, read_ext_channels, set_ext_cha},
     {"HT_MCS", 50, TRIM, each_slot, set_mcs},
     {"HT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_ht_stbc>, "(IF-vn%d) HT: HT_STBC = %d\n"},
     {"HT_40MHZ_INTOLERANT", 25, TRIM, one_value, common<&COMMON_CONFIG::bForty_Mhz_Intolerant, on_off>,
      "HT: 40MHZ INTOLERANT = %d\n"},
-    {"HT_TxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_tx_stream, streams>,
+    {"HT_TxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_tx_stream, limit_stream_count>,
      "(IF-vn%d) HT: Tx Stream = %d\n"},
-    {"HT_RxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_rx_stream, streams>,
+    {"HT_RxStream", 10, TRIM, each_slot, bss_wlan<wlan_config_set_rx_stream, limit_stream_count>,
      "(IF-vn%d) HT: Rx Stream = %d\n"},
 };
 
@@ -235,14 +235,14 @@ static void update_transition_delay(COMMON_CONFIG &cfg)
     cfg.Dot11BssWidthChanTranDelay = cfg.Dot11BssWidthTriggerScanInt * u32(cfg.Dot11BssWidthChanTranDelayFactor);
 }
 
-void obss_scan_defaults(COMMON_CONFIG *cfg)
+void set_obss_scan_defaults(COMMON_CONFIG *cfg)
 {
     for (const OBSS_PARAM &param : kObssParams)
         cfg->*(param.field) = param.usual;
     update_transition_delay(*cfg);
 }
 
-void take_obss_params(COMMON_CONFIG *to, const VALUE_LIST &values, const char *not_seven)
+void set_obss_scan_params(COMMON_CONFIG *to, const VALUE_LIST &values, const char *not_seven)
 {
     COMMON_CONFIG &cfg = *to;
     for (u32 i = 0; i < std::min(values.num, u32(std::size(kObssParams))); i++) {
@@ -257,16 +257,16 @@ void take_obss_params(COMMON_CONFIG *to, const VALUE_LIST &values, const char *n
     }
     if (values.num != std::size(kObssParams)) {
         LOG(LOG_CFG, LOG_ERROR, not_seven);
-        obss_scan_defaults(&cfg);
+        set_obss_scan_defaults(&cfg);
     }
     update_transition_delay(cfg);
     LOG(LOG_CFG, LOG_TRACE, "OBSSScanParam for Dot11BssWidthChanTranDelay=%ld\n", cfg.Dot11BssWidthChanTranDelay);
 }
 
-static void obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
+static void read_obss_scan_params(const PROFILE &p, const PROFILE_KEY &)
 {
-    take_obss_params(&p.pAd->CommonCfg, split_values(p.value),
-                     "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
+    set_obss_scan_params(&p.pAd->CommonCfg, split_values(p.value),
+                         "Wrong OBSSScanParamtetrs format in dat file!!!!! Use default value.\n");
 }
 
 static s32 set_rx_vectors(VSMP_ADAPTER *pAd, u32, char *text)
@@ -280,7 +280,7 @@ static constexpr PROFILE_KEY kCoexistence[] = {
     {"GreenAP", 10, TRIM, one_value, set_green_ap, "HT: greenap_cap = %d\n", LOG_OFF},
     {"HT_DisallowTKIP", 25, TRIM, one_value, common<&COMMON_CONFIG::HtDisallowTKIP, is_one>,
      "HT: Disallow TKIP mode = %s\n", LOG_TRACE, kOn},
-    {"OBSSScanParam", 32, TRIM, obss_scan_params},
+    {"OBSSScanParam", 32, TRIM, read_obss_scan_params},
     {"HT_BSSCoexistence", 25, TRIM, one_value, common<&COMMON_CONFIG::bBssCoexEnable, is_one>,
      "HT: 20/40 BssCoexSupport = %s\n", LOG_TRACE, kOn},
     {"HT_BSSCoexApCntThr", 25, TRIM, one_value, common<&COMMON_CONFIG::BssCoexApCntThr>,
@@ -303,9 +303,9 @@ static s32 set_vht_bw(VSMP_ADAPTER *pAd, u32, char *text)
     return bw;
 }
 
-static s32 bw_signal(s32 value) { return value == 1 ? 1 : 0; }
+static s32 is_static_bw_signal(s32 value) { return value == 1 ? 1 : 0; }
 
-static s32 set_second_segment(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_secondary_80_channel(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const s32 channel = profile_number(text);
     pAd->CommonCfg.vht_cent_ch2 = vht_cent_ch_freq(u8(channel), VHT_BW_80M);
@@ -326,12 +326,12 @@ static constexpr PROFILE_KEY kVht[] = {
     {"VHT_SGI", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_sgi, on_off>, "VHT: Short GI for 80Mhz/160Mhz  = %s\n",
      LOG_TRACE, kVhtGuard},
     {"VHT_STBC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_stbc>, "(IF-vn%d) VHT: VHT_STBC = %d\n"},
-    {"VHT_BW_SIGNAL", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_bw_signal, bw_signal>,
+    {"VHT_BW_SIGNAL", 25, TRIM, one_value, common<&COMMON_CONFIG::vht_bw_signal, is_static_bw_signal>,
      "VHT: BW SIGNALING = %d\n"},
     {"VHT_DisallowNonVHT", 25, TRIM, one_value, common<&COMMON_CONFIG::bNonVhtDisallow, on_off>,
      "VHT: VHT_DisallowNonVHT = %d\n"},
     {"VHT_LDPC", 25, TRIM, each_slot, bss_wlan<wlan_config_set_vht_ldpc>, "(IF-vn%d) VHT: VHT_LDPC = %d\n"},
-    {"VHT_Sec80_Channel", 25, TRIM, one_value, set_second_segment},
+    {"VHT_Sec80_Channel", 25, TRIM, one_value, set_secondary_80_channel},
     {"G_BAND_256QAM", 25, TRIM, one_value, set_256qam, "VHT: G_BAND_256QAM = %ld\n"},
 };
 

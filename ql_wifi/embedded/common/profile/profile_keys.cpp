@@ -47,7 +47,7 @@ VALUE_LIST split_values(char *text, const char *set)
     return list;
 }
 
-static void each_of(const PROFILE &p, const PROFILE_KEY &row, u32 most)
+static void store_each_value(const PROFILE &p, const PROFILE_KEY &row, u32 most)
 {
     const VALUE_LIST values = split_values(p.value);
     for (u32 i = 0; i < std::min(values.num, most); i++) {
@@ -57,9 +57,9 @@ static void each_of(const PROFILE &p, const PROFILE_KEY &row, u32 most)
     }
 }
 
-void each_bss(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, p.pAd->ApCfg.BssidNum); }
-void each_slot(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, MAX_MBSSID_NUM); }
-void each_link(const PROFILE &p, const PROFILE_KEY &row) { each_of(p, row, MAX_APCLI_NUM); }
+void each_bss(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, p.pAd->ApCfg.BssidNum); }
+void each_slot(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_MBSSID_NUM); }
+void each_link(const PROFILE &p, const PROFILE_KEY &row) { store_each_value(p, row, MAX_APCLI_NUM); }
 
 static void read_band_key(const PROFILE &p, const BAND_KEY &row)
 {

@@ -110,25 +110,25 @@ s32 bss_wlan(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return value;
 }
 
-void obss_scan_defaults(COMMON_CONFIG *);
-void take_obss_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven); // all defaults, and this line
+void set_obss_scan_defaults(COMMON_CONFIG *);
+void set_obss_scan_params(COMMON_CONFIG *, const VALUE_LIST &, const char *not_seven); // all defaults, and this line
 
 // Handlers of private commands act on the interface that the request came from. While this object exists, that is the
 // given interface.
-class RequestFor {
+class ScopedRequestTarget {
   public:
-    RequestFor(VSMP_ADAPTER *pAd, u16 if_type, u32 idx)
+    ScopedRequestTarget(VSMP_ADAPTER *pAd, u16 if_type, u32 idx)
         : os(*pAd->OS_Handle), old_type(os.ioctl_if_type), old_if(os.ioctl_if)
     {
         os.ioctl_if_type = if_type;
         os.ioctl_if = u8(idx);
     }
-    ~RequestFor()
+    ~ScopedRequestTarget()
     {
         os.ioctl_if_type = old_type;
         os.ioctl_if = old_if;
     }
-    RequestFor(const RequestFor &) = delete;
+    ScopedRequestTarget(const ScopedRequestTarget &) = delete;
 
   private:
     OS_HANDLE &os;

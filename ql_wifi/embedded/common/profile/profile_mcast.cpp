@@ -4,26 +4,26 @@
 
 #include <algorithm>
 
-static void set_legacy(TX_RATE_WORD &rate, u8 mode)
+static void set_legacy_mode(TX_RATE_WORD &rate, u8 mode)
 {
     rate.MODE = mode;
     rate.BW = BW_20;
 }
 
-static void set_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
+static void set_mcast_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
 {
     switch (mode) {
     case MCAST_DISABLE:
         rate = {};
-        set_legacy(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        set_legacy_mode(rate, is_5g ? MODE_OFDM : MODE_CCK);
         return;
     case MCAST_CCK:
         if (is_5g)
             LOG(LOG_CFG, LOG_OFF, "Could not set CCK mode for 5G band so set OFDM!\n");
-        set_legacy(rate, is_5g ? MODE_OFDM : MODE_CCK);
+        set_legacy_mode(rate, is_5g ? MODE_OFDM : MODE_CCK);
         return;
     case MCAST_OFDM:
-        set_legacy(rate, MODE_OFDM);
+        set_legacy_mode(rate, MODE_OFDM);
         return;
     case MCAST_HTMIX:
         rate.MODE = MODE_HTMIX;
@@ -34,7 +34,7 @@ static void set_mode(TX_RATE_WORD &rate, bool is_5g, u8 mode)
     default:
         LOG(LOG_CFG, LOG_OFF, "Unknown Multicast PhyMode %d.\n", mode);
         LOG(LOG_CFG, LOG_OFF, "Set the default mode, MCAST_CCK!\n");
-        set_legacy(rate, MODE_CCK);
+        set_legacy_mode(rate, MODE_CCK);
     }
 }
 
@@ -45,7 +45,7 @@ static void read_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_
         const s32 mode = profile_number(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  Mode=%d!\n", "VSMPSetProfileParameters", i, mode);
         rates[i]->BW = wlan_config_get_wanted_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
-        set_mode(*rates[i], i == 1, u8(mode));
+        set_mcast_mode(*rates[i], i == 1, u8(mode));
     }
     if (values.num == 0)
         *rates[0] = *rates[1] = {};
@@ -56,7 +56,7 @@ static void read_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_
     }
 }
 
-static bool mcs_fits(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
+static bool is_mcs_valid_for_mode(const TX_RATE_WORD &rate, bool is_5g, u8 mcs)
 {
     constexpr u8 short_preamble = 0x8;
     if (rate.MODE == MODE_CCK && is_5g) {
@@ -84,7 +84,7 @@ static void read_mcs(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_NU
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const s32 mcs = profile_number(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  MCS=%d!\n", "VSMPSetProfileParameters", i, mcs);
-        if (mcs_fits(*rates[i], i == 1, u8(mcs)))
+        if (is_mcs_valid_for_mode(*rates[i], i == 1, u8(mcs)))
             rates[i]->MCS = mcs & 0x3F;
     }
 }

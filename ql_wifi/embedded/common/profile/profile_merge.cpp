@@ -24,10 +24,10 @@ struct MERGE {
     u32 len;
 };
 
-enum Reach : u8 { // of a list, where it ends: as it would be read from its own file
-    ITSELF,       // the others get the filler
-    ALL_BY_ONE,   // a single value is for all
-    ALL_BY_FIRST, // the first value goes on
+enum ListExtension : u8 { // of a list, where it ends: as it would be read from its own file
+    NO_EXTENSION,         // the others get the filler
+    EXTEND_SINGLE_VALUE,  // a single value is for all
+    EXTEND_FIRST_VALUE,   // the first value goes on
 };
 
 struct MERGE_RULE {
@@ -37,16 +37,16 @@ struct MERGE_RULE {
     u8 trim = TRIM;               // blanks in front of a list
     u8 first = 1;                 // of numbered keys: the main BSS's number
     const char *list = nullptr;   // of numbered keys: the key that names all BSSs, or the main one, at once
-    Reach reach = ITSELF;
-    bool whole = false; // a file with one BSS has a value, no list: it may hold a ";"
+    ListExtension list_extension = NO_EXTENSION;
+    bool may_have_semicolon = false; // a file with one BSS has a value, no list: it may hold a ";"
 
     // What a file without the key means: as its reader would have it. Null: the filler.
-    const char *unsaid = nullptr;
-    const char *unsaid_2g = nullptr; // where the 2.4 GHz file means something else
+    const char *if_key_missing = nullptr;
+    const char *if_key_missing_2g = nullptr; // where the 2.4 GHz file means something else
 };
 
 // --- reading and writing ---------------------------------------------------------------------------------------
-bool read(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
+bool read_value(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
 {
     u16 offset = 0;
     for (u32 i = 0; i <= nth; i++)
@@ -55,15 +55,15 @@ bool read(MERGE &m, u32 file, const char *key, u8 trim, u32 nth = 0)
     return true;
 }
 
-bool has(const char *key, const char *text)
+bool has_key(const char *key, const char *text)
 {
     char any[1];
     return VSMPGetKeyParameter(key, any, sizeof any, text, TRIM);
 }
 
-void begin(MERGE &m) { m.line[m.len = 0] = 0; }
+void begin_line(MERGE &m) { m.line[m.len = 0] = 0; }
 
-void add(MERGE &m, const char *text)
+void append_to_line(MERGE &m, const char *text)
 {
     const u32 len = u32(std::strlen(text));
     if (len >= sizeof m.line - m.len) {
@@ -74,9 +74,9 @@ void add(MERGE &m, const char *text)
     m.len += len;
 }
 
-void remove_all(MERGE &m, const char *key)
+void remove_key_lines(MERGE &m, const char *key)
 {
-    while (has(key, m.out))
+    while (has_key(key, m.out))
         profile_remove_key(key, m.out);
 }
 
@@ -84,9 +84,9 @@ void remove_all(MERGE &m, const char *key)
 bool fits_a_line(const MERGE &m, const char *key) { return std::strlen(key) + 1 + m.len <= PROFILE_LINE_MAX; }
 
 // The 5 GHz file may have the key twice: what is left of it would be read in place of the new line.
-void write(MERGE &m, const char *key)
+void write_merged_line(MERGE &m, const char *key)
 {
-    remove_all(m, key);
+    remove_key_lines(m, key);
     if (!fits_a_line(m, key) || !VSMPSetKeyParameter(key, m.line, sizeof m.line, m.out))
         m.failed = true;
 }
@@ -99,9 +99,9 @@ void add_line(MERGE &m, const char *key)
 
 void write_value(MERGE &m, const char *key)
 {
-    begin(m);
-    add(m, m.value);
-    write(m, key);
+    begin_line(m);
+    append_to_line(m, m.value);
+    write_merged_line(m, key);
 }
 
 // The 5 GHz file may hold lines for BSSs that it doesn't have. They are no business of the other file's.
@@ -110,36 +110,36 @@ void write_or_remove(MERGE &m, const char *key, bool found)
     if (found)
         write_value(m, key);
     else
-        remove_all(m, key);
+        remove_key_lines(m, key);
 }
 
 // --- one value for the card ------------------------------------------------------------------------------------
 template <u32 File>
 void from(MERGE &m, const MERGE_RULE &rule)
 {
-    if (read(m, File, rule.key, KEEP_SPACES))
+    if (read_value(m, File, rule.key, KEEP_SPACES))
         write_value(m, rule.key);
 }
 
 // One for the card: whichever file has it.
-void from_either(MERGE &m, const MERGE_RULE &rule)
+void copy_from_either_file(MERGE &m, const MERGE_RULE &rule)
 {
-    if (!has(rule.key, m.from->text[FILE_5G]))
+    if (!has_key(rule.key, m.from->text[FILE_5G]))
         from<FILE_2G>(m, rule);
 }
 
-void bss_sum(MERGE &m, const MERGE_RULE &rule)
+void write_bss_count(MERGE &m, const MERGE_RULE &rule)
 {
-    begin(m);
-    add(m, KEY_NAME("%d", m.from->bss_num[FILE_5G] + m.from->bss_num[FILE_2G]));
-    write(m, rule.key);
+    begin_line(m);
+    append_to_line(m, KEY_NAME("%d", m.from->bss_num[FILE_5G] + m.from->bss_num[FILE_2G]));
+    write_merged_line(m, rule.key);
 }
 
-void always_on(MERGE &m, const MERGE_RULE &rule)
+void write_value_on(MERGE &m, const MERGE_RULE &rule)
 {
-    begin(m);
-    add(m, "1");
-    write(m, rule.key);
+    begin_line(m);
+    append_to_line(m, "1");
+    write_merged_line(m, rule.key);
 }
 
 // --- lists -----------------------------------------------------------------------------------------------------
@@ -147,19 +147,19 @@ using Values = char *[MAX_MBSSID_NUM];
 
 u32 read_list(MERGE &m, u32 file, const char *key, u8 trim, Values &values, u32 nth = 0)
 {
-    return read(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
+    return read_value(m, file, key, trim, nth) ? std::min(split_tokens(m.value, ";", values), MAX_MBSSID_NUM) : 0;
 }
 
-const char *without_key(const MERGE_RULE &rule, u32 file)
+const char *value_if_key_missing(const MERGE_RULE &rule, u32 file)
 {
-    if (file == FILE_2G && rule.unsaid_2g)
-        return rule.unsaid_2g;
-    return rule.unsaid ? rule.unsaid : rule.filler;
+    if (file == FILE_2G && rule.if_key_missing_2g)
+        return rule.if_key_missing_2g;
+    return rule.if_key_missing ? rule.if_key_missing : rule.filler;
 }
 
-const char *behind_end(const MERGE_RULE &rule, const Values &values, u32 num)
+const char *value_beyond_list(const MERGE_RULE &rule, const Values &values, u32 num)
 {
-    if (rule.reach == ALL_BY_FIRST || (rule.reach == ALL_BY_ONE && num == 1))
+    if (rule.list_extension == EXTEND_FIRST_VALUE || (rule.list_extension == EXTEND_SINGLE_VALUE && num == 1))
         return values[0];
     return rule.filler ? rule.filler : values[num - 1];
 }
@@ -169,40 +169,40 @@ void add_list(MERGE &m, u32 file, const MERGE_RULE &rule, u32 count, u32 nth = 0
 {
     Values values;
     const u32 num = read_list(m, file, rule.key, rule.trim, values, nth);
-    const char *rest = num ? behind_end(rule, values, num) : without_key(rule, file);
+    const char *rest = num ? value_beyond_list(rule, values, num) : value_if_key_missing(rule, file);
     for (u32 i = 0; i < count; i++) {
         if (m.len)
-            add(m, ";");
-        add(m, i < num ? values[i] : rest);
+            append_to_line(m, ";");
+        append_to_line(m, i < num ? values[i] : rest);
     }
 }
 
 bool either_has(const MERGE &m, const char *key)
 {
-    return has(key, m.from->text[FILE_5G]) || has(key, m.from->text[FILE_2G]);
+    return has_key(key, m.from->text[FILE_5G]) || has_key(key, m.from->text[FILE_2G]);
 }
 
-void join(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
+void write_merged_list(MERGE &m, const MERGE_RULE &rule, const u8 (&count)[FILE_NUM], const char *end = "")
 {
-    const bool reader_knows = !rule.unsaid_2g; // what counts without a line
+    const bool reader_knows = !rule.if_key_missing_2g; // what counts without a line
     if (reader_knows && !either_has(m, rule.key))
         return;
-    begin(m);
+    begin_line(m);
     for (u32 file : kFiles)
         add_list(m, file, rule, count[file]);
     if (rule.trim == TRIM && m.line[0] == ' ') // its reader would skip that, and each value go to the BSS before
         m.line[0] = '0';
-    add(m, end);
-    write(m, rule.key);
+    append_to_line(m, end);
+    write_merged_line(m, rule.key);
 }
 
-void each_bss(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num); }
-void each_band(MERGE &m, const MERGE_RULE &rule) { join(m, rule, {1, 1}); }
-void each_bss_ended(MERGE &m, const MERGE_RULE &rule) { join(m, rule, m.from->bss_num, ";"); }
+void each_bss(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num); }
+void each_band(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, {1, 1}); }
+void each_bss_ended(MERGE &m, const MERGE_RULE &rule) { write_merged_list(m, rule, m.from->bss_num, ";"); }
 
-void modes(MERGE &m, const MERGE_RULE &rule)
+void write_wireless_modes(MERGE &m, const MERGE_RULE &rule)
 {
-    const bool is_list = read(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
+    const bool is_list = read_value(m, FILE_5G, rule.key, rule.trim) && std::strchr(m.value, ';');
     is_list ? each_bss(m, rule) : each_bss_ended(m, rule);
 }
 
@@ -211,40 +211,40 @@ void each_band_2g_first(MERGE &m, const MERGE_RULE &rule)
 {
     if (!either_has(m, rule.key))
         return;
-    begin(m);
+    begin_line(m);
     for (u32 file : {FILE_2G, FILE_5G}) {
         Values values;
         const u32 num = read_list(m, file, rule.key, rule.trim, values);
-        add(m, file == FILE_5G ? ";" : "");
-        add(m, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
+        append_to_line(m, file == FILE_5G ? ";" : "");
+        append_to_line(m, num == 0 ? rule.filler : values[file == FILE_5G && num > 1 ? 1 : 0]);
     }
-    write(m, rule.key);
+    write_merged_line(m, rule.key);
 }
 
-void all_values(MERGE &m, const MERGE_RULE &rule)
+void write_all_values(MERGE &m, const MERGE_RULE &rule)
 {
-    begin(m);
+    begin_line(m);
     for (u32 file : kFiles) {
-        if (!read(m, file, rule.key, TRIM) || !m.value[0])
+        if (!read_value(m, file, rule.key, TRIM) || !m.value[0])
             continue;
         if (m.len)
-            add(m, ";");
-        add(m, m.value);
+            append_to_line(m, ";");
+        append_to_line(m, m.value);
     }
     if (m.len)
-        write(m, rule.key);
+        write_merged_line(m, rule.key);
 }
 
 // The n-th line of these keys is about the n-th server of each BSS.
 constexpr u32 RADIUS_LINES = 2;
 
-void radius_lines(MERGE &m, const MERGE_RULE &rule)
+void write_radius_lines(MERGE &m, const MERGE_RULE &rule)
 {
-    remove_all(m, rule.key);
+    remove_key_lines(m, rule.key);
     for (u32 nth = 0; nth < RADIUS_LINES; nth++) {
-        if (!read(m, FILE_5G, rule.key, TRIM, nth) && !read(m, FILE_2G, rule.key, TRIM, nth))
+        if (!read_value(m, FILE_5G, rule.key, TRIM, nth) && !read_value(m, FILE_2G, rule.key, TRIM, nth))
             return;
-        begin(m);
+        begin_line(m);
         for (u32 file : kFiles)
             add_list(m, file, rule, m.from->bss_num[file], nth);
         add_line(m, rule.key);
@@ -254,28 +254,28 @@ void radius_lines(MERGE &m, const MERGE_RULE &rule)
 // --- keys with the number of their BSS -------------------------------------------------------------------------
 u32 first_bss(const MERGE &m, u32 file) { return file == FILE_5G ? 0 : m.from->bss_num[FILE_5G]; }
 
-void renumber(MERGE &m, const MERGE_RULE &rule)
+void renumber_bss_keys(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 i = 0; i < m.from->bss_num[FILE_2G]; i++) {
         const KEY_NAME key(rule.key, i + rule.first);
-        const bool found = read(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
+        const bool found = read_value(m, FILE_2G, i == 0 && rule.list ? rule.list : key.text, KEEP_SPACES);
         write_or_remove(m, KEY_NAME(rule.key, i + rule.first + first_bss(m, FILE_2G)), found);
     }
 }
 
-bool any_numbered(const MERGE &m, u32 file, const MERGE_RULE &rule)
+bool has_numbered_key(const MERGE &m, u32 file, const MERGE_RULE &rule)
 {
     for (u32 i = 0; i < m.from->bss_num[file]; i++)
-        if (has(KEY_NAME(rule.key, i + rule.first), m.from->text[file]))
+        if (has_key(KEY_NAME(rule.key, i + rule.first), m.from->text[file]))
             return true;
     return false;
 }
 
 // Leaves the BSS's place in the list as the value read.
-bool read_place(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
+bool read_value_of_bss(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 {
-    if (rule.whole && m.from->bss_num[file] == 1)
-        return bss == 0 && read(m, file, rule.list, KEEP_SPACES, nth);
+    if (rule.may_have_semicolon && m.from->bss_num[file] == 1)
+        return bss == 0 && read_value(m, file, rule.list, KEEP_SPACES, nth);
     Values values;
     if (bss >= read_list(m, file, rule.list, KEEP_SPACES, values, nth))
         return false;
@@ -285,37 +285,38 @@ bool read_place(MERGE &m, u32 file, const MERGE_RULE &rule, u32 bss, u32 nth)
 
 // Names and keys come in lines of their own or in one list, as the file's writer liked it. Merged they all have
 // lines: a list of one file would reach into the BSSs of the other.
-enum Wins { LINES_WIN, LIST_WINS };
-template <Wins wins, u32 Lines = 1>
-void texts(MERGE &m, const MERGE_RULE &rule)
+enum Precedence { LINES_WIN, LIST_WINS };
+template <Precedence wins, u32 Lines = 1>
+void write_text_lines(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles) {
-        const bool list_counts = wins == LIST_WINS || !any_numbered(m, file, rule);
-        if (file == FILE_5G && !(list_counts && has(rule.list, m.from->text[file])))
+        const bool list_counts = wins == LIST_WINS || !has_numbered_key(m, file, rule);
+        if (file == FILE_5G && !(list_counts && has_key(rule.list, m.from->text[file])))
             continue; // its lines stand there already
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME key(rule.key, i + rule.first), to(rule.key, i + rule.first + first_bss(m, file));
             const auto read_text = [&](u32 nth) {
-                return (list_counts && read_place(m, file, rule, i, nth)) || read(m, file, key, KEEP_SPACES, nth);
+                return (list_counts && read_value_of_bss(m, file, rule, i, nth)) ||
+                       read_value(m, file, key, KEEP_SPACES, nth);
             };
             u32 lines = Lines;
             while (lines > 0 && !read_text(lines - 1))
                 lines--;
-            remove_all(m, to);
+            remove_key_lines(m, to);
             for (u32 nth = 0; nth < lines; nth++) {
-                begin(m);
-                add(m, read_text(nth) ? m.value : "");
+                begin_line(m);
+                append_to_line(m, read_text(nth) ? m.value : "");
                 add_line(m, to);
             }
         }
     }
-    remove_all(m, rule.list);
+    remove_key_lines(m, rule.list);
 }
 
 // A link of its own: the other file's is the second one.
-void second_link(MERGE &m, const MERGE_RULE &rule)
+void write_second_link(MERGE &m, const MERGE_RULE &rule)
 {
-    write_or_remove(m, KEY_NAME(rule.key, 1), read(m, FILE_2G, rule.list, KEEP_SPACES));
+    write_or_remove(m, KEY_NAME(rule.key, 1), read_value(m, FILE_2G, rule.list, KEEP_SPACES));
 }
 
 // --- access parameters -----------------------------------------------------------------------------------------
@@ -325,61 +326,61 @@ constexpr EdcaLists kApLists = {"APAifsn", "APCwmin", "APCwmax", "APTxop", "APAC
 constexpr EdcaLists kBssLists = {"BSSAifsn", "BSSCwmin", "BSSCwmax", "BSSTxop", "BSSACM"};
 
 // Five lists become the fields of one line. False: not all of them are there.
-bool begin_with_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
+bool begin_line_with_edca_lists(MERGE &m, u32 file, const EdcaLists &keys, const char *in_front)
 {
-    begin(m);
-    add(m, in_front);
+    begin_line(m);
+    append_to_line(m, in_front);
     for (u32 i = 0; i < EDCA_LIST_NUM; i++) {
-        if (!read(m, file, keys[i], KEEP_SPACES))
+        if (!read_value(m, file, keys[i], KEEP_SPACES))
             return false;
         trim_end(m.value);
         if (!m.value[0]) // a line that lacks a field stops the reader
             return false;
         multi_profile_replace(m.value, ';', ',');
-        add(m, i ? ";" : "");
-        add(m, m.value);
+        append_to_line(m, i ? ";" : "");
+        append_to_line(m, m.value);
     }
     return true;
 }
 
-bool begin_with_line(MERGE &m, u32 file, const char *key)
+bool begin_line_with_value(MERGE &m, u32 file, const char *key)
 {
-    begin(m);
-    if (!read(m, file, key, TRIM))
+    begin_line(m);
+    if (!read_value(m, file, key, TRIM))
         return false;
-    add(m, m.value);
+    append_to_line(m, m.value);
     return true;
 }
 
 // The lists are the file's set 0, whatever else it says of that.
-bool begin_with_set(MERGE &m, u32 file, u32 set)
+bool begin_line_with_edca_set(MERGE &m, u32 file, u32 set)
 {
-    return (set == 0 && begin_with_lists(m, file, kApLists, "1;")) ||
-           begin_with_line(m, file, KEY_NAME("APEdca%d", set));
+    return (set == 0 && begin_line_with_edca_lists(m, file, kApLists, "1;")) ||
+           begin_line_with_value(m, file, KEY_NAME("APEdca%d", set));
 }
 
 constexpr u8 SET_NONE = WMM_SET_NUM; // what is applied then is set 0
 
-struct EDCA_MOVES {
+struct EDCA_RENUMBERING {
     u8 of_bss[FILE_NUM][MAX_MBSSID_NUM];
     u8 to[FILE_NUM][WMM_SET_NUM];
     bool taken[WMM_SET_NUM];
 };
 
-void take_set(EDCA_MOVES &moves, u32 file, u8 set, u8 number)
+void assign_edca_number(EDCA_RENUMBERING &moves, u32 file, u8 set, u8 number)
 {
     moves.to[file][set] = number;
     if (number != SET_NONE)
         moves.taken[number] = true;
 }
 
-u8 lowest_free(const EDCA_MOVES &moves)
+u8 lowest_free_edca_number(const EDCA_RENUMBERING &moves)
 {
     return u8(std::find(moves.taken, std::end(moves.taken), false) - moves.taken);
 }
 
 // The sets of the 5 GHz file keep their numbers, those of the other move to free ones.
-void plan_sets(MERGE &m, const char *key, EDCA_MOVES &moves)
+void assign_edca_numbers(MERGE &m, const char *key, EDCA_RENUMBERING &moves)
 {
     for (u32 file : kFiles) {
         Values values;
@@ -392,22 +393,22 @@ void plan_sets(MERGE &m, const char *key, EDCA_MOVES &moves)
             if (set >= WMM_SET_NUM || moves.to[file][set] != SET_NONE)
                 continue;
             if (file == FILE_5G)
-                take_set(moves, file, set, set);
-            else if (begin_with_set(m, file, set))
-                take_set(moves, file, set, lowest_free(moves));
+                assign_edca_number(moves, file, set, set);
+            else if (begin_line_with_edca_set(m, file, set))
+                assign_edca_number(moves, file, set, lowest_free_edca_number(moves));
         }
     }
 }
 
 // In the order of their new numbers. Does what it is given for each one that there is; false: there is none.
 template <class Do>
-bool each_set(MERGE &m, const EDCA_MOVES &moves, Do act)
+bool for_each_edca_set(MERGE &m, const EDCA_RENUMBERING &moves, Do act)
 {
     bool any = false;
     for (u32 number = 0; number < WMM_SET_NUM; number++)
         for (u32 file : kFiles)
             for (u32 set = 0; set < WMM_SET_NUM; set++) {
-                if (moves.to[file][set] != number || !begin_with_set(m, file, set))
+                if (moves.to[file][set] != number || !begin_line_with_edca_set(m, file, set))
                     continue;
                 act(number);
                 any = true;
@@ -415,61 +416,62 @@ bool each_set(MERGE &m, const EDCA_MOVES &moves, Do act)
     return any;
 }
 
-bool has_sets(MERGE &m, const EDCA_MOVES &moves)
+bool has_edca_sets(MERGE &m, const EDCA_RENUMBERING &moves)
 {
-    return each_set(m, moves, [](u32) {});
+    return for_each_edca_set(m, moves, [](u32) {});
 }
 
-bool write_sets(MERGE &m, const EDCA_MOVES &moves)
+bool write_edca_lines(MERGE &m, const EDCA_RENUMBERING &moves)
 {
-    return each_set(m, moves, [&m](u32 number) { write(m, KEY_NAME("APEdca%d", number)); });
+    return for_each_edca_set(m, moves, [&m](u32 number) { write_merged_line(m, KEY_NAME("APEdca%d", number)); });
 }
 
-void edca_sets(MERGE &m, const MERGE_RULE &rule)
+void write_edca_sets(MERGE &m, const MERGE_RULE &rule)
 {
-    EDCA_MOVES moves = {};
+    EDCA_RENUMBERING moves = {};
     os_fill_mem(moves.to, sizeof moves.to, SET_NONE);
-    plan_sets(m, rule.key, moves);
+    assign_edca_numbers(m, rule.key, moves);
 
-    const bool by_lists = !has(rule.key, m.from->text[FILE_5G]); // then its sets stand first
-    const bool any = by_lists ? write_sets(m, moves) : has_sets(m, moves);
+    const bool by_lists = !has_key(rule.key, m.from->text[FILE_5G]); // then its sets stand first
+    const bool any = by_lists ? write_edca_lines(m, moves) : has_edca_sets(m, moves);
     if (!any)
         return;
 
-    begin(m);
+    begin_line(m);
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const u8 set = moves.of_bss[file][i];
-            add(m, KEY_NAME(m.len && !by_lists ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
-            add(m, by_lists ? ";" : "");
+            append_to_line(m, KEY_NAME(m.len && !by_lists ? ";%d" : "%d", set < WMM_SET_NUM ? moves.to[file][set] : 0));
+            append_to_line(m, by_lists ? ";" : "");
         }
-    write(m, rule.key);
+    write_merged_line(m, rule.key);
     if (!by_lists)
-        write_sets(m, moves);
+        write_edca_lines(m, moves);
 }
 
-void bss_edca(MERGE &m, const MERGE_RULE &rule)
+void write_bss_edca(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
             const KEY_NAME to(rule.key, i + first_bss(m, file));
-            if (begin_with_line(m, file, KEY_NAME(rule.key, i)) || begin_with_lists(m, file, kBssLists, ""))
-                write(m, to);
+            if (begin_line_with_value(m, file, KEY_NAME(rule.key, i)) ||
+                begin_line_with_edca_lists(m, file, kBssLists, ""))
+                write_merged_line(m, to);
             else
-                remove_all(m, to);
+                remove_key_lines(m, to);
         }
     for (const char *list : kBssLists) // they would reach every BSS
-        remove_all(m, list);
+        remove_key_lines(m, list);
 }
 
-void ack_policies(MERGE &m, const MERGE_RULE &rule)
+void write_ack_policies(MERGE &m, const MERGE_RULE &rule)
 {
     for (u32 file : kFiles)
         for (u32 i = 0; i < m.from->bss_num[file]; i++) {
-            const bool found = read(m, file, rule.list, TRIM) || read(m, file, KEY_NAME(rule.key, i), TRIM);
+            const bool found = read_value(m, file, rule.list, TRIM) || read_value(m, file, KEY_NAME(rule.key, i), TRIM);
             write_or_remove(m, KEY_NAME(rule.key, i + first_bss(m, file)), found);
         }
-    remove_all(m, rule.list); // it would overrule them
+    remove_key_lines(m, rule.list); // it would overrule them
 }
 
 // --- every key that needs a decision, in the order of the merged lines -----------------------------------------
@@ -477,42 +479,46 @@ constexpr auto from_5g = from<FILE_5G>;
 constexpr auto from_2g = from<FILE_2G>;
 constexpr const char *OFF = "0";
 constexpr const char *ON = "1";
-constexpr const char *UNSAID = " "; // no keyword: the default stays
+constexpr const char *KEEP_DEFAULT = " "; // no keyword: the default stays
 constexpr const char *NO_NAME = "-- longer than any name can be --";
 static_assert(std::string_view(NO_NAME).size() > SSID_LEN_MAX);
 
 constexpr MERGE_RULE kRules[] = {
-    {"BssidNum", bss_sum},
+    {"BssidNum", write_bss_count},
 
-    {.key = "MacAddress%d", .apply = renumber, .first = 0, .list = "MacAddress"},
-    {.key = "SSID%d", .apply = texts<LINES_WIN>, .list = "SSID"},
+    {.key = "MacAddress%d", .apply = renumber_bss_keys, .first = 0, .list = "MacAddress"},
+    {.key = "SSID%d", .apply = write_text_lines<LINES_WIN>, .list = "SSID"},
     {"DLSCapable", each_bss, OFF},
-    {.key = "WirelessMode", .apply = modes, .unsaid = "14", .unsaid_2g = "9"},
-    {.key = "Channel", .apply = each_bss_ended, .unsaid = ON},
-    {"AutoChannelSkipList", all_values},
+    {.key = "WirelessMode", .apply = write_wireless_modes, .if_key_missing = "14", .if_key_missing_2g = "9"},
+    {.key = "Channel", .apply = each_bss_ended, .if_key_missing = ON},
+    {"AutoChannelSkipList", write_all_values},
     {"ACSCheckTime", each_band, OFF},
     {"IEEE8021X", each_bss, OFF},
     {"PreAuth", each_bss, OFF},
-    {"AuthMode", each_bss, UNSAID, KEEP_SPACES},
-    {"EncrypType", each_bss, UNSAID, KEEP_SPACES},
-    {.key = "RekeyMethod", .apply = each_bss, .filler = UNSAID, .trim = KEEP_SPACES, .reach = ALL_BY_ONE},
-    {.key = "RekeyInterval", .apply = each_bss, .filler = "3600", .reach = ALL_BY_ONE},
-    {.key = "PMKCachePeriod", .apply = each_bss, .filler = "10", .reach = ALL_BY_ONE},
-    {.key = "WPAPSK%d", .apply = texts<LIST_WINS>, .list = "WPAPSK"},
+    {"AuthMode", each_bss, KEEP_DEFAULT, KEEP_SPACES},
+    {"EncrypType", each_bss, KEEP_DEFAULT, KEEP_SPACES},
+    {.key = "RekeyMethod",
+     .apply = each_bss,
+     .filler = KEEP_DEFAULT,
+     .trim = KEEP_SPACES,
+     .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "RekeyInterval", .apply = each_bss, .filler = "3600", .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "PMKCachePeriod", .apply = each_bss, .filler = "10", .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "WPAPSK%d", .apply = write_text_lines<LIST_WINS>, .list = "WPAPSK"},
     {"DefaultKeyID", each_bss, OFF},
     {"Key1Type", each_bss, OFF},
     {"Key2Type", each_bss, OFF},
     {"Key3Type", each_bss, OFF},
     {"Key4Type", each_bss, OFF},
-    {.key = "Key1Str%d", .apply = texts<LINES_WIN>, .list = "Key1Str", .whole = true},
-    {.key = "Key2Str%d", .apply = texts<LINES_WIN>, .list = "Key2Str", .whole = true},
-    {.key = "Key3Str%d", .apply = texts<LINES_WIN>, .list = "Key3Str", .whole = true},
-    {.key = "Key4Str%d", .apply = texts<LINES_WIN>, .list = "Key4Str", .whole = true},
-    {.key = "AccessPolicy%d", .apply = renumber, .first = 0},
-    {.key = "AccessControlList%d", .apply = renumber, .first = 0},
-    {"RADIUS_Server", radius_lines, "-"},
-    {"RADIUS_Port", radius_lines, OFF},
-    {.key = "RADIUS_Key%d", .apply = texts<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
+    {.key = "Key1Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key1Str", .may_have_semicolon = true},
+    {.key = "Key2Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key2Str", .may_have_semicolon = true},
+    {.key = "Key3Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key3Str", .may_have_semicolon = true},
+    {.key = "Key4Str%d", .apply = write_text_lines<LINES_WIN>, .list = "Key4Str", .may_have_semicolon = true},
+    {.key = "AccessPolicy%d", .apply = renumber_bss_keys, .first = 0},
+    {.key = "AccessControlList%d", .apply = renumber_bss_keys, .first = 0},
+    {"RADIUS_Server", write_radius_lines, "-"},
+    {"RADIUS_Port", write_radius_lines, OFF},
+    {.key = "RADIUS_Key%d", .apply = write_text_lines<LIST_WINS, RADIUS_LINES>, .list = "RADIUS_Key"},
     {"PMFMFPC", each_bss, OFF},
     {"PMFMFPR", each_bss, OFF},
     {"PMFSHA256", each_bss, OFF},
@@ -520,20 +526,20 @@ constexpr MERGE_RULE kRules[] = {
     {"NoForwarding", each_bss, OFF},
     {"StationKeepAlive", each_bss, OFF},
     {"HideSSID", each_bss, OFF},
-    {.key = "HT_EXTCHA", .apply = each_bss, .reach = ALL_BY_FIRST, .unsaid = ON},
+    {.key = "HT_EXTCHA", .apply = each_bss, .list_extension = EXTEND_FIRST_VALUE, .if_key_missing = ON},
     {"HT_TxStream", each_bss, OFF},
     {"HT_RxStream", each_bss, OFF},
     {"HT_MCS", each_bss, "33"},
-    {.key = "HT_BW", .apply = each_bss, .filler = OFF, .reach = ALL_BY_FIRST},
+    {.key = "HT_BW", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_FIRST_VALUE},
     {"HT_STBC", each_bss, ON},
     {"HT_LDPC", each_bss, ON},
     {"VHT_STBC", each_bss, ON},
     {"VHT_LDPC", each_bss, ON},
     {"MbssMaxStaNum", each_bss, OFF},
-    {.key = "APSDCapable", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
-    {"EdcaIdx", edca_sets},
-    {"BSSEdca%d", bss_edca},
-    {.key = "APAckPolicy%d", .apply = ack_policies, .list = "AckPolicy"},
+    {.key = "APSDCapable", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
+    {"EdcaIdx", write_edca_sets},
+    {"BSSEdca%d", write_bss_edca},
+    {.key = "APAckPolicy%d", .apply = write_ack_policies, .list = "AckPolicy"},
     {"CountryRegionABand", from_2g},
     {"VOW_Group_Min_Rate", each_bss_ended, "10"},
     {"VOW_Group_Max_Rate", each_bss_ended, "30"},
@@ -549,8 +555,8 @@ constexpr MERGE_RULE kRules[] = {
     {"VOW_Group_Max_Wait_Time", each_bss_ended, "16"},
     {"VOW_Group_DWRR_Quantum", each_bss_ended, "16"},
     {"WscV2Support", each_bss, ON},
-    {"WscConfMode", each_bss, UNSAID},
-    {"WscConfStatus", each_bss, UNSAID},
+    {"WscConfMode", each_bss, KEEP_DEFAULT},
+    {"WscConfStatus", each_bss, KEEP_DEFAULT},
 
     {"MACRepeaterEn", from_5g},
     {"MACRepeaterOuiMode", from_5g},
@@ -558,18 +564,18 @@ constexpr MERGE_RULE kRules[] = {
     {"ApCliSsid", each_band, NO_NAME, KEEP_SPACES},
     {"ApCliWirelessMode", each_band, OFF},
     {"ApCliBssid", each_band, OFF},
-    {"ApCliAuthMode", each_band, UNSAID, KEEP_SPACES},
-    {"ApCliEncrypType", each_band, UNSAID, KEEP_SPACES},
-    {.key = "ApCliWPAPSK%d", .apply = second_link, .list = "ApCliWPAPSK"},
+    {"ApCliAuthMode", each_band, KEEP_DEFAULT, KEEP_SPACES},
+    {"ApCliEncrypType", each_band, KEEP_DEFAULT, KEEP_SPACES},
+    {.key = "ApCliWPAPSK%d", .apply = write_second_link, .list = "ApCliWPAPSK"},
     {"ApCliDefaultKeyID", each_band, OFF},
     {"ApCliKey1Type", each_band, OFF},
     {"ApCliKey2Type", each_band, OFF},
     {"ApCliKey3Type", each_band, OFF},
     {"ApCliKey4Type", each_band, OFF},
-    {.key = "ApCliKey1Str%d", .apply = second_link, .list = "ApCliKey1Str"},
-    {.key = "ApCliKey2Str%d", .apply = second_link, .list = "ApCliKey2Str"},
-    {.key = "ApCliKey3Str%d", .apply = second_link, .list = "ApCliKey3Str"},
-    {.key = "ApCliKey4Str%d", .apply = second_link, .list = "ApCliKey4Str"},
+    {.key = "ApCliKey1Str%d", .apply = write_second_link, .list = "ApCliKey1Str"},
+    {.key = "ApCliKey2Str%d", .apply = write_second_link, .list = "ApCliKey2Str"},
+    {.key = "ApCliKey3Str%d", .apply = write_second_link, .list = "ApCliKey3Str"},
+    {.key = "ApCliKey4Str%d", .apply = write_second_link, .list = "ApCliKey4Str"},
     {"ApCliTxMode", each_band, OFF},
     {"ApCliTxMcs", each_band, "33"},
     {"ApCli_Wsc4digitPinCode", each_band, OFF},
@@ -605,7 +611,7 @@ constexpr MERGE_RULE kRules[] = {
     {"CountryCode", from_2g},
     {"NoForwardingBTNBSSID", from_2g},
     {"GreenAP", from_2g},
-    {"DBDC_MODE", always_on},
+    {"DBDC_MODE", write_value_on},
     {"IcapMode", from_2g},
     {"CarrierDetect", from_2g},
     {"DebugFlags", from_2g},
@@ -643,20 +649,20 @@ constexpr MERGE_RULE kRules[] = {
 
     {"EAPifname", each_bss, NO_NAME},
     {"PreAuthifname", each_bss, NO_NAME},
-    {.key = "NasId%d", .apply = renumber},
-    {"own_ip_addr", from_either},
-    {.key = "session_timeout_interval", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
-    {.key = "quiet_interval", .apply = each_bss, .filler = OFF, .reach = ALL_BY_ONE},
-    {"WpaMixPairCipher", each_bss, UNSAID, KEEP_SPACES},
+    {.key = "NasId%d", .apply = renumber_bss_keys},
+    {"own_ip_addr", copy_from_either_file},
+    {.key = "session_timeout_interval", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
+    {.key = "quiet_interval", .apply = each_bss, .filler = OFF, .list_extension = EXTEND_SINGLE_VALUE},
+    {"WpaMixPairCipher", each_bss, KEEP_DEFAULT, KEEP_SPACES},
     {"FixedTxMode", each_bss, "HT"},
     {"KickStaRssiLow", each_bss, OFF},
     {"WscConfMethods", each_bss, "238C"},
     {"WscKeyASCII", each_bss, OFF},
     {"WscSecurityMode", each_bss, "3"},
     {"Wsc4digitPinCode", each_bss, OFF},
-    {.key = "WscDefaultSSID%d", .apply = renumber},
-    {.key = "WSC_UUID_Str%d", .apply = renumber},
-    {.key = "WSC_UUID_E%d", .apply = renumber},
+    {.key = "WscDefaultSSID%d", .apply = renumber_bss_keys},
+    {.key = "WSC_UUID_Str%d", .apply = renumber_bss_keys},
+    {.key = "WSC_UUID_E%d", .apply = renumber_bss_keys},
     {"BasicRate", each_band, "15"},
     {"McastPhyMode", each_band_2g_first, OFF},
     {"McastMcs", each_band_2g_first, OFF},

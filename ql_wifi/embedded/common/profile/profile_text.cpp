@@ -91,18 +91,18 @@ struct NEW_LINE {
     std::size_t size() const { return behind_open_line + std::strlen(key) + 1 + std::strlen(value) + 1; }
 };
 
-static char *put(char *to, const char *text)
+static char *copy_string(char *to, const char *text)
 {
     const std::size_t len = std::strlen(text);
     std::memcpy(to, text, len + 1);
     return to + len;
 }
 
-static void append(char *end, const NEW_LINE &line)
+static void append_line(char *end, const NEW_LINE &line)
 {
     if (line.behind_open_line)
-        end = put(end, "\n");
-    put(put(put(put(end, line.key), "="), line.value), "\n");
+        end = copy_string(end, "\n");
+    copy_string(copy_string(copy_string(copy_string(end, line.key), "="), line.value), "\n");
 }
 
 int VSMPAddKeyParameter(const char *key, const char *value, u32, char *text)
@@ -111,7 +111,7 @@ int VSMPAddKeyParameter(const char *key, const char *value, u32, char *text)
     const NEW_LINE line{key, value, len > 0 && text[len - 1] != '\n'};
     if (len + line.size() >= PROFILE_TEXT_SIZE)
         return 0;
-    append(text + len, line);
+    append_line(text + len, line);
     return 1;
 }
 
@@ -148,7 +148,7 @@ int VSMPSetKeyParameter(const char *key, const char *value, u32, char *text)
         return 0;
 
     profile_remove_key(key, text);
-    append(text + len - removed, line);
+    append_line(text + len - removed, line);
     return 1;
 }
 
@@ -211,7 +211,7 @@ int vsstrcasecmp(const char *a, const char *b)
 }
 
 // One part of a dotted address: "0x" for hexadecimal, "0" for octal. Too large a number stays too large.
-static u64 address_part(const char **text)
+static u64 parse_ipv4_part(const char **text)
 {
     u32 base = 10;
     if (**text == '0') {
@@ -229,13 +229,13 @@ int vsinet_aton(const char *text, u32 *addr)
 {
     u32 upper = 0; // the parts in front of the last one, a byte each
     u32 parts = 0;
-    u64 last = address_part(&text);
+    u64 last = parse_ipv4_part(&text);
     for (; *text == '.'; parts++) {
         if (parts == 3 || last > 0xFF)
             return 0;
         upper |= u32(last) << (24 - 8 * parts);
         text++;
-        last = address_part(&text);
+        last = parse_ipv4_part(&text);
     }
     if (text[std::strspn(text, " \t\r\n\v\f")] || last > (0xFFFFFFFFu >> (8 * parts)))
         return 0;

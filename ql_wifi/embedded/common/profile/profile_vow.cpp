@@ -10,7 +10,7 @@
 
 // --- setters ---------------------------------------------------------------------------------------------------------
 template <auto Field, NumberFilter filter = low_byte>
-static s32 feature(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_vow_feature(VSMP_ADAPTER *pAd, u32, char *text)
 {
     return store(pAd->vow_cfg, Field, filter(profile_number(text)));
 }
@@ -21,14 +21,14 @@ static s32 group(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return store(pAd->vow_bss_cfg[idx], Field, filter(profile_number(text)));
 }
 
-static s32 set_rx(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_rx_airtime(VSMP_ADAPTER *pAd, u32, char *text)
 {
     return pAd->vow_rx_time_cfg.rx_airtime_en = profile_number(text) != 0;
 }
 
 // A limit and the token that it comes to with the refill period in force.
 template <auto Field, auto Token, auto Convert, u8 which, NumberFilter filter>
-static s32 limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
+static s32 set_vow_limit(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     const s32 value = group<Field, filter>(pAd, idx, text);
     pAd->vow_bss_cfg[idx].*Token = Convert(pAd, which, u8(idx));
@@ -38,13 +38,13 @@ constexpr u8 LEAST = 0, MOST = 1;
 constexpr s32 low_word(s32 value) { return u16(value); }
 
 static constexpr auto set_min_rate =
-    limit<&VOW_GROUP_CFG::min_rate, &VOW_GROUP_CFG::min_rate_token, vow_convert_rate_token, LEAST, low_word>;
+    set_vow_limit<&VOW_GROUP_CFG::min_rate, &VOW_GROUP_CFG::min_rate_token, vow_convert_rate_token, LEAST, low_word>;
 static constexpr auto set_max_rate =
-    limit<&VOW_GROUP_CFG::max_rate, &VOW_GROUP_CFG::max_rate_token, vow_convert_rate_token, MOST, low_word>;
-static constexpr auto set_min_ratio =
-    limit<&VOW_GROUP_CFG::min_ratio, &VOW_GROUP_CFG::min_airtime_token, vow_convert_airtime_token, LEAST, low_byte>;
-static constexpr auto set_max_ratio =
-    limit<&VOW_GROUP_CFG::max_ratio, &VOW_GROUP_CFG::max_airtime_token, vow_convert_airtime_token, MOST, low_byte>;
+    set_vow_limit<&VOW_GROUP_CFG::max_rate, &VOW_GROUP_CFG::max_rate_token, vow_convert_rate_token, MOST, low_word>;
+static constexpr auto set_min_ratio = set_vow_limit<&VOW_GROUP_CFG::min_ratio, &VOW_GROUP_CFG::min_airtime_token,
+                                                    vow_convert_airtime_token, LEAST, low_byte>;
+static constexpr auto set_max_ratio = set_vow_limit<&VOW_GROUP_CFG::max_ratio, &VOW_GROUP_CFG::max_airtime_token,
+                                                    vow_convert_airtime_token, MOST, low_byte>;
 
 // Of every station; it is an index, so what is no quantum changes nothing.
 template <u32 ac>
@@ -61,19 +61,20 @@ static s32 set_quantum(VSMP_ADAPTER *pAd, u32, char *text)
 static constexpr u16 USUAL = 128;
 
 static constexpr PROFILE_KEY kAirtime[] = {
-    {"VOW_BW_Ctrl", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>, "VOW_BW_Ctrl --> %d\n"},
-    {"VOW_Airtime_Fairness_En", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>,
+    {"VOW_BW_Ctrl", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::en_bw_ctrl, on_off>,
+     "VOW_BW_Ctrl --> %d\n"},
+    {"VOW_Airtime_Fairness_En", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::en_airtime_fairness, on_off>,
      "VOW_Airtime_Fairness_En --> %d\n"},
     {"VOW_Airtime_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::airtime_ctrl_en, on_off>,
      "BSS(%d) VOW_Airtime_Ctrl_En --> %d\n"},
     {"VOW_Rate_Ctrl_En", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::rate_ctrl_en, on_off>,
      "BSS(%d) VOW_Rate_Ctrl_En --> %d\n"},
-    {"VOW_RX_En", USUAL, TRIM, one_value, set_rx, "VOW_RX_En --> %d\n"},
+    {"VOW_RX_En", USUAL, TRIM, one_value, set_rx_airtime, "VOW_RX_En --> %d\n"},
     {"VOW_Group_Min_Rate", USUAL, TRIM, each_bss, set_min_rate, "BSS(%d) VOW_Group_Min_Rate --> %d\n"},
     {"VOW_Group_Max_Rate", USUAL, TRIM, each_bss, set_max_rate, "BSS(%d) VOW_Group_Max_Rate --> %d\n"},
     {"VOW_Group_Min_Ratio", USUAL, TRIM, each_bss, set_min_ratio, "BSS(%d) VOW_Group_Min_Ratio --> %d\n"},
     {"VOW_Group_Max_Ratio", USUAL, TRIM, each_bss, set_max_ratio, "BSS(%d) VOW_Group_Max_Ratio --> %d\n"},
-    {"VOW_Refill_Period", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::refill_period>,
+    {"VOW_Refill_Period", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::refill_period>,
      "VOW_Refill_Period --> %d\n"},
     {"VOW_Group_Min_Rate_Bucket_Size", USUAL, TRIM, each_bss, group<&VOW_GROUP_CFG::min_rate_bucket_size, low_word>,
      "BSS(%d) VOW_Group_Min_Rate_Bucket_Size --> %d\n"},
@@ -93,20 +94,20 @@ static constexpr PROFILE_KEY kAirtime[] = {
     {"VOW_Sta_VI_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<2>, "VOW_Sta_VI_DWRR_Quantum --> %d\n"},
     {"VOW_Sta_BE_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<1>, "VOW_Sta_BE_DWRR_Quantum --> %d\n"},
     {"VOW_Sta_BK_DWRR_Quantum", USUAL, TRIM, one_value, set_quantum<0>, "VOW_Sta_BK_DWRR_Quantum --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>,
+    {"VOW_WMM_Search_Rule_Band0", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::dbdc0_search_rule, on_off>,
      "VOW_WMM_Search_Rule_Band0 --> %d\n"},
-    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>,
+    {"VOW_WMM_Search_Rule_Band1", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::dbdc1_search_rule, on_off>,
      "VOW_WMM_Search_Rule_Band1 --> %d\n"},
-    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
+    {"VOW_Sta_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::sta_max_wait_time>,
      "VOW_Sta_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, feature<&VOW_FEATURE_CFG::group_max_wait_time>,
+    {"VOW_Group_DWRR_Max_Wait_Time", USUAL, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::group_max_wait_time>,
      "VOW_Group_DWRR_Max_Wait_Time --> %d\n"},
-    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, one_value, feature<&VOW_FEATURE_CFG::vow_watf_en>,
+    {"VOW_WATF_Enable", PROFILE_VALUE_SIZE, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::vow_watf_en>,
      "VOW_WATF_Enable --> %d\n"},
 };
 
 static constexpr PROFILE_KEY kFairRoundRobin[] = {
-    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, one_value, feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>,
+    {"VOW_STA_FRR_QUANTUM", PROFILE_VALUE_SIZE, TRIM, one_value, set_vow_feature<&VOW_FEATURE_CFG::vow_sta_frr_quantum>,
      "VOW_STA_FRR_QUANTUM --> %d\n"},
 };
 
@@ -119,7 +120,7 @@ static void read_filled_keys(const PROFILE &p, std::span<const PROFILE_KEY> rows
 }
 
 // --- weighted stations -----------------------------------------------------------------------------------------------
-static void read_level(const PROFILE &p, u32 level)
+static void read_watf_quantum(const PROFILE &p, u32 level)
 {
     VOW_FEATURE_CFG &cfg = p.pAd->vow_cfg;
     const KEY_NAME quantum("VOW_WATF_Q_LV%d", level);
@@ -131,7 +132,7 @@ static void read_level(const PROFILE &p, u32 level)
     }
 }
 
-static void read_stations(const PROFILE &p, u32 level)
+static void read_watf_stations(const PROFILE &p, u32 level)
 {
     if (!read_key(p, KEY_NAME("VOW_WATF_MAC_LV%d", level), PROFILE_VALUE_SIZE, TRIM))
         return;
@@ -153,9 +154,9 @@ void vsmp_read_vow_parms_from_file(VSMP_ADAPTER *pAd, char *value, const char *t
     LOG(LOG_CFG, LOG_TRACE, "%s: begin --> \n", __func__);
     read_filled_keys(p, kAirtime);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        read_level(p, level);
+        read_watf_quantum(p, level);
     for (u32 level = 0; pAd->vow_cfg.vow_watf_en && level < VOW_WATF_LEVEL_NUM; level++)
-        read_stations(p, level);
+        read_watf_stations(p, level);
     read_filled_keys(p, kFairRoundRobin);
 }
 

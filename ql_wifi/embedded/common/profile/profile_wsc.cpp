@@ -22,8 +22,8 @@ static void read_default_ssids(const PROFILE &p)
     }
 }
 
-static s32 conf_mode(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
-static s32 key_format(s32 value)
+static s32 limit_conf_mode(s32 value) { return value >= 1 && value <= 7 ? value : 0; }
+static s32 limit_key_format(s32 value)
 {
     constexpr s32 usual = 8;
     return value == 0 || value == 1 || (value >= 8 && value <= 63) ? value : usual;
@@ -36,7 +36,7 @@ static s32 set_conf_methods(VSMP_ADAPTER *pAd, u32 idx, char *text)
 
 static s32 set_key_format(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
-    const s32 format = bss_wsc<&WSC_CTRL::WscKeyASCII, key_format>(pAd, idx, text);
+    const s32 format = bss_wsc<&WSC_CTRL::WscKeyASCII, limit_key_format>(pAd, idx, text);
     LOG(LOG_CFG, LOG_WARN, "WscKeyASCII=%d\n", format);
     return format;
 }
@@ -50,7 +50,7 @@ static s32 set_security_mode(VSMP_ADAPTER *pAd, u32 idx, char *text)
     return stored;
 }
 
-static void security_modes(const PROFILE &p, const PROFILE_KEY &row)
+static void read_wsc_security_modes(const PROFILE &p, const PROFILE_KEY &row)
 {
     for (MBSS_ENTRY &bss : bss_list(p.pAd))
         bss.WscControl.WscSecurityMode = 3;
@@ -59,7 +59,7 @@ static void security_modes(const PROFILE &p, const PROFILE_KEY &row)
 
 // One switch for all: on, unless the value begins with "0".
 template <auto Field>
-static s32 set_all(VSMP_ADAPTER *pAd, u32, char *text)
+static s32 set_all_wsc(VSMP_ADAPTER *pAd, u32, char *text)
 {
     const u8 on = text[0] != '0';
     for (MBSS_ENTRY &bss : bss_list(pAd))
@@ -95,17 +95,17 @@ static void read_uuids(const PROFILE &p)
 }
 
 static constexpr PROFILE_KEY kModes[] = {
-    {"WscConfMode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfMode, conf_mode>, "I/F(vn%d) WscConfMode=%d\n"},
+    {"WscConfMode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfMode, limit_conf_mode>, "I/F(vn%d) WscConfMode=%d\n"},
     {"WscConfStatus", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::WscConfStatus>, "I/F(vn%d) WscConfStatus=%d\n"},
     {"WscConfMethods", 32, TRIM, each_bss, set_conf_methods, "I/F(vn%d) WscConfMethods=0x%x\n"},
     {"WscKeyASCII", 10, TRIM, each_bss, set_key_format},
-    {"WscSecurityMode", 50, TRIM, security_modes, set_security_mode,
+    {"WscSecurityMode", 50, TRIM, read_wsc_security_modes, set_security_mode,
      "VSMPSetProfileParameters I/F(vn%d) WscSecurityMode=%d\n"},
-    {"WCNTest", 10, TRIM, one_value, set_all<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
+    {"WCNTest", 10, TRIM, one_value, set_all_wsc<&WSC_CTRL::bWCNTest>, "WCNTest=%d\n"},
 };
 
 static constexpr PROFILE_KEY kTrigger[] = {
-    {"WscAutoTriggerDisable", 10, TRIM, one_value, set_all<&WSC_CTRL::bWscAutoTriggerDisable>,
+    {"WscAutoTriggerDisable", 10, TRIM, one_value, set_all_wsc<&WSC_CTRL::bWscAutoTriggerDisable>,
      "bWscAutoTriggerDisable=%d\n"},
 };
 
@@ -160,7 +160,7 @@ static s32 set_vendor_pin(VSMP_ADAPTER *pAd, u32, char *text)
     return valid;
 }
 
-static s32 set_first_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
+static s32 set_wsc_oob_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never logged
 {
     const std::size_t len = std::strlen(text);
     os_zero_mem(pAd->WscOobPassphrase, sizeof pAd->WscOobPassphrase);
@@ -169,7 +169,7 @@ static s32 set_first_passphrase(VSMP_ADAPTER *pAd, u32, char *text) // never log
     return 0;
 }
 
-static s32 life_check(s32 value)
+static s32 limit_life_check(s32 value)
 {
     constexpr s32 usual = 1024;
     return value >= 1 && value <= 65535 ? value : usual;
@@ -179,9 +179,9 @@ static constexpr PROFILE_KEY kPins[] = {
     {"Wsc4digitPinCode", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::Wsc4digitPinCode, on_off>,
      "I/F(vn%d) Wsc4digitPinCode=%d\n"},
     {"WscVendorPinCode", 256, TRIM, one_value, set_vendor_pin},
-    {"WscOobPassphrase", 256, TRIM, one_value, set_first_passphrase},
+    {"WscOobPassphrase", 256, TRIM, one_value, set_wsc_oob_passphrase},
     {"WscV2Support", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::bEnableWpsV2>, "I/F(vn%d) WscV2Support=%d\n"},
-    {"EntryLifeCheck", 256, TRIM, one_value, ap<&AP_CFG::EntryLifeCheck, life_check>, "EntryLifeCheck=%ld\n",
+    {"EntryLifeCheck", 256, TRIM, one_value, ap<&AP_CFG::EntryLifeCheck, limit_life_check>, "EntryLifeCheck=%ld\n",
      LOG_ERROR},
     {"PS_RETRIEVE", 10, TRIM, one_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n", LOG_OFF},
     {"IcapMode", 10, TRIM, one_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},

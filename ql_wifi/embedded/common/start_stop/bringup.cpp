@@ -84,21 +84,21 @@ static void mask_interrupts(VSMP_ADAPTER *pAd)
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE);
 }
 
-static int take_irq_line(VSMP_ADAPTER *pAd)
+static int request_irq_line(VSMP_ADAPTER *pAd)
 {
     const int refused = VsmpOSIRQRequest(pAd->net_dev);
     if (refused)
         pAd->OpenDone &= ~OPEN_IRQ_LINE; // a line that was never taken can't be given back
     return refused;
 }
-static void release_irq_line(VSMP_ADAPTER *pAd) { ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
-static int init_irq_masks(VSMP_ADAPTER *pAd) { return ask_core(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
+static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }
+static int init_irq_masks(VSMP_ADAPTER *pAd) { return run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_INIT); }
 
 // --- bringing the chip up --------------------------------------------------------------------------------------
 static constexpr u32 BA_REORDER_BLOCKS = 2048;
 static constexpr int MAC_PATH_TXRX = 3;
 
-static int take_chip(VSMP_ADAPTER *pAd)
+static int take_driver_ownership(VSMP_ADAPTER *pAd)
 {
     if (DriverOwn(pAd) != 0)
         return STATUS_FAIL;
@@ -106,7 +106,7 @@ static int take_chip(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int forget_last_open(VSMP_ADAPTER *pAd)
+static int reset_state_of_last_open(VSMP_ADAPTER *pAd)
 {
     mask_interrupts(pAd);
     flags_clear(&pAd->Flags, ~0u);
@@ -134,14 +134,14 @@ int vsmp_cfg_init(VSMP_ADAPTER *pAd)
     return TRUE;
 }
 
-static int configure(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
+static int read_configuration(VSMP_ADAPTER *pAd) { return vsmp_cfg_init(pAd) ? STATUS_OK : STATUS_FAIL; }
 
-static int make_reorder_pool(VSMP_ADAPTER *pAd)
+static int alloc_reorder_pool(VSMP_ADAPTER *pAd)
 {
     return ba_reordering_resource_init(pAd, BA_REORDER_BLOCKS) ? STATUS_OK : STATUS_FAIL;
 }
 
-static int make_tx_status_tables(VSMP_ADAPTER *pAd)
+static int init_tx_status_tables(VSMP_ADAPTER *pAd)
 {
     InitTxSTypeTable(pAd);
     if (pAd->HifType == HIF_QL)
@@ -149,21 +149,21 @@ static int make_tx_status_tables(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int lan_nat_speed_up_off(VSMP_ADAPTER *pAd)
+static int disable_lan_nat_speed_up(VSMP_ADAPTER *pAd)
 {
     pAd->LanNatSpeedUpEn = pAd->LanNatSpeedUpNext = 0;
     pAd->LanNatWords[0] = pAd->LanNatWords[1] = -1;
     return STATUS_OK;
 }
 
-static int initialized(VSMP_ADAPTER *pAd)
+static int set_initialized(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED);
     NICInitializeAsic(pAd);
     return STATUS_OK;
 }
 
-static int media_disconnected(VSMP_ADAPTER *pAd)
+static int set_media_disconnected(VSMP_ADAPTER *pAd)
 {
     pAd->OpStatusFlags &= ~OP_STATUS_MEDIA_CONNECTED;
     LOG(LOG_OS, LOG_TRACE, "NDIS_STATUS_MEDIA_DISCONNECT Event B!");
@@ -178,7 +178,7 @@ static int enable_mac(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int need_a_channel(VSMP_ADAPTER *pAd)
+static int check_channel_list(VSMP_ADAPTER *pAd)
 {
     if (pAd->ChannelListNum == 0) {
         LOG(LOG_OS, LOG_ERROR,
@@ -190,7 +190,7 @@ static int need_a_channel(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int measure_airtime(VSMP_ADAPTER *pAd)
+static int enable_mib_counters(VSMP_ADAPTER *pAd)
 {
     os_fill_mem(pAd->OneSecMibBucket.Enabled, HDEV_BAND_NUM, TRUE);
     pAd->MibBucket.Enabled = TRUE;
@@ -209,14 +209,14 @@ int start_beamforming(VSMP_ADAPTER *pAd)
     return STATUS_OK;
 }
 
-static int detect_energy(VSMP_ADAPTER *pAd)
+static int enable_edcca(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
         EDCCACtrlCmd(pAd, band, pAd->CommonCfg.EDCCACtrl[band]);
     return STATUS_OK;
 }
 
-static int last_registers(VSMP_ADAPTER *pAd)
+static int write_final_registers(VSMP_ADAPTER *pAd)
 {
     reg_write(pAd, 0x12230, reg_read(pAd, 0x12230) | 0x20040000);
     reg_write(pAd, 0x10614, reg_read(pAd, 0x10614) | 0x5000);
@@ -224,52 +224,52 @@ static int last_registers(VSMP_ADAPTER *pAd)
 }
 
 // The access point's start only asks for it.
-static int main_bss_is_up(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
+static int confirm_main_bss(VSMP_ADAPTER *pAd) { return WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev); }
 
-static int still_there(VSMP_ADAPTER *pAd)
+static int check_card_present(VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST) ? STATUS_FAIL : STATUS_OK;
 }
 
-static constexpr OPEN_STEP kLine[] = {
-    {.mark = OPEN_IRQ_LINE, .run = take_irq_line},
+static constexpr OPEN_STEP kIrqSteps[] = {
+    {.mark = OPEN_IRQ_LINE, .run = request_irq_line},
     {.run = init_irq_masks},
 };
 static constexpr OPEN_STEP kBringUp[] = {
-    {.mark = OPEN_OWNERSHIP, .run = take_chip},
-    {.run = forget_last_open},
+    {.mark = OPEN_OWNERSHIP, .run = take_driver_ownership},
+    {.run = reset_state_of_last_open},
     {.mark = OPEN_CMD_THREAD, .run = VsmpMgmtTaskInit},
     {.mark = OPEN_HW_CTRL, .run = HwCtrlInit},
-    {.mark = OPEN_CONFIG, .run = configure},
-    {.mark = OPEN_BA_POOL, .run = make_reorder_pool},
+    {.mark = OPEN_CONFIG, .run = read_configuration},
+    {.mark = OPEN_BA_POOL, .run = alloc_reorder_pool},
     {.mark = OPEN_MEASURE_REQ, .run = MeasureReqTabInit, .failed = "MeasureReqTabInit failed, Status[=0x%08x]"},
     {.mark = OPEN_TPC_REQ, .run = TpcReqTabInit, .failed = "TpcReqTabInit failed, Status[=0x%08x]"},
-    {.mark = OPEN_TX_STATUS, .run = make_tx_status_tables},
-    {.run = lan_nat_speed_up_off},
+    {.mark = OPEN_TX_STATUS, .run = init_tx_status_tables},
+    {.run = disable_lan_nat_speed_up},
     {.run = WfInit, .failed = "WfInit faild!!, ret=%d"}, // marks its own stages
     {.run = VSMPApplyProfileToChip},
     {.mark = OPEN_MLME, .run = MlmeInit, .failed = "MlmeInit failed, Status[=0x%08x]"},
-    {.run = initialized},
+    {.run = set_initialized},
     {.mark = OPEN_LEDS, .run = do_step<VSMPInitLEDMode>},
     {.run = do_step<tx_pwr_comp_init>},
     {.mark = OPEN_TEST_MODE, .run = do_step<vsmp_ate_init>},
-    {.run = media_disconnected},
+    {.run = set_media_disconnected},
     {.run = enable_mac},
     {.mark = OPEN_ACCESS_POINT, .run = do_step<vsmp_ap_init>},
-    {.run = need_a_channel},
+    {.run = check_channel_list},
     {.run = do_step<UAPSD_Init>},
     {.mark = OPEN_AUTO_CHANNEL, .run = do_step<AutoChSelInit>},
-    {.run = measure_airtime},
+    {.run = enable_mib_counters},
     {.run = start_beamforming},
-    {.run = detect_energy},
+    {.run = enable_edcca},
     {.mark = OPEN_BACKGROUND_SCAN, .run = do_step<BackgroundScanInit>},
-    {.run = last_registers},
-    {.run = main_bss_is_up},
-    {.run = still_there},
+    {.run = write_final_registers},
+    {.run = confirm_main_bss},
+    {.run = check_card_present},
 };
 
 // --- and down again --------------------------------------------------------------------------------------------
-static void announce_end(VSMP_ADAPTER *pAd)
+static void mark_close_started(VSMP_ADAPTER *pAd)
 {
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
     if (pAd->HifType != HIF_QL)
@@ -285,7 +285,7 @@ static void stop_coexistence_fallback(VSMP_ADAPTER *pAd)
     pAd->CoexFlags &= u8(~COEX_FALLBACK_RUNNING);
 }
 
-static void radio_off(VSMP_ADAPTER *pAd)
+static void switch_radio_off(VSMP_ADAPTER *pAd)
 {
     if (pAd->infType != INF_TYPE_PCI && pAd->infType != INF_TYPE_PCIE)
         return;
@@ -293,7 +293,7 @@ static void radio_off(VSMP_ADAPTER *pAd)
         LOG(LOG_OS, LOG_ERROR, "%s call VS54xxPciAsicRadioOff fail !!", "VSMPDrvClose");
 }
 
-static void not_initialized(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
+static void clear_initialized(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
 
 // The engine is off by now, but may still finish a transfer into a buffer that is about to go.
 static void drain_dma(VSMP_ADAPTER *pAd)
@@ -302,7 +302,7 @@ static void drain_dma(VSMP_ADAPTER *pAd)
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
 }
 
-static void end_halt(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS); }
+static void clear_halt_flag(VSMP_ADAPTER *pAd) { flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS); }
 
 static void free_tx_status_tables(VSMP_ADAPTER *pAd)
 {
@@ -311,7 +311,7 @@ static void free_tx_status_tables(VSMP_ADAPTER *pAd)
 }
 
 // Stations hold timers: those end first.
-static void forget_stations(VSMP_ADAPTER *pAd)
+static void release_timers_and_stations(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_START_UP);
     VsmpusecDelay(2000);
@@ -320,7 +320,7 @@ static void forget_stations(VSMP_ADAPTER *pAd)
 }
 
 static constexpr CLOSE_STEP kShutDown[] = {
-    {0, announce_end},
+    {0, mark_close_started},
     {0, stop_coexistence_fallback},
     {OPEN_RINGS, QLTakeChipBack},
     {OPEN_ACCESS_POINT, undo_step<MATEngineExit>},
@@ -333,36 +333,36 @@ static constexpr CLOSE_STEP kShutDown[] = {
     {OPEN_LEDS, VSMPExitLEDMode},
     {OPEN_CMD_THREAD, VsmpMgmtTaskExit},
     {0, mask_interrupts},
-    {OPEN_OWNERSHIP, radio_off},
+    {OPEN_OWNERSHIP, switch_radio_off},
     {OPEN_IRQ_LINE, release_irq_line},
-    {0, not_initialized},
+    {0, clear_initialized},
     {OPEN_POWER_LIMITS, undo_step<VSMPResetSingleSKUParameters>},
     {OPEN_POWER_LIMITS, undo_step<VSMPResetBfBackOffTable>},
     {OPEN_FW_CHANNEL, WfMcuSysExit},
     {OPEN_RINGS, drain_dma},
     {OPEN_RINGS, WfHifSysExit},
     {OPEN_FIRMWARE, NICEraseFirmware},
-    {0, end_halt},
+    {0, clear_halt_flag},
     {OPEN_BA_POOL, ba_reordering_resource_release},
     {OPEN_CONFIG, UserCfgExit},
     {OPEN_TX_STATUS, free_tx_status_tables},
     {OPEN_BACKGROUND_SCAN, BackgroundScanDeInit},
     {OPEN_AUTO_CHANNEL, AutoChSelRelease},
-    {0, forget_stations},
+    {0, release_timers_and_stations},
     {OPEN_OWNERSHIP, FwOwn},
     {OPEN_HW_CTRL, HwCtrlExit},
     {OPEN_EEPROM, FreeCalibrationBuffers},
     {OPEN_CONFIG, multi_profile_exit},
 };
 
-constexpr bool gives_everything_back()
+constexpr bool undoes_every_mark()
 {
     u32 undone = 0;
     for (const CLOSE_STEP &step : kShutDown)
         undone |= step.mark;
     return undone == OPEN_ALL;
 }
-static_assert(gives_everything_back(), "a mark that no row of the shut-down undoes");
+static_assert(undoes_every_mark(), "a mark that no row of the shut-down undoes");
 
 int ql_wifi_init(VSMP_ADAPTER *pAd)
 {
@@ -407,8 +407,8 @@ int ql_wifi_open(NetDevice *main_dev)
         return -1;
 
     const FwOpenWatch watch(pAd);
-    ask_core(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
-    if (run_steps(pAd, kLine) != STATUS_OK || !ql_wifi_init(pAd))
+    run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_FLAG2_CLEAR);
+    if (run_steps(pAd, kIrqSteps) != STATUS_OK || !ql_wifi_init(pAd))
         return -1;
     VS54xx_MBSS_Init(pAd);
     VS54xx_ApCli_Init(pAd);

@@ -44,11 +44,11 @@ static constexpr COMMON_CONFIG kCommon{
     .NdpaInterval = 10,
 };
 
-static void radio_defaults(VSMP_ADAPTER *pAd)
+static void set_radio_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 beamforming = 90;
     os_move_mem(&pAd->CommonCfg, &kCommon, sizeof kCommon);
-    obss_scan_defaults(&pAd->CommonCfg);
+    set_obss_scan_defaults(&pAd->CommonCfg);
     pAd->RfIcType = 1;
     pAd->BfDefault = beamforming;
     pAd->TxAggAdjsut = TRUE;
@@ -66,7 +66,7 @@ static void radio_defaults(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->IgmpSnEnable, sizeof pAd->IgmpSnEnable);
 }
 
-static void block_ack_defaults(VSMP_ADAPTER *pAd)
+static void set_block_ack_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u32 window = 64, immediate = 1, mimo_ps_off = 3;
     u32 capability = field_set(0, BA_CAP_RX_WINDOW, window) | field_set(0, BA_CAP_TX_WINDOW, window);
@@ -78,12 +78,12 @@ static void block_ack_defaults(VSMP_ADAPTER *pAd)
 
 // --- BSSs and links --------------------------------------------------------------------------------------------------
 // What an interface record holds of the last configuration. Its device, its slot and its operations stay.
-static void interface_defaults(WDEV &wdev)
+static void set_interface_defaults(WDEV &wdev)
 {
     wdev.PhyMode = WMODE_2G;
     wdev.channel = kCommon.Channel;
     wdev.CentralChannel = 0;
-    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = wdev.IgmpSnoopTyped = 0;
+    wdev.bWmmCapable = wdev.EdcaIdx = wdev.IgmpSnoopEnable = wdev.IgmpSnoopByCommand = 0;
     wdev.bAutoTxRateSwitch = TRUE;
     wdev.HTPhyMode = wdev.MaxHTPhyMode = wdev.MinHTPhyMode = wdev.MgmtTxRate = {};
     os_zero_mem(&wdev.DesiredHtPhyInfo, sizeof wdev.DesiredHtPhyInfo);
@@ -96,7 +96,7 @@ static void interface_defaults(WDEV &wdev)
     wdev.PortSecured = 0;
 }
 
-static void setup_defaults(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+static void set_wsc_defaults(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
     os_zero_mem(&wsc, sizeof wsc);
     wsc.pAd = pAd;
@@ -108,15 +108,15 @@ static void setup_defaults(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     wsc.MaxPinAttack = 3;
 }
 
-static void bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
+static void set_bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
 {
-    interface_defaults(bss.wdev);
+    set_interface_defaults(bss.wdev);
     TIM_BUF &tim = bss.wdev.bcn_buf.tim_buf;
     VSMPFreeNdisPacket(pAd, std::exchange(tim.TimPkt, nullptr));
     tim.bTimSntReq = FALSE;
     u8 *const behind_interface = reinterpret_cast<u8 *>(&bss) + sizeof bss.wdev;
     os_zero_mem(behind_interface, sizeof bss - sizeof bss.wdev);
-    setup_defaults(pAd, bss.WscControl);
+    set_wsc_defaults(pAd, bss.WscControl);
     bss.DesiredTxSetting.MCS = MCS_AUTO;
     bss.PMKCachePeriod = 60000; // ticks
     for (u8 &byte : bss.SecRandom)
@@ -125,17 +125,17 @@ static void bss_defaults(VSMP_ADAPTER *pAd, MBSS_ENTRY &bss)
         byte = RandomByte(pAd);
 }
 
-static void link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void set_link_defaults(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    interface_defaults(link.wdev);
-    setup_defaults(pAd, link.WscControl);
+    set_interface_defaults(link.wdev);
+    set_wsc_defaults(pAd, link.WscControl);
     link.WscControl.bCheckMultiByte = FALSE; // other networks have the names that their owners like
     link.bValid = FALSE;
     os_zero_mem(static_cast<LINK_CONFIG *>(&link), sizeof(LINK_CONFIG));
     link.DesiredTxSetting = {.MCS = MCS_AUTO};
 }
 
-static void access_point_defaults(VSMP_ADAPTER *pAd)
+static void set_access_point_defaults(VSMP_ADAPTER *pAd)
 {
     AP_CFG &ap = pAd->ApCfg;
     ap.BssidNum = 1;
@@ -154,13 +154,13 @@ static void access_point_defaults(VSMP_ADAPTER *pAd)
         RepeaterCtrlExit(pAd);
 
     for (u32 i = 0; i < std::min<u32>(pAd->chipCap.bcn_slot_num, MAX_MBSSID_NUM); i++)
-        bss_defaults(pAd, ap.MBSSID[i]);
+        set_bss_defaults(pAd, ap.MBSSID[i]);
     for (APCLI_ENTRY &link : ap.ApCliTab)
-        link_defaults(pAd, link);
+        set_link_defaults(pAd, link);
 }
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-static void radar_defaults(VSMP_ADAPTER *pAd)
+static void set_dfs_defaults(VSMP_ADAPTER *pAd)
 {
     constexpr u8 by_channel = 255;
     pAd->Dot11_H = {.RDMode = RD_SILENCE_MODE, .CSPeriod = 10, .ChMovingTime = 65};
@@ -171,7 +171,7 @@ static void radar_defaults(VSMP_ADAPTER *pAd)
 }
 
 // --- what engineers look for and at ----------------------------------------------------------------------------------
-static void tool_defaults(VSMP_ADAPTER *pAd)
+static void set_debug_defaults(VSMP_ADAPTER *pAd)
 {
     pAd->KtoFlashDebug = pAd->ThroughputBurst = pAd->BurstWithoutRts = 0;
     pAd->PDMAMonitorEn = pAd->PSEMonitorEn = FALSE;
@@ -186,7 +186,7 @@ static void tool_defaults(VSMP_ADAPTER *pAd)
 }
 
 // What was heard before may be gone.
-static void forget_neighbours(VSMP_ADAPTER *pAd)
+static void clear_scan_results(VSMP_ADAPTER *pAd)
 {
     os_zero_mem(&pAd->ScanTab, sizeof pAd->ScanTab);
     BssTableInit(&pAd->ScanTab);
@@ -194,8 +194,8 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
     scan.ScanType = scan.BssType = scan.Channel = scan.SsidLen = scan.IsCancelled = 0;
     os_zero_mem(scan.Ssid, sizeof scan.Ssid);
     pAd->ScanWdev = nullptr;
-    pAd->CoexHeardChannel = pAd->CoexHeardSide = pAd->CoexSuffers = 0;
-    pAd->CoexHeardAt = 0;
+    pAd->CoexScanChannel = pAd->CoexScanSecondarySide = pAd->CoexScanNeeds20MHz = 0;
+    pAd->CoexScanTime = 0;
     pAd->CoexFlags = pAd->CoexFallbackTo20 = pAd->BSSCoexist2040 = pAd->BssCoexApCnt = 0;
     os_zero_mem(pAd->BcnWatch, sizeof pAd->BcnWatch);
     pAd->LastScanTime = 0;
@@ -203,7 +203,7 @@ static void forget_neighbours(VSMP_ADAPTER *pAd)
 }
 
 // The slots of interface values stay bound over a close, and would keep what the last profile said.
-static void fresh_interface_values(VSMP_ADAPTER *pAd)
+static void reset_interface_values(VSMP_ADAPTER *pAd)
 {
     wpf_exit(pAd);
     wpf_config_init(pAd);
@@ -213,9 +213,9 @@ static void fresh_interface_values(VSMP_ADAPTER *pAd)
 void UserCfgInit(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_CFG, LOG_TRACE, "--> UserCfgInit");
-    fresh_interface_values(pAd);
-    radio_defaults(pAd);
-    block_ack_defaults(pAd);
+    reset_interface_values(pAd);
+    set_radio_defaults(pAd);
+    set_block_ack_defaults(pAd);
     vsmp_tx_swq_init(pAd);
     // Each run begins without bursts, and without the requests for them that the last run noted.
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_DYNAMIC_BE_TXOP);
@@ -223,13 +223,13 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     pAd->OpStatusFlags &= ~(OP_STATUS_EDCA_SILENT | OP_STATUS_SHORT_PREAMBLE);
     pAd->OpStatusFlags |= OP_STATUS_DEFAULTS;
     greenap_init(&pAd->GreenAp);
-    access_point_defaults(pAd);
+    set_access_point_defaults(pAd);
     os_zero_mem(&pAd->MacTab, sizeof pAd->MacTab);
     pAd->bRegAccessBlocked = FALSE;
-    radar_defaults(pAd);
+    set_dfs_defaults(pAd);
     PartialScanInit(pAd);
-    forget_neighbours(pAd);
-    tool_defaults(pAd);
+    clear_scan_results(pAd);
+    set_debug_defaults(pAd);
     vow_set_defaults(pAd);
     pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
     pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";

@@ -33,7 +33,7 @@ int AdapterBlockAllocateMemory(OS_HANDLE *, void **block, u32 length)
     return STATUS_OK;
 }
 
-static void free_record(VSMP_ADAPTER *pAd)
+static void free_adapter_record(VSMP_ADAPTER *pAd)
 {
     rlmCalCacheDeinit(&pAd->rlmCalCache);
     if (pAd->ApCfg.RepeaterEnable)
@@ -82,14 +82,14 @@ int VSMPAllocAdapterBlock(OS_HANDLE *handle, VSMP_ADAPTER **adapter)
     }
     handle->pAd = nullptr;
     wpf_config_exit(pAd);
-    free_record(pAd);
+    free_adapter_record(pAd);
     return status;
 }
 
 void VSMPFreeAdapter(VSMP_ADAPTER *pAd)
 {
     OS_HANDLE *handle = pAd->OS_Handle;
-    free_record(pAd);
+    free_adapter_record(pAd);
     os_free_mem(handle);
 }
 

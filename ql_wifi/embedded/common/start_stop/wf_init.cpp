@@ -89,7 +89,7 @@ void WfMcuSysExit(VSMP_ADAPTER *pAd)
     VsmpNetTaskExit(pAd);
 }
 
-static int download(VSMP_ADAPTER *pAd)
+static int load_patch_and_firmware(VSMP_ADAPTER *pAd)
 {
     int status = NICLoadRomPatch(pAd);
     if (status) {
@@ -113,11 +113,11 @@ static int start_firmware(VSMP_ADAPTER *pAd)
     if (ops.FwPrepare)
         ops.FwPrepare(pAd);
 
-    int status = download(pAd);
+    int status = load_patch_and_firmware(pAd);
     for (int attempt = 1; status && attempt < DOWNLOAD_ATTEMPTS; attempt++) {
         if (ops.ResetMcuViaWdt)
             ops.ResetMcuViaWdt(pAd);
-        status = download(pAd);
+        status = load_patch_and_firmware(pAd);
     }
     if (status) {
         LOG(LOG_HW, LOG_ERROR, "<--%s(), Err! status=%d", "WfMcuInit", status);

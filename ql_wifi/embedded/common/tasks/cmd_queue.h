@@ -4,7 +4,7 @@
 
 #include "ql_wifi/records/task.h"
 
-// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, by which the band of any interface moves (queue_channel).
+// Data of CMDTHREAD_APCLI_PBC_TIMEOUT, by which the band of any interface moves (queue_channel_switch).
 struct PBC_TIMEOUT_CMD {
     u8 wdev_idx, channel;
 };

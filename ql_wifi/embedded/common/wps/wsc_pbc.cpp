@@ -34,7 +34,7 @@ static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;
-    const int status = queue_channel(pAd, &link.wdev, channel);
+    const int status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
     // A second move of the same run keeps the channel from which the first one began.
@@ -52,7 +52,7 @@ void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
         return;
     const bool is_away = link.wdev.channel == wsc.SearchedChannel && link.wdev.channel != wsc.HomeChannel;
-    if (!is_away || queue_channel(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
+    if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
         wsc.HomeChannel = 0;
 }
 
@@ -182,7 +182,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         os_move_mem(found.bssid, entry.Bssid, ADDR_LEN);
         found.channel = entry.Channel;
         found.is_5g = is_5g_channel(entry.Channel);
-        found.in_reach = has_channel(pAd, &own, entry.Channel) != 0;
+        found.in_reach = may_use_channel(pAd, &own, entry.Channel) != 0;
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
         add(list, found, wsc.WscPBCBandPref);

@@ -39,7 +39,7 @@ struct ChannelTest : testing::Test {
     WDEV *bss2g = radio.wdev(0), *bss5g = radio.wdev(8);
 };
 
-TEST_F(ChannelTest, TheListHasWhatTheRegionsAllow)
+TEST_F(ChannelTest, ChannelListFollowsCountryRegions)
 {
     const struct {
         u8 region_2g, region_5g, ieee80211h, rd_region;
@@ -66,7 +66,7 @@ TEST_F(ChannelTest, TheListHasWhatTheRegionsAllow)
     EXPECT_EQ(255, GetCuntryMaxTxPwr(pAd, bss2g, WMODE_2G, 6));
 }
 
-TEST_F(ChannelTest, WideChannelsAreMarkedWhereTheCountryHasThem)
+TEST_F(ChannelTest, ChannelWidthFlagsFollowTheCountry)
 {
     const auto widest = [this](u8 channel) { // MHz; each width needs the narrower ones
         u32 width = 20;
@@ -93,7 +93,7 @@ TEST_F(ChannelTest, WideChannelsAreMarkedWhereTheCountryHasThem)
     EXPECT_EQ(20u, widest(14));
 }
 
-TEST_F(ChannelTest, RadarKeepsItsOwnChannelClosedWhateverElseIsInTheList)
+TEST_F(ChannelTest, NonOccupancySurvivesANewChannelList)
 {
     pAd->ChannelList[find_channel(pAd, 60) - pAd->ChannelList].NonOccupancy = 1800;
     pAd->CommonCfg.CountryRegion = 4; // thirteen channels fewer in front
@@ -114,7 +114,7 @@ TEST_F(ChannelTest, RadarKeepsItsOwnChannelClosedWhateverElseIsInTheList)
     EXPECT_EQ(1800, find_channel(pAd, 60)->NonOccupancy);
 }
 
-TEST_F(ChannelTest, FortyMegahertzNeedASecondChannelOnEitherSide)
+TEST_F(ChannelTest, Ht40NeedsAnAllowedSecondaryChannel)
 {
     const struct {
         u8 region, channel, wished;
@@ -140,7 +140,7 @@ TEST_F(ChannelTest, FortyMegahertzNeedASecondChannelOnEitherSide)
     }
 }
 
-TEST_F(ChannelTest, ANeighbourEndsFortyMegahertzOnItsChannelOnly)
+TEST_F(ChannelTest, CoexTriggerEndsHt40OnItsBandOnly)
 {
     pAd->CommonCfg.bBssCoexEnable = TRUE;
     for (WDEV *wdev : {bss2g, bss5g}) {
@@ -156,7 +156,7 @@ TEST_F(ChannelTest, ANeighbourEndsFortyMegahertzOnItsChannelOnly)
     EXPECT_EQ(HT_BW_40M, wlan_operate_get_ht_bw(bss5g));
 }
 
-TEST_F(ChannelTest, AScanForNeighboursEndsWithTheLowerBand)
+TEST_F(ChannelTest, CoexScanCoversOnly2GChannels)
 {
     EXPECT_EQ(36, NextChannel(pAd, 14));
     pAd->ScanCtrl.ScanType = SCAN_2040_BSS_COEXIST;
@@ -164,7 +164,7 @@ TEST_F(ChannelTest, AScanForNeighboursEndsWithTheLowerBand)
     EXPECT_EQ(0, NextChannel(pAd, 14));
 }
 
-TEST_F(ChannelTest, FrequenciesOfChannels)
+TEST_F(ChannelTest, ChannelNumbersMapToFrequencies)
 {
     const struct {
         u8 channel;
@@ -177,7 +177,7 @@ TEST_F(ChannelTest, FrequenciesOfChannels)
     }
 }
 
-TEST_F(ChannelTest, AnOperatingClassNamesChannelAndWidth)
+TEST_F(ChannelTest, OperatingClassDependsOnChannelAndWidth)
 {
     const struct {
         u8 channel, phy_mode, ht_bw, vht_bw, reg_class;

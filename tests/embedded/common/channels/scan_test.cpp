@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Scan, ACloseInTheMiddleOfItKeepsNoRadarChannelSilent)
+TEST(Scan, CloseDuringScanDoesNotSilenceRadarChannel)
 {
     House house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -25,7 +25,7 @@ TEST(Scan, ACloseInTheMiddleOfItKeepsNoRadarChannelSilent)
 }
 
 // Whether it is on its way or has only been asked for.
-TEST(Scan, AMoveEndsIt)
+TEST(Scan, ChannelSwitchAbortsTheScan)
 {
     const struct {
         const char *command;
@@ -50,7 +50,7 @@ TEST(Scan, AMoveEndsIt)
 }
 
 // Its result is what somebody waits for.
-TEST(Scan, AChoiceOutlivesARestart)
+TEST(Scan, AutoChannelSelectionSurvivesSoftRestart)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3"}) {
         House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
@@ -68,7 +68,7 @@ TEST(Scan, AChoiceOutlivesARestart)
 }
 
 // Its questions would wait in the silent chip, and a factory test lets it speak.
-TEST(Scan, OnlyListensWhileItsBandIsSilent)
+TEST(Scan, SendsNoProbeRequestsDuringCac)
 {
     RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
                      "RDRegion=FCC\nHT_BW=1\nVHT_BW=1\n");

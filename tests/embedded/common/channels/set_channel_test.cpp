@@ -18,7 +18,7 @@ struct ChannelCard : OneCard {
     explicit ChannelCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
 
     // Where the radio is, what the beacon of that own-MAC says, and what the interface believes: "11 11 11".
-    std::string seen(u32 band, u32 own_mac, u32 bss)
+    std::string channelsInUse(u32 band, u32 own_mac, u32 bss)
     {
         kernel.run(SECOND / 10);
         return std::to_string(qchip.state.bands[band].control_channel) + " " +
@@ -37,7 +37,7 @@ struct ChannelCard : OneCard {
 
 } // namespace
 
-TEST(SetChannel, MovesItsOwnBandAlone)
+TEST(SetChannel, SwitchesOnlyItsOwnBand)
 {
     ChannelCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegion=1\nCountryRegionABand=7\n"
                      "HT_BW=1\nVHT_BW=1\nSSID1=two\nSSID2=five\n");
@@ -57,16 +57,16 @@ TEST(SetChannel, MovesItsOwnBandAlone)
     };
     for (const auto &c : cases) {
         EXPECT_EQ(c.is_refused, card.set(c.device, c.command) != 0) << c.command;
-        EXPECT_EQ(c.on_2g, card.seen(0, 0, 0)) << c.device << c.command;
-        EXPECT_EQ(c.on_5g, card.seen(1, 17, 1)) << c.device << c.command;
+        EXPECT_EQ(c.on_2g, card.channelsInUse(0, 0, 0)) << c.device << c.command;
+        EXPECT_EQ(c.on_5g, card.channelsInUse(1, 17, 1)) << c.device << c.command;
     }
 
-    EXPECT_EQ(0, queue_channel(card.pAd, &card.pAd->ApCfg.MBSSID[1].wdev, 48)); // as the management task does it
-    EXPECT_EQ("48 48 48", card.seen(1, 17, 1));
+    EXPECT_EQ(0, queue_channel_switch(card.pAd, &card.pAd->ApCfg.MBSSID[1].wdev, 48)); // as the management task does it
+    EXPECT_EQ("48 48 48", card.channelsInUse(1, 17, 1));
 }
 
 // Stations of 5 GHz are told where to go, as long as somebody can tell them.
-TEST(SetChannel, IsAnnouncedByThoseWhoSendBeacons)
+TEST(SetChannel, CsaIsSentWhileTheBandSendsBeacons)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\nHT_BW=1\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -74,21 +74,21 @@ TEST(SetChannel, IsAnnouncedByThoseWhoSendBeacons)
     VSMP_ADAPTER *pAd = card.pAd;
     pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
     EXPECT_EQ(0, card.set("vn0", "Channel=44"));
-    EXPECT_EQ("44 44 44", card.seen(0, 0, 0));
+    EXPECT_EQ("44 44 44", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 
     for (const u8 wanted : {149, 153}) { // the second one before the first was left for
         EXPECT_EQ(0, card.set("vn0", "Channel=" + std::to_string(wanted)));
-        EXPECT_EQ("44 44 " + std::to_string(wanted), card.seen(0, 0, 0));
+        EXPECT_EQ("44 44 " + std::to_string(wanted), card.channelsInUse(0, 0, 0));
         EXPECT_EQ(wanted, card.element(0, 37, 1));
         EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
     }
     EXPECT_EQ(0, card.set("vn0", "IEEE80211H=0,Channel=40"));
-    EXPECT_EQ("40 40 40", card.seen(0, 0, 0));
+    EXPECT_EQ("40 40 40", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(0, pAd->ApCfg.MBSSID[0].wdev.csa_count);
 }
 
-TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
+TEST(SetChannel, RefusedSwitchChangesNothing)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nIEEE80211H=1\nCountryRegionABand=7\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -109,33 +109,33 @@ TEST(SetChannel, ARefusalLeavesEverythingAsItWas)
     EXPECT_FALSE(vsmp_set_channel(pAd, nullptr, 40));
 }
 
-TEST(SetChannel, OneThatIsTooNarrowIsRefused)
+TEST(SetChannel, ChannelTooNarrowForTheWidthIsRefused)
 {
     ChannelCard card("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\n");
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_NE(0, card.set("vn0", "Channel=149"));
-    EXPECT_EQ("36 36 36", card.seen(0, 0, 0));
+    EXPECT_EQ("36 36 36", card.channelsInUse(0, 0, 0));
     card.pAd->DfsParameter.DfsStopWifi = TRUE; // radar had left no channel
     EXPECT_EQ(0, card.set("vn0", "Channel=40"));
-    EXPECT_EQ("40 40 40", card.seen(0, 0, 0));
+    EXPECT_EQ("40 40 40", card.channelsInUse(0, 0, 0));
     EXPECT_FALSE(card.pAd->DfsParameter.DfsStopWifi);
 }
 
-TEST(SetChannel, HoldsForABssThatOpensLater)
+TEST(SetChannel, BssThatOpensLaterUsesTheNewChannel)
 {
     ChannelCard card("BssidNum=2\nWirelessMode=9\nChannel=6\nCountryRegion=1\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(0, card.set("vn0", "Channel=11"));
-    EXPECT_EQ("11 11 11", card.seen(0, 0, 0));
+    EXPECT_EQ("11 11 11", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(0, card.open("vn1"));
-    EXPECT_EQ("11 11 11", card.seen(0, 17, 1));
-    EXPECT_EQ("11 11 11", card.seen(0, 0, 0));
+    EXPECT_EQ("11 11 11", card.channelsInUse(0, 17, 1));
+    EXPECT_EQ("11 11 11", card.channelsInUse(0, 0, 0));
     EXPECT_EQ(0, card.close("vn1"));
     EXPECT_EQ(0, card.close("vn0"));
 }
 
 // The second BSS still sends while the first one is taken down.
-TEST(SetChannel, NoBeaconNamesAChannelThatTheRadioIsNotOn)
+TEST(SetChannel, BeaconsNameTheRadiosChannelDuringASwitch)
 {
     ChannelCard card("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=1\nHT_BW=0\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -150,12 +150,12 @@ TEST(SetChannel, NoBeaconNamesAChannelThatTheRadioIsNotOn)
     };
     UpdateBeaconHandler(card.pAd, wdev, BCN_REASON_IE_CHANGE);
     EXPECT_TRUE(vsmp_set_channel(card.pAd, wdev, 11));
-    EXPECT_EQ("11 11 11", card.seen(0, own_mac, 1));
+    EXPECT_EQ("11 11 11", card.channelsInUse(0, own_mac, 1));
     EXPECT_FALSE(lies);
 }
 
 // Its stations hear that they are left: each would look for its network there until its user gives up.
-TEST(SetChannel, WhereANewRegionHasNoRoomTheWholeBandLeaves)
+TEST(SetChannel, NewRegionWithoutTheChannelSwitchesTheWholeBand)
 {
     const struct {
         const char *profile, *region;

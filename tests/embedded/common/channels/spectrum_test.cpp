@@ -32,7 +32,7 @@ struct Spectrum : testing::Test, House {
     }
     // Spectrum and radio measurement frames that the phone gets, while something happens.
     template <class What>
-    Answers heard(What what)
+    Answers actionFramesDuring(What what)
     {
         wait(50);
         phone.managed.clear();
@@ -44,11 +44,11 @@ struct Spectrum : testing::Test, House {
                 bodies.emplace_back(frame.body().begin(), frame.body().end());
         return bodies;
     }
-    Answers answers(const Bytes &question)
+    Answers responsesTo(const Bytes &question)
     {
-        return heard([&] { phone.action(question); });
+        return actionFramesDuring([&] { phone.action(question); });
     }
-    Bytes powerTold() // the newest limit that the firmware got: half dBm, band, 5 GHz, channel
+    Bytes lastPowerLimit() // the newest limit that the firmware got: half dBm, band, 5 GHz, channel
     {
         wait(10);
         chip::Block &told = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_TX_POWER_FEATURE_CTRL)];
@@ -56,28 +56,28 @@ struct Spectrum : testing::Test, House {
         told.clear();
         return limit;
     }
-    u16 closedFor(u8 channel) { return find_channel(pAd, channel)->NonOccupancy; }
+    u16 nonOccupancyOf(u8 channel) { return find_channel(pAd, channel)->NonOccupancy; }
 
     Station &phone;
     MAC_TABLE_ENTRY *entry;
 };
 
-TEST_F(Spectrum, QuestionsAreAnswered)
+TEST_F(Spectrum, TpcAndMeasurementRequestsAreAnswered)
 {
     pAd->TxPowerSKU[0][7] = 0x3F;
     const Bytes ask_power = {0, 2, 9, 34, 0};
-    EXPECT_EQ((Answers{{0, 3, 9, 35, 2, 0x3F, 0}}), answers(ask_power));
-    EXPECT_EQ((Answers{{0, 1, 7, 39, 3, 5, 2, 1}}), answers({0, 0, 7, 38, 3, 4, 0, 0, 38, 3, 5, 0, 1}))
+    EXPECT_EQ((Answers{{0, 3, 9, 35, 2, 0x3F, 0}}), responsesTo(ask_power));
+    EXPECT_EQ((Answers{{0, 1, 7, 39, 3, 5, 2, 1}}), responsesTo({0, 0, 7, 38, 3, 4, 0, 0, 38, 3, 5, 0, 1}))
         << "once, for the last one";
     for (const Bytes &nothing : Answers{{0, 2, 9}, {0, 2, 9, 34, 1}, {0, 0, 7, 38, 2, 4, 0}, {0, 0}, {0, 9, 1, 34, 0}})
-        EXPECT_EQ(Answers{}, answers(nothing));
+        EXPECT_EQ(Answers{}, responsesTo(nothing));
     EXPECT_EQ(0, set("vn0", "TpcEn=0"));
-    EXPECT_EQ(Answers{}, answers(ask_power));
+    EXPECT_EQ(Answers{}, responsesTo(ask_power));
     EXPECT_EQ(0, set("vn0", "TpcEn=1,IEEE80211H=0"));
-    EXPECT_EQ(Answers{}, answers(ask_power));
+    EXPECT_EQ(Answers{}, responsesTo(ask_power));
 }
 
-TEST_F(Spectrum, OnlyWhoHasLoggedInChangesOurPower)
+TEST_F(Spectrum, OnlyAuthorizedStationsTpcReportLimitsPower)
 {
     const struct {
         const char *what;
@@ -93,9 +93,9 @@ TEST_F(Spectrum, OnlyWhoHasLoggedInChangesOurPower)
     const auto report = [&](const Bytes &element) {
         Bytes body = {0, 3, 8};
         air::add(body, element);
-        powerTold();
+        lastPowerLimit();
         phone.action(body);
-        Bytes limit = powerTold();
+        Bytes limit = lastPowerLimit();
         limit.resize(std::min<std::size_t>(limit.size(), 1));
         return limit;
     };
@@ -107,7 +107,7 @@ TEST_F(Spectrum, OnlyWhoHasLoggedInChangesOurPower)
     EXPECT_EQ(Bytes{}, report(cases[0].element));
 }
 
-TEST_F(Spectrum, RadarClosesAChannelThatWasAskedAbout)
+TEST_F(Spectrum, RadarReportCountsOnlyIfRequested)
 {
     const auto report = [&](u8 token, u8 channel, u8 map) {
         phone.action({0, 1, token, 39, 15, 1, 0, 0, channel, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, map});
@@ -116,21 +116,21 @@ TEST_F(Spectrum, RadarClosesAChannelThatWasAskedAbout)
     constexpr u8 radar = 8;
     report(0, 100, radar);
     report(3, 100, radar);
-    EXPECT_EQ(0, closedFor(100)) << "nobody had asked";
+    EXPECT_EQ(0, nonOccupancyOf(100)) << "nobody had asked";
     for (const u8 token : {3, 4, 5})
         MeasureReqInsert(pAd, token);
     report(3, 100, 1);
     report(3, 100, radar);
-    EXPECT_EQ(0, closedFor(100)) << "it found none, and the question was answered";
+    EXPECT_EQ(0, nonOccupancyOf(100)) << "it found none, and the question was answered";
     report(4, 100, radar);
     report(5, 149, radar);
-    EXPECT_GT(closedFor(100), 1790);
-    EXPECT_EQ(0, closedFor(149)) << "there is no radar";
+    EXPECT_GT(nonOccupancyOf(100), 1790);
+    EXPECT_EQ(0, nonOccupancyOf(149)) << "there is no radar";
     EXPECT_EQ(RD_NORMAL_MODE, pAd->Dot11_H.RDMode);
 }
 
 // Of two segments the wrong one was left, or none; and who reported a channel without radar closed the one in check.
-TEST(SpectrumOnARadarChannel, AStationHearsRadarForUs)
+TEST(SpectrumOnARadarChannel, StationsRadarReportClosesItsSegment)
 {
     const struct {
         const char *width;
@@ -163,7 +163,7 @@ TEST(SpectrumOnARadarChannel, AStationHearsRadarForUs)
     }
 }
 
-TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)
+TEST_F(Spectrum, LinkFollowsCsaOfItsRootApOnly)
 {
     const auto channel = [&] {
         wait(2000); // beacons count down to the move
@@ -181,7 +181,7 @@ TEST_F(Spectrum, ALinkFollowsItsRootAndNobodyElse)
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
 }
 
-TEST_F(Spectrum, RequestsWaitForAWhile)
+TEST_F(Spectrum, FullRequestTableReusesExpiredEntries)
 {
     EXPECT_NE(nullptr, TpcReqInsert(pAd, 5));
     EXPECT_NE(TpcReqInsert(pAd, 5), TpcReqInsert(pAd, 37)); // the same bucket
@@ -199,11 +199,11 @@ TEST_F(Spectrum, RequestsWaitForAWhile)
     EXPECT_NE(nullptr, TpcReqLookUp(pAd, 37));
 }
 
-TEST_F(Spectrum, CommandsAskAStation)
+TEST_F(Spectrum, CommandsSendTpcAndMeasurementRequests)
 {
     char text[64];
     snprintf(text, sizeof text, "MeasureReq=%x-1-64", entry->wcid);
-    Answers asked = heard([&] { EXPECT_EQ(0, set("vn0", text)); });
+    Answers asked = actionFramesDuring([&] { EXPECT_EQ(0, set("vn0", text)); });
     ASSERT_EQ(1u, asked.size());
     const u8 token = asked[0].at(2);
     EXPECT_EQ((Bytes{5, 0, token, 1, 0, 38, 14, token, 2, 1, 100, 0, 0, 0, 0, 0, 0, 0, 0, 0xD0, 7}), asked[0]);
@@ -212,7 +212,7 @@ TEST_F(Spectrum, CommandsAskAStation)
     const air::Address &own = phone.address();
     snprintf(text, sizeof text, "TpcReqByAddr=%02x:%02x:%02x:%02x:%02x:%02x", own[0], own[1], own[2], own[3], own[4],
              own[5]);
-    asked = heard([&] {
+    asked = actionFramesDuring([&] {
         EXPECT_EQ(0, set("vn0", text));
         EXPECT_EQ(0, set("vn0", "TpcReq=" + std::to_string(entry->wcid)));
     });
@@ -241,7 +241,7 @@ TEST_F(Spectrum, CommandsAskAStation)
 }
 
 // Stations drop what nothing proves.
-TEST(SpectrumOfGuardedStations, AllAreAskedByAProvedFrame)
+TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
 {
     House house("SSID=ci\nWirelessMode=14\nChannel=36\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
                 "PMFMFPC=1\n");
@@ -261,12 +261,12 @@ TEST(SpectrumOfGuardedStations, AllAreAskedByAProvedFrame)
     EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), proofs);
 }
 
-TEST_F(Spectrum, OurPowerFollowsItsLimits)
+TEST_F(Spectrum, TxPowerFollowsConstraintAndCellLimit)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
-    powerTold();
+    lastPowerLimit();
     EXPECT_EQ(0, set("vn0", "TpcCtrl=0:70:36"));
-    EXPECT_EQ((Bytes{63, 0, 1, 36}), powerTold());
+    EXPECT_EQ((Bytes{63, 0, 1, 36}), lastPowerLimit());
 
     std::copy_n("US", 3, cfg.CountryCode);
     pAd->RegulatoryClass[0] = 2;

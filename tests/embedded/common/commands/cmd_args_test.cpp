@@ -13,7 +13,7 @@
 using Numbers = std::vector<s32>;
 using Bytes = std::vector<u8>;
 
-TEST(CommandArguments, AreCutUpOrRefusedWhole)
+TEST(CommandArguments, NumbersBytesAndAddressesAreParsed)
 {
     const auto numbers = [](const char *text, const char *separators = "-") {
         Numbers read(4);
@@ -89,7 +89,7 @@ TEST_F(ValueCommands, StoreInTheRecordOfTheirInterfaceAndNoOther)
     EXPECT_EQ((std::pair<int, int>{1, 3}), (std::pair<int, int>{cfg.ApCliTab[1].Enable, cfg.DtimPeriod}));
 }
 
-TEST(ReplyText, EndsInFrontOfThePieceThatDoesNotFit)
+TEST(ReplyText, StopsBeforeTextThatDoesNotFit)
 {
     BareAdapter board;
     u8 *user = board.kernel.userMap(16, 16, 16);

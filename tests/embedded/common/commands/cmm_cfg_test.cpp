@@ -14,7 +14,7 @@ struct CmmCfg : testing::Test {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
 };
 
-TEST_F(CmmCfg, AWirelessModeIsCorrectedOnceForTheChip)
+TEST_F(CmmCfg, WirelessModeIsReducedToChipCapabilities)
 {
     constexpr u32 all = PHY_CAP_24G | PHY_CAP_5G | PHY_CAP_HT | PHY_CAP_VHT;
     const struct {
@@ -50,7 +50,7 @@ TEST_F(CmmCfg, AWirelessModeIsCorrectedOnceForTheChip)
     EXPECT_EQ(16, wmode_2_cfgmode(0));
 }
 
-TEST_F(CmmCfg, ARegionThatTheEepromProgrammedStaysWhileTheDriverRuns)
+TEST_F(CmmCfg, EepromRegionIsFixedWhileTheDriverRuns)
 {
     const struct {
         const char *region;
@@ -73,7 +73,7 @@ TEST_F(CmmCfg, ARegionThatTheEepromProgrammedStaysWhileTheDriverRuns)
     EXPECT_EQ(TRUE, VS_CfgSetCountryRegion(pAd, "1", REGION_2G));
 }
 
-TEST_F(CmmCfg, AddressesRatesAndPinsAreTakenWholeOrNotAtAll)
+TEST_F(CmmCfg, MalformedAddressesRatesAndPinsAreRefused)
 {
     std::fill_n(pAd->CurrentAddress, ADDR_LEN, u8(0));
     for (const char *text :
@@ -104,7 +104,7 @@ TEST_F(CmmCfg, AddressesRatesAndPinsAreTakenWholeOrNotAtAll)
     }
 }
 
-TEST_F(CmmCfg, AWeightedStationIsInOneList)
+TEST_F(CmmCfg, WatfStationIsInOnlyOneList)
 {
     const auto add = [&](std::string text) { return set_vow_watf_add_entry(pAd, text.data()); };
     VOW_WATF_LIST *lists = pAd->vow_watf_list;
@@ -123,7 +123,7 @@ TEST_F(CmmCfg, AWeightedStationIsInOneList)
     EXPECT_EQ(FALSE, add("0-11:22:33:44:88:00")) << "full";
 }
 
-TEST(Vht, ABlockOfChannelsHasOneCentre)
+TEST(Vht, CentreChannelDependsOnWidth)
 {
     const struct {
         u8 channel, bw, centre;

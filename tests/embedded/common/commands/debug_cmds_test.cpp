@@ -17,7 +17,7 @@ struct DebugCommands : testing::Test {
     ~DebugCommands() override { house.kernel.userUnmap(user); }
 
     enum : int { MAC = 0x8BE5, SURVEY = 0x8BED, RX = 0x8BFB };
-    std::string ask(int number, const std::string &text, int result = 0)
+    std::string runIoctl(int number, const std::string &text, int result = 0)
     {
         std::copy(text.begin(), text.end(), user);
         iwreq request{};
@@ -29,23 +29,23 @@ struct DebugCommands : testing::Test {
 
 TEST_F(DebugCommands, RegistersAreReadAndWrittenWithinBounds)
 {
-    EXPECT_EQ("[0x21010]:00001234  ", ask(MAC, "21010=1234"));
-    EXPECT_EQ("[0x21010]:00001234  ", ask(MAC, " 21010"));
-    EXPECT_EQ("", ask(MAC, "0x21010"));
-    const std::string all = ask(MAC, "0-ffffffff");
+    EXPECT_EQ("[0x21010]:00001234  ", runIoctl(MAC, "21010=1234"));
+    EXPECT_EQ("[0x21010]:00001234  ", runIoctl(MAC, " 21010"));
+    EXPECT_EQ("", runIoctl(MAC, "0x21010"));
+    const std::string all = runIoctl(MAC, "0-ffffffff");
     EXPECT_GE(1024u, all.size());
     EXPECT_EQ("  ", all.substr(all.size() - 2)) << "ends with a whole entry";
 }
 
-TEST_F(DebugCommands, ASurveyListsWhoIsOnTheAir)
+TEST_F(DebugCommands, SiteSurveyListsAccessPoints)
 {
-    EXPECT_EQ("No BssInfo\n", ask(SURVEY, ""));
+    EXPECT_EQ("No BssInfo\n", runIoctl(SURVEY, ""));
     const air::Bytes reports_beacons = {70, 5, 0x70, 0, 0, 0, 0};
     air::AccessPoint next_door(house.air, 11, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 11));
     air::AccessPoint opposite(house.air, 1, air::beaconOf({2, 0, 0, 0, 0, 8}, "opposite", 1, reports_beacons));
     air::AccessPoint far(house.air, 6, air::beaconOf({2, 0, 0, 0, 0, 7}, "far", 6), 100, -92);
     EXPECT_EQ(0, house.set("vn0", "SiteSurvey="));
-    const std::string table = ask(SURVEY, "0");
+    const std::string table = runIoctl(SURVEY, "0");
     const auto row = [&](const char *of) {
         const std::size_t at = table.find(of);
         return at == std::string::npos ? "" : table.substr(at, table.find('\n', at) - at);
@@ -54,14 +54,14 @@ TEST_F(DebugCommands, ASurveyListsWhoIsOnTheAir)
     EXPECT_TRUE(row("next door").ends_with(" NO    ")) << table;
     EXPECT_TRUE(row("opposite").ends_with(" YES   ")) << table;
     EXPECT_NE(std::string::npos, row("far").find(" 0        11")) << "signal in percent: " << table;
-    EXPECT_EQ("BssInfo Idx(7) is out of range(0~2)\n", ask(SURVEY, "7"));
+    EXPECT_EQ("BssInfo Idx(7) is out of range(0~2)\n", runIoctl(SURVEY, "7"));
 }
 
-TEST_F(DebugCommands, CountersAndStates)
+TEST_F(DebugCommands, StatisticsCommandsCheckTheirArguments)
 {
-    EXPECT_NE(std::string::npos, ask(RX, "stat").find("MacFCSOKCount"));
-    EXPECT_EQ("\nReset counter !!\n", ask(RX, "stat=0"));
-    ask(RX, "nonsense", -T_EINVAL);
+    EXPECT_NE(std::string::npos, runIoctl(RX, "stat").find("MacFCSOKCount"));
+    EXPECT_EQ("\nReset counter !!\n", runIoctl(RX, "stat=0"));
+    runIoctl(RX, "nonsense", -T_EINVAL);
     for (const char *command : {"stat", "stat_reset", "stacountinfo", "SCSInfo", "MibBucket", "serinfo", "bcninfo=0",
                                 "cn_info", "wtbl_stat", "descinfo=5", "cr4_pdma_probe"})
         EXPECT_EQ(0, house.show("vn0", command)) << command;
@@ -81,18 +81,18 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
         house.qchip.data->receive(1, frame, {.fcs_error = true, .snr = snr});
         house.wait(1500); // the driver reads the counters once a second
     };
-    ask(RX, "vector=1");
+    runIoctl(RX, "vector=1");
     receive(5, 80);
-    ask(RX, "stat=0");
+    runIoctl(RX, "stat=0");
     receive(2, 120);
     house.qchip.poke(0x10210, 7 << 16 | 4);
-    const std::string text = ask(RX, "stat");
+    const std::string text = runIoctl(RX, "stat");
     for (const char *line : {"SNR                = 14\n", "MacMdrdyCount      = 3\n", "MacFCSErrCount     = 1\n",
                              "MacFCSOKCount      = 2\n", "CCK_SFD_Err        = 4\n", "CCK_SIG_Err        = 7\n"})
         EXPECT_NE(std::string::npos, text.find(line)) << line << text;
 }
 
-TEST_F(DebugCommands, TheRadioGoesOffAndComesBackWithItsStations)
+TEST_F(DebugCommands, StationsJoinAfterRadioOffAndOn)
 {
     EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
     EXPECT_FALSE(house.station("phone").join("ci"));
@@ -100,7 +100,7 @@ TEST_F(DebugCommands, TheRadioGoesOffAndComesBackWithItsStations)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST_F(DebugCommands, LowPowerIsEnteredOnceAndLeftByACloseToo)
+TEST_F(DebugCommands, LowPowerModeEndsByCommandOrClose)
 {
     const auto takes_ms = [this](auto step) {
         const u64 before = house.qchip.now();
@@ -119,7 +119,7 @@ TEST_F(DebugCommands, LowPowerIsEnteredOnceAndLeftByACloseToo)
     EXPECT_TRUE(house.station("tablet").join("ci"));
 }
 
-TEST_F(DebugCommands, ARecoveredMacGoesOnWithItsStations)
+TEST_F(DebugCommands, StationsStayAssociatedAfterMacRecovery)
 {
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -137,7 +137,7 @@ TEST_F(DebugCommands, ARecoveredMacGoesOnWithItsStations)
     EXPECT_EQ((Texts{"still there?"}), phone.heard());
 }
 
-TEST_F(DebugCommands, RegistersBehindWindowsAndOfTheRadio)
+TEST_F(DebugCommands, RemappedAndRfRegistersAreAccessible)
 {
     house.qchip.pokeAt(0x81000010, 0xABCD);
     const u32 window = house.qchip.peek(0x2500);
@@ -156,7 +156,7 @@ TEST_F(DebugCommands, RegistersBehindWindowsAndOfTheRadio)
     EXPECT_GT(10'000'000u, house.qchip.now() - before) << "one question, not five hundred";
 }
 
-TEST_F(DebugCommands, SwitchesStoreWhatTheyAccept)
+TEST_F(DebugCommands, DebugSettingsStoreOnlyValidValues)
 {
     const struct {
         const char *text;

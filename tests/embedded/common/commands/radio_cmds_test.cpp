@@ -17,7 +17,7 @@ struct RadioCommands : testing::Test, OneCard {
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
 };
 
-TEST_F(RadioCommands, StoreWhatTheyAreGivenOrRefuse)
+TEST_F(RadioCommands, StoreOnlyValidValues)
 {
     const struct {
         const char *command;
@@ -58,7 +58,7 @@ TEST_F(RadioCommands, BeaconAndChipHaveTheSameSlotTime)
 }
 
 // Whoever subtracts what he saw last must not find less than that.
-TEST_F(RadioCommands, CountersBeginAnewAndRunningTotalsGoOn)
+TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
 {
     pAd->TxSuccessCount = pAd->RxIcvErrorCount[1] = 7;
     pAd->ChBusyTotal[0] += 1000;
@@ -72,7 +72,7 @@ TEST_F(RadioCommands, CountersBeginAnewAndRunningTotalsGoOn)
     EXPECT_TRUE(kernel.logged("fw version:"));
 }
 
-TEST(Power, IsTheTypedOneAtOnce)
+TEST(TxPowerCommand, ChangesOnlyItsBandAtOnce)
 {
     constexpr u8 half = 3; // dB less
     House house("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");

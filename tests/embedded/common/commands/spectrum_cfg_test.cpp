@@ -29,7 +29,7 @@ struct CaptureCommands : testing::Test, OneCard {
                 found = line;
         return {lines, found};
     }
-    std::string told(u8 ext) // the newest payload in hexadecimal, up to its last byte that is not zero
+    std::string lastPayload(u8 ext) // the newest payload in hexadecimal, up to its last byte that is not zero
     {
         kernel.run(1000);
         chip::Block payload = qchip.firmware->last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)];
@@ -47,7 +47,7 @@ struct CaptureCommands : testing::Test, OneCard {
 };
 using Lines = std::pair<u32, std::string>;
 
-TEST_F(CaptureCommands, ReachTheFirmwareOnlyWhenTheyAreRight)
+TEST_F(CaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
 {
     const struct {
         const char *command;
@@ -71,13 +71,13 @@ TEST_F(CaptureCommands, ReachTheFirmwareOnlyWhenTheyAreRight)
     };
     for (const auto &c : cases) {
         EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
-        EXPECT_EQ(c.payload, told(c.ext)) << c.command;
+        EXPECT_EQ(c.payload, lastPayload(c.ext)) << c.command;
     }
     qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true});
     EXPECT_NE(0, set("vn0", "IRR_TTGOnOff=1"));
 }
 
-TEST_F(CaptureCommands, ShowTheMemoryAsItIs)
+TEST_F(CaptureCommands, WriteRawCaptureMemoryToAFile)
 {
     qchip.pokeAt(0x100004, 0xABCD);
     qchip.pokeAt(0x15FFFC, 7);
@@ -87,7 +87,7 @@ TEST_F(CaptureCommands, ShowTheMemoryAsItIs)
 }
 
 // Position 1 of the three groups: the second word of banks 0, 4 and 8.
-TEST_F(CaptureCommands, SeparateTheFourWays)
+TEST_F(CaptureCommands, SplitIqSamplesByReceivePath)
 {
     qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // way 0: I -1, Q 5
     qchip.pokeAt(0x100030, 0x12345678);
@@ -114,7 +114,7 @@ TEST_F(CaptureCommands, SeparateTheFourWays)
     EXPECT_EQ((Lines{32768, "0x00000000"}), file("IcapRearrangeForStopAddr_Bank0_3Data", 2));
 }
 
-TEST_F(CaptureCommands, ShowSamplesWithTheirGains)
+TEST_F(CaptureCommands, WriteIqSamplesWithGainIndexes)
 {
     qchip.pokeAt(0x140010, 2u << 28 | 9 << 24 | 0x801 << 12 | 0x7FF);
     const struct {
@@ -131,7 +131,7 @@ TEST_F(CaptureCommands, ShowSamplesWithTheirGains)
     }
 }
 
-TEST_F(CaptureCommands, FailWithWhatTheyNeed)
+TEST_F(CaptureCommands, FailIfFirmwareOrFileFails)
 {
     for (const char *command : {"Icap_WifiSpec_Sysram=0", "Icap_WifiSpec_Sysram=1", "Icap_WifiSpec_Sysram=2"}) {
         SCOPED_TRACE(command);
@@ -158,7 +158,7 @@ struct TwoBandCapture : CaptureCommands {
     }
 };
 
-TEST_F(TwoBandCapture, KnowTheBandOfTheirNode)
+TEST_F(TwoBandCapture, NodeSelectsFrequencyAndWidthOfItsBand)
 {
     const struct {
         u32 node, mhz, bw;

@@ -28,13 +28,13 @@ void store_serially(chip::Chip &card, const Bytes &image)
         card.efuse->serial[i] = u16(image[2 * i] | image[2 * i + 1] << 8);
 }
 
-struct StoreCard : OneCard {
-    explicit StoreCard(int mode, bool blank_efuse = false)
+struct EepromCard : OneCard {
+    explicit EepromCard(int mode, bool blank_efuse = false)
         : OneCard({.profile = "E2pAccessMode=" + std::to_string(mode) + "\n",
                    .console =
                        [this](std::string_view line) {
-                           if (line.find("Calling eeinit") != line.npos && whenReading)
-                               whenReading();
+                           if (line.find("Calling eeinit") != line.npos && onImageRead)
+                               onImageRead();
                        },
                    .card = [=](int, chip::Options &card) { card.efuse_blank = blank_efuse; }})
     {
@@ -52,7 +52,7 @@ struct StoreCard : OneCard {
     }
     Bytes image() { return {pAd->e2p_buffer, pAd->e2p_buffer + EEPROM_SIZE}; }
 
-    std::function<void()> whenReading; // an open begins to read the image
+    std::function<void()> onImageRead; // an open begins to read the image
 };
 
 // Each has an address of its own, so that a test sees which one arrived: 0x90 is the eFuse's, 0x9E the driver's.
@@ -71,7 +71,7 @@ Bytes cut(Bytes bytes, std::size_t length)
 
 } // namespace
 
-TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
+TEST(EepromStore, CardBootsFromEachStoreOrItsFallback)
 {
     const Bytes own = image_of(0xAA), other = image_of(0xBB);
     Bytes foreign = own;
@@ -80,7 +80,7 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
     const struct {
         const char *what;
         int mode;
-        std::function<void(StoreCard &)> prepare;
+        std::function<void(EepromCard &)> prepare;
         u8 owner;
         const char *source;
         bool blank_efuse = false;
@@ -121,7 +121,7 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
         {"no file and a blank eFuse", 4, [](auto &) {}, 0x9E, "Bin", true},
     };
     for (const auto &c : cases) {
-        StoreCard card(c.mode, c.blank_efuse);
+        EepromCard card(c.mode, c.blank_efuse);
         c.prepare(card);
         ASSERT_EQ(0, card.open("vn0")) << c.what;
         EXPECT_EQ(c.owner, card.pAd->CurrentAddress[4]) << c.what;
@@ -132,16 +132,16 @@ TEST(EepromStore, EachOneBootsACardAndOneThatFailsIsReplaced)
 }
 
 // The owner may have left an empty file by accident, but not one that is missing.
-TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
+TEST(EepromStore, MissingBinFileIsCreatedFromEfuse)
 {
     for (const bool exists : {false, true}) {
-        StoreCard card(4);
+        EepromCard card(4);
         if (exists)
             card.store(BIN, {});
         card.open("vn0");
         EXPECT_EQ(exists ? Bytes{} : chip::Efuse::defaultImage(0), card.stored(BIN));
     }
-    StoreCard card(4);
+    EepromCard card(4);
     card.store(BIN, Bytes(EEPROM_SIZE)); // the power went while the file was written
     EXPECT_EQ(0, card.open("vn0")) << "never again";
     EXPECT_TRUE(vsmp_ee_raise_in_bin(card.pAd, E2P_CAL_FLAGS, E2P_CAL_PRECAL));
@@ -150,10 +150,10 @@ TEST(EepromStore, AMissingFileIsMadeFromTheEfuse)
 }
 
 // What could not be read for a moment was written anew, without the calibration that the eFuse lacks.
-TEST(EepromStore, AFileOutlivesAShortageOfMemory)
+TEST(EepromStore, BinFileSurvivesFailedAllocations)
 {
     const Bytes own = image_of(0xAA, E2P_CAL_PRECAL);
-    StoreCard card(4);
+    EepromCard card(4);
     card.store(BIN, own);
     ASSERT_EQ(0, card.open("vn0"));
     for (u64 n = 1; n <= 3; n++)
@@ -166,36 +166,36 @@ TEST(EepromStore, AFileOutlivesAShortageOfMemory)
 }
 
 // It served under the address that all cards of its kind are born with, and with their power.
-TEST(EepromStore, ACardWithoutMemoryForItsImageDoesNotOpenWithAnother)
+TEST(EepromStore, FailedAllocationNeverOpensWithAnotherImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
-        StoreCard card(mode);
+        EepromCard card(mode);
         card.store(BIN, image_of(0x90)); // as the eFuse
         card.store(FLASH_1, image_of(0x90));
         for (u64 n = 1; n <= 4; n++) {
-            card.whenReading = [&] { card.kernel.faults.allocation = n; };
+            card.onImageRead = [&] { card.kernel.faults.allocation = n; };
             if (card.open("vn0") == 0) {
                 EXPECT_EQ(0x90, card.pAd->CurrentAddress[4]) << mode << ", allocation " << n;
                 card.close("vn0");
             }
         }
-        card.whenReading = nullptr;
+        card.onImageRead = nullptr;
         EXPECT_EQ(0, card.open("vn0"));
     }
 }
 
 // A factory test ends with the image from the store, or leaves the card as it is.
-TEST(EepromStore, ACardWithoutMemoryForItsImageKeepsTheOneThatItHas)
+TEST(EepromStore, FailedReloadAfterFactoryTestKeepsTheImage)
 {
     for (const int mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_BIN_MODE}) {
-        StoreCard card(mode);
+        EepromCard card(mode);
         card.store(BIN, image_of(0x90)); // as the eFuse
         card.store(FLASH_1, image_of(0x90));
         ASSERT_EQ(0, card.open("vn0"));
         const Bytes stored = card.image();
         u32 failed = 0;
         for (u64 n = 0; n <= 4; n++) {
-            card.whenReading = [&] { card.kernel.faults.allocation = n; };
+            card.onImageRead = [&] { card.kernel.faults.allocation = n; };
             ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
             card.pAd->e2p_buffer[8] = card.pAd->e2p_buffer[0x58] = 0x21;
             const Bytes tried = card.image();
@@ -209,12 +209,12 @@ TEST(EepromStore, ACardWithoutMemoryForItsImageKeepsTheOneThatItHas)
 }
 
 // Its eFuse holds a calibration and nothing of a board: as a whole image it would be zeros, and the address, too.
-TEST(EepromStore, AChipThatItsMakerCalibratedHasAnAddressAndThat)
+TEST(EepromStore, EfuseCalibrationIsMergedIntoTheDefaultImage)
 {
     constexpr u16 blocks[] = {0x50,  0x60,  0x70,  0x80,  0x90,  0xA0,  0xB0,  0xF0, 0x110,
                               0x140, 0x150, 0x160, 0x170, 0x180, 0x1B0, 0x3A0, 0x3B0};
     for (const int mode : {E2P_NONE, E2P_BIN_MODE}) {
-        StoreCard card(mode, true);
+        EepromCard card(mode, true);
         chip::Efuse::Block calibration;
         calibration.fill(0x2A);
         for (const u16 at : blocks)
@@ -225,7 +225,7 @@ TEST(EepromStore, AChipThatItsMakerCalibratedHasAnAddressAndThat)
     }
 }
 
-TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
+TEST(EepromStore, IncompleteCalibrationDataIsIgnored)
 {
     constexpr u32 DCOC = CAL_DCOC_OFFSET + CAL_DCOC_SIZE, DPD = CAL_PRECAL_OFFSET;
     const struct {
@@ -244,7 +244,7 @@ TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
         for (const auto &c : cases) {
             if (mode == E2P_FLASH_MODE && c.length < EEPROM_SIZE)
                 continue;
-            StoreCard card(mode);
+            EepromCard card(mode);
             card.store(BIN, cut(flash, EEPROM_SIZE));
             card.store(CALIBRATION, cut(flash, c.length));
             // A part of the flash ends with the next one's file, unless its own goes on.
@@ -264,7 +264,7 @@ TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
         }
     }
 
-    StoreCard card(E2P_BIN_MODE);
+    EepromCard card(E2P_BIN_MODE);
     card.store(BIN, cut(flash, EEPROM_SIZE));
     card.store(CALIBRATION, cut(cut(flash, DPD), flash.size())); // zeros, since the power went
     ASSERT_EQ(0, card.open("vn0"));
@@ -272,10 +272,10 @@ TEST(EepromStore, CalibrationCountsWhenAllOfItsResultsCame)
 }
 
 // Private commands hand on whatever number their caller wrote.
-TEST(EepromStore, NothingIsReadOrWrittenBehindTheImage)
+TEST(EepromStore, AccessBeyondTheImageIsRefused)
 {
     for (const u8 mode : {E2P_EFUSE_MODE, E2P_FLASH_MODE, E2P_EEPROM_MODE, E2P_BIN_MODE}) {
-        StoreCard card(mode);
+        EepromCard card(mode);
         card.store(FLASH_1, image_of(0xAA));
         card.open("vn0");
         VSMP_ADAPTER *pAd = card.pAd;
@@ -296,7 +296,7 @@ TEST(EepromStore, NothingIsReadOrWrittenBehindTheImage)
     }
 }
 
-TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
+TEST(EepromStore, MacAddressComesFromProfileThenModuleThenEeprom)
 {
     const struct {
         const char *profile, *parameter;
@@ -321,19 +321,19 @@ TEST(EepromStore, TheAddressIsTheProfilesThenTheModulesThenTheCards)
     for (const u8 first : {0xFF, 0x01}) { // unprogrammed, or a group's
         Bytes image = image_of(0xAA);
         image[4] = first;
-        StoreCard card(4);
+        EepromCard card(4);
         card.store(BIN, image);
         card.open("vn0");
         EXPECT_EQ(0, card.pAd->CurrentAddress[0] & 7) << "a station's own address, of no group";
     }
 }
 
-TEST(EepromStore, ModuleMadeForOneBandStaysOnIt)
+TEST(EepromStore, SingleBandModuleUsesOnlyItsBand)
 {
     for (const u8 band : {RF_CAP_2G, RF_CAP_5G}) {
         Bytes image = image_of(0xAA);
         image[E2P_NIC_CONFIG + 1] = u8(band << 4);
-        StoreCard card(4);
+        EepromCard card(4);
         card.store(BIN, image);
         card.open("vn0");
         EXPECT_EQ(band == RF_CAP_2G, HcIsRfSupport(card.pAd, RF_CAP_2G) != 0);
@@ -342,12 +342,12 @@ TEST(EepromStore, ModuleMadeForOneBandStaysOnIt)
 }
 
 // Each open loads the image anew. Neighbours and hosts know the card by its address, also where part of it was drawn.
-TEST(EepromStore, AnAddressIsDrawnOnce)
+TEST(EepromStore, RandomMacAddressSurvivesAReopen)
 {
     Bytes unprogrammed = image_of(0xAA);
     unprogrammed[4] = 0xFF;
     for (const int mode : {E2P_BIN_MODE, E2P_FLASH_MODE}) { // whose files are missing
-        StoreCard card(mode);
+        EepromCard card(mode);
         card.store(BIN, unprogrammed);
         card.open("vn0");
         const Bytes drawn(card.pAd->CurrentAddress, card.pAd->CurrentAddress + ADDR_LEN);
@@ -361,9 +361,9 @@ TEST(EepromStore, AnAddressIsDrawnOnce)
 
 // --- writing it back -------------------------------------------------------------------------------------------
 // A factory's script went on to burn the built-in image, with the address that all cards are born with.
-TEST(EepromWriteBack, BeginsWithAFileThatIsThere)
+TEST(EepromWriteBack, LoadFromMissingBinFileFails)
 {
-    StoreCard card(1, true);
+    EepromCard card(1, true);
     ASSERT_EQ(0, card.open("vn0"));
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromBin=1"));
     card.store(BIN, image_of(0xAA));
@@ -371,9 +371,9 @@ TEST(EepromWriteBack, BeginsWithAFileThatIsThere)
     EXPECT_EQ(image_of(0xAA), card.image());
 }
 
-TEST(EepromWriteBack, ToTheFileSucceedsWhenAllOfItIsThere)
+TEST(EepromWriteBack, FailedFileWriteKeepsTheOldFile)
 {
-    StoreCard card(4);
+    EepromCard card(4);
     card.store(BIN, image_of(0xAA));
     card.open("vn0");
     const Bytes before = card.stored(BIN);
@@ -391,10 +391,10 @@ TEST(EepromWriteBack, ToTheFileSucceedsWhenAllOfItIsThere)
         EXPECT_EQ(-T_EINVAL, card.set("vn0", std::string("bufferWriteBack=") + store));
 }
 
-TEST(EepromWriteBack, ToASerialDeviceStopsAtItsEnd)
+TEST(EepromWriteBack, SerialWriteStopsAtTheEndOfTheDevice)
 {
     for (const u32 words : {256u, 64u}) {
-        StoreCard card(4);
+        EepromCard card(4);
         card.store(BIN, image_of(0xAA));
         if (words == 64)
             card.qchip.poke(0x0004, 0);
@@ -405,9 +405,9 @@ TEST(EepromWriteBack, ToASerialDeviceStopsAtItsEnd)
     }
 }
 
-TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
+TEST(EepromWriteBack, SerialWriteIsVerified)
 {
-    StoreCard card(3);
+    EepromCard card(3);
     store_serially(card.qchip, image_of(0xAA));
     card.open("vn0");
     const auto write = card.pAd->chipOps.eewrite;
@@ -428,10 +428,10 @@ TEST(EepromWriteBack, ToASerialDeviceIsReadAgain)
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=3"));
 }
 
-TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)
+TEST(EepromWriteBack, EfuseWriteBurnsOnlyChangedBlocks)
 {
     constexpr u8 ACCESS = 0x01;
-    StoreCard card(1);
+    EepromCard card(1);
     card.open("vn0");
     chip::Firmware &firmware = *card.qchip.firmware;
     const auto burnt = [&](u32 address) {
@@ -466,9 +466,9 @@ TEST(EepromWriteBack, ToTheEfuseBurnsWhatChangedAndNothingUnseen)
 }
 
 // --- commands ----------------------------------------------------------------------------------------------------
-TEST(EfuseCommands, PrintImageFilesOfTheBoardForItsAdministrator)
+TEST(EfuseCommands, LoadFromBinChecksPathAndPrivilege)
 {
-    StoreCard card(1);
+    EepromCard card(1);
     card.open("vn0");
     card.store("/etc/right.bin", image_of(0xAA));
     card.store("/etc/long.bin", Bytes(1025));
@@ -493,9 +493,9 @@ TEST(EfuseCommands, PrintImageFilesOfTheBoardForItsAdministrator)
 }
 
 // The network's configuration stands still meanwhile.
-TEST(EfuseCommands, DoNotAskADeafFirmwareForEachWord)
+TEST(EfuseCommands, StopAtTheFirstUnansweredRead)
 {
-    StoreCard card(1);
+    EepromCard card(1);
     card.open("vn0");
     EXPECT_EQ(0, card.show("vn0", "efuseinfo"));
     EXPECT_TRUE(card.kernel.logged("offset 0x0000: 90 52 "));

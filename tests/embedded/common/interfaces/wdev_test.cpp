@@ -15,7 +15,7 @@ struct WdevTest : testing::Test {
     AP_CFG &cfg = pAd->ApCfg;
 };
 
-TEST_F(WdevTest, EachInterfaceHasOneSlotUntilAllAreTaken)
+TEST_F(WdevTest, InterfaceIndexesAreUniqueAndLimited)
 {
     EXPECT_EQ(0, cfg.MBSSID[0].wdev.wdev_idx) << "the main BSS, since the probe";
     for (int i = 1; i < 16; i++)
@@ -35,7 +35,7 @@ TEST_F(WdevTest, EachInterfaceHasOneSlotUntilAllAreTaken)
         vsmp_wdev_idx_unreg(pAd, &wdev);
 }
 
-TEST_F(WdevTest, ARequestFindsItsInterface)
+TEST_F(WdevTest, IoctlFindsItsInterface)
 {
     cfg.BssidNum = 3;
     NetDevice *second = board.kernel.addDevice("vn1"), *link = board.kernel.addDevice("apcli0");
@@ -75,7 +75,7 @@ TEST_F(WdevTest, ARequestFindsItsInterface)
     pAd->Flags = 0;
 }
 
-TEST_F(WdevTest, BssRecordsGetTheLowestFreeIndexAndARateThatTheirBandCanSend)
+TEST_F(WdevTest, BssInfoGetsAFreeIndexAndARateOfItsBand)
 {
     WDEV &first = cfg.MBSSID[0].wdev, &second = cfg.MBSSID[1].wdev;
     first.PhyMode = second.PhyMode = WMODE_B;

@@ -14,8 +14,8 @@
 #include <gtest/gtest.h>
 
 // BSS 0 on channel 6, BSS 8 on 36 with VHT; four streams, 40 MHz and short guard intervals unless a test says other.
-struct ModesTest : testing::Test {
-    ModesTest()
+struct HtVhtTest : testing::Test {
+    HtVhtTest()
     {
         pAd->CommonCfg.CountryRegion = 1;
         pAd->CommonCfg.CountryRegionABand = 7;
@@ -63,7 +63,7 @@ struct ModesTest : testing::Test {
     WDEV *bss2g = radio.wdev(0), *bss5g = radio.wdev(8);
 };
 
-TEST_F(ModesTest, HtElementsSayWhatTheBssDoes)
+TEST_F(HtVhtTest, HtElementsMatchTheBssSettings)
 {
     wlan_config_set_ht_stbc(bss2g, TRUE);
     wlan_config_set_ht_ldpc(bss2g, TRUE);
@@ -85,7 +85,7 @@ TEST_F(ModesTest, HtElementsSayWhatTheBssDoes)
     EXPECT_EQ("3D160600", written(write_ht_operation, bss2g).substr(0, 8));
 }
 
-TEST_F(ModesTest, WhileABssMovesItsElementsSpeakOfTheOldChannel)
+TEST_F(HtVhtTest, ElementsDescribeTheOldChannelDuringASwitch)
 {
     pAd->CommonCfg.IEEE80211H = TRUE;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
@@ -94,7 +94,7 @@ TEST_F(ModesTest, WhileABssMovesItsElementsSpeakOfTheOldChannel)
     EXPECT_EQ("C005019B00AAFF", written(build_vht_ies, bss5g).substr(28));
 }
 
-TEST_F(ModesTest, AnInterfaceGetsTheMcsThatItCanSend)
+TEST_F(HtVhtTest, McsSetDependsOnStreamsWidthAndCipher)
 {
     const struct {
         u8 mcs, streams, ht_bw;
@@ -128,7 +128,7 @@ TEST_F(ModesTest, AnInterfaceGetsTheMcsThatItCanSend)
     EXPECT_EQ(FALSE, old->DesiredHtPhyInfo.HtEnable);
 }
 
-TEST_F(ModesTest, VhtElementsSayWhatTheBssDoes)
+TEST_F(HtVhtTest, VhtElementsMatchTheBssSettings)
 {
     pAd->chipCap.txbf_support = FALSE;
     EXPECT_EQ("BF0C", written(build_vht_ies, bss5g).substr(0, 4));
@@ -152,7 +152,7 @@ TEST_F(ModesTest, VhtElementsSayWhatTheBssDoes)
     }
 }
 
-TEST_F(ModesTest, AtFullWidthAStationIsToldOfFewerStreams)
+TEST_F(HtVhtTest, AssocResponseAt160MhzOffersFewerStreams)
 {
     set_vht_bw(VHT_BW_160M);
     ASSOC_REQ_INFO request{.VhtCap = {0x04, 0, 0, 0, 0xFE, 0xFF, 0, 0, 0xFE, 0xFF}, .VhtCapLen = 12}; // one stream
@@ -165,7 +165,7 @@ TEST_F(ModesTest, AtFullWidthAStationIsToldOfFewerStreams)
     EXPECT_EQ(42u, both.size());
 }
 
-TEST_F(ModesTest, AStationGetsTheWidthThatBothCanUse)
+TEST_F(HtVhtTest, HtStationGetsTheCommonWidth)
 {
     MAC_TABLE_ENTRY *entry = radio.insert(bss2g);
     const HT_CAPABILITY peer{.Info = HT_CAP_WIDTH_40 | HT_CAP_SGI20 | HT_CAP_SGI40 | HT_CAP_SMPS | HT_CAP_RX_STBC,
@@ -188,7 +188,7 @@ TEST_F(ModesTest, AStationGetsTheWidthThatBothCanUse)
     EXPECT_EQ(rate_bits(32, 0, BW_40, 0, 0, MODE_HTMIX), rate_bits(entry->MaxHTPhyMode));
 }
 
-TEST_F(ModesTest, AVhtStationGetsTheWidthAndStreamsThatBothCanUse)
+TEST_F(HtVhtTest, VhtStationGetsTheCommonWidthAndStreams)
 {
     constexpr u32 wide = 1 << 2;
     const struct {
@@ -217,7 +217,7 @@ TEST_F(ModesTest, AVhtStationGetsTheWidthAndStreamsThatBothCanUse)
     }
 }
 
-TEST_F(ModesTest, AnAccessPointsWidthIsReadFromItsElement)
+TEST_F(HtVhtTest, VhtOperationElementGivesTheWidth)
 {
     const struct {
         VHT_OPERATION op;
@@ -231,7 +231,7 @@ TEST_F(ModesTest, AnAccessPointsWidthIsReadFromItsElement)
                          vht_prim_ch_idx(50, 36, BLOCK_160), vht_prim_ch_idx(50, 64, BLOCK_160)));
 }
 
-TEST_F(ModesTest, ANewModeBringsItsBandsChannelAndRates)
+TEST_F(HtVhtTest, NewPhyModeSetsChannelAndRates)
 {
     bss2g->PhyMode = WMODE_B;
     VSMPUpdateRateInfo(WMODE_B, bss2g);

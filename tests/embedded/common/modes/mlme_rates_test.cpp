@@ -48,7 +48,7 @@ TEST_F(MlmeRates, ModeAndFixedRateDecideTheTransmitSettings)
     EXPECT_EQ(RATE_IDX_6M, pAd->ExpectedACKRate[0][5]);
 }
 
-TEST_F(MlmeRates, BasicRatesOf2GComeBackFromA5GChannel)
+TEST_F(MlmeRates, BasicRatesChangeWithTheBand)
 {
     pAd->CommonCfg.BasicRateBitmap[0] = 0x15F;
     VSMPUpdateRateInfo(WMODE_A, &wdev);
@@ -67,10 +67,10 @@ TEST_F(MlmeRates, BasicRatesOf2GComeBackFromA5GChannel)
     EXPECT_EQ((std::vector<u8>{0x82, 0x8C, 4, 108}), std::vector(rates, rates + count));
     VSMPCheckRates(pAd, rates, &count, WMODE_B);
     EXPECT_EQ((std::vector<u8>{0x82, 4}), std::vector(rates, rates + count));
-    EXPECT_EQ(RATE_IDX_11M, rate_index_of(7));
+    EXPECT_EQ(RATE_IDX_11M, rate_index_of_500kbps(7));
 }
 
-TEST_F(MlmeRates, HtAndVhtGoAsFarAsTheInterfaceDoes)
+TEST_F(MlmeRates, HtAndVhtRatesAreLimitedByTheInterface)
 {
     wdev.PhyMode = WMODE_5G;
     wdev.channel = 36;
@@ -87,7 +87,7 @@ TEST_F(MlmeRates, HtAndVhtGoAsFarAsTheInterfaceDoes)
     EXPECT_EQ(9, +wdev.HTPhyMode.MCS);
 }
 
-TEST_F(MlmeRates, AFixedModeIsTakenWhereTheStationHasIt)
+TEST_F(MlmeRates, FixedTxModeAppliesIfTheStationSupportsIt)
 {
     const auto rate = [](u32 mode, u32 mcs, u32 bw = BW_20) { return rate_bits(mcs, 0, bw, 0, 0, mode); };
     const struct {
@@ -111,7 +111,7 @@ TEST_F(MlmeRates, AFixedModeIsTakenWhereTheStationHasIt)
     }
 }
 
-TEST_F(MlmeRates, AChannelHasEachFlagThatIsAskedFor)
+TEST_F(MlmeRates, ChannelPropertyCheckNeedsAllFlags)
 {
     pAd->ChannelListNum = 1;
     pAd->ChannelList[0] = {.Channel = 52, .Flags = CHANNEL_PASSIVE_SCAN | CHANNEL_40M_CAP};
@@ -120,7 +120,7 @@ TEST_F(MlmeRates, AChannelHasEachFlagThatIsAskedFor)
     EXPECT_FALSE(CHAN_PropertyCheck(pAd, 56, 0));
 }
 
-TEST_F(MlmeRates, AirTime)
+TEST_F(MlmeRates, FrameDurationDependsOnRateAndPreamble)
 {
     EXPECT_EQ(50, VSMPCalcDuration(pAd, RATE_IDX_6M, 14));
     EXPECT_EQ(304, VSMPCalcDuration(pAd, 0, 14));

@@ -31,7 +31,7 @@ struct ModeCard : OneCard {
 
 } // namespace
 
-TEST(ModeCommands, RadioAndBeaconTakeUpANewWidthAtOnce)
+TEST(ModeCommands, NewWidthReachesRadioAndBeaconAtOnce)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nHT_BW=0\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -53,7 +53,7 @@ TEST(ModeCommands, RadioAndBeaconTakeUpANewWidthAtOnce)
     EXPECT_EQ("6/6/0 0", card.radio());
 }
 
-TEST(ModeCommands, AWidthOf5GHzHasItsOwnCentre)
+TEST(ModeCommands, VhtWidthSetsTheCentreChannel)
 {
     ModeCard card("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=0\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -64,7 +64,7 @@ TEST(ModeCommands, AWidthOf5GHzHasItsOwnCentre)
     EXPECT_EQ("36/38/1 5", card.radio());
 }
 
-TEST(ModeCommands, ABssTakesUpAnotherMode)
+TEST(ModeCommands, WirelessModeChangesBandAndRates)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nCountryRegionABand=7\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -83,7 +83,7 @@ TEST(ModeCommands, ABssTakesUpAnotherMode)
     EXPECT_EQ("1/1/0 0", card.radio());
 }
 
-TEST(ModeCommands, StoreWhatTheyAreGivenOrRefuse)
+TEST(ModeCommands, StoreOnlyValidValues)
 {
     ModeCard card("WirelessMode=9\nChannel=6\nHT_TxStream=2\n");
     ASSERT_EQ(0, card.open("vn0"));

@@ -59,12 +59,12 @@ const std::string kProfiles[] = {
     "WirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=1\n", // moves are announced
 };
 
-struct Guest {
+struct StationOfBss {
     Station *station;
     std::string network, device;
 };
 
-std::string talk(House &house, const Guest &guest, bool again = true)
+std::string exchangeData(House &house, const StationOfBss &guest, bool again = true)
 {
     Station &station = *guest.station;
     if (!station.joined() && !station.join(guest.network, 20'000))
@@ -80,14 +80,14 @@ std::string talk(House &house, const Guest &guest, bool again = true)
         return "";
     if (again) { // it missed that its access point went away, and looks for it now
         station.vanish();
-        return talk(house, guest, false);
+        return exchangeData(house, guest, false);
     }
     return up ? "hears nothing" : "is not heard";
 }
 
 } // namespace
 
-TEST(MovingHouse, StationsGoOnWhateverChanges)
+TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
 {
     constexpr u32 steps = 25;
     for (u32 seed = 1; seed <= 9; seed++) {
@@ -95,7 +95,8 @@ TEST(MovingHouse, StationsGoOnWhateverChanges)
                     kProfiles[seed % std::size(kProfiles)]);
         ASSERT_EQ(0, house.open("vn0"));
         ASSERT_EQ(0, house.open("vn1"));
-        const Guest guests[] = {{&house.station("phone"), "two", "vn0"}, {&house.station("tablet"), "five", "vn1"}};
+        const StationOfBss stations[] = {{&house.station("phone"), "two", "vn0"},
+                                         {&house.station("tablet"), "five", "vn1"}};
         std::mt19937 random(seed);
         std::string story;
         for (u32 i = 0; i < steps; i++) {
@@ -110,8 +111,9 @@ TEST(MovingHouse, StationsGoOnWhateverChanges)
                 continue;
             }
             house.wait(3000);
-            for (const Guest &guest : guests)
-                ASSERT_EQ("", talk(house, guest)) << guest.station->name() << ", seed " << seed << "\n" << story;
+            for (const StationOfBss &guest : stations)
+                ASSERT_EQ("", exchangeData(house, guest)) << guest.station->name() << ", seed " << seed << "\n"
+                                                          << story;
             ASSERT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << "seed " << seed << "\n" << story;
         }
     }
@@ -125,7 +127,7 @@ struct Change {
 
 // Under each BSS the radio's "channel/centre/width", and with which modes and how wide the BSS itself runs: "11/9/40
 // bgn20".
-std::string place(House &house)
+std::string radioAndModes(House &house)
 {
     constexpr const char *widths[] = {"20", "40", "80"}, *names[] = {"a", "b", "g", "n", "n", "ac"};
     std::string text;
@@ -147,7 +149,7 @@ std::string place(House &house)
 
 // What was asked for is what it comes to, on the radio and in the records; the beacons are watched, and both stations
 // talk again, wherever their access point went. Commands behind a comma come while the move is still being announced.
-TEST(MovingHouse, EndsWhereItsOwnerSentIt)
+TEST(ApReconfiguration, CommandsReachRadioAndInterfaces)
 {
     const struct {
         std::string profile;
@@ -182,15 +184,16 @@ TEST(MovingHouse, EndsWhereItsOwnerSentIt)
         House house("BssidNum=2\nCountryRegion=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" + h.profile);
         ASSERT_EQ(0, house.open("vn0"));
         ASSERT_EQ(0, house.open("vn1"));
-        const Guest guests[] = {{&house.station("phone"), "two", "vn0"}, {&house.station("tablet"), "five", "vn1"}};
-        for (const Guest &guest : guests)
-            ASSERT_EQ("", talk(house, guest));
+        const StationOfBss stations[] = {{&house.station("phone"), "two", "vn0"},
+                                         {&house.station("tablet"), "five", "vn1"}};
+        for (const StationOfBss &guest : stations)
+            ASSERT_EQ("", exchangeData(house, guest));
         for (const Change &c : h.changes) {
             EXPECT_EQ(0, house.set(c.device, c.commands)) << c.commands;
             house.wait(3000);
-            EXPECT_EQ(c.ends_at, place(house)) << c.device << " " << c.commands;
-            for (const Guest &guest : guests)
-                EXPECT_EQ("", talk(house, guest)) << guest.station->name() << " after " << c.commands;
+            EXPECT_EQ(c.ends_at, radioAndModes(house)) << c.device << " " << c.commands;
+            for (const StationOfBss &guest : stations)
+                EXPECT_EQ("", exchangeData(house, guest)) << guest.station->name() << " after " << c.commands;
             EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << c.commands;
             house.air.watcher.complaints.clear();
         }

@@ -11,7 +11,7 @@ using namespace air;
 
 namespace {
 
-const std::string kQuick = "HT_BSSCoexistence=0\n", kWide = "HT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n" + kQuick;
+const std::string kNoCoexistence = "HT_BSSCoexistence=0\n", kWide = "HT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence;
 constexpr Address OTHER{2, 0, 0, 0, 0, 8}, HOST{2, 0x0A, 0, 0, 1, 7};
 
 using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
@@ -45,7 +45,7 @@ bool join(House &house, std::initializer_list<const char *> devices)
 }
 
 // A multicast and a broadcast.
-Widths groupWidths(House &house, const char *device)
+Widths widthsOfGroupFrames(House &house, const char *device)
 {
     constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
     Stack lan = house.stack(device);
@@ -54,7 +54,7 @@ Widths groupWidths(House &house, const char *device)
     return all;
 }
 
-u8 announcedTo(const Station &phone)
+u8 widthAnnouncedTo(const Station &phone)
 {
     constexpr u8 ht_operation = 61, vht_operation = 192;
     return announcedWidth(phone.channel(), element(phone.offered(), ht_operation),
@@ -67,7 +67,7 @@ u8 announcedTo(const Station &phone)
 // --- a link and its access point ------------------------------------------------------------------------------------
 // It narrows its channel, says in its beacons that it hears less, and is wide again. Whoever is served here is not
 // concerned.
-TEST(Widths, AnAccessPointNextDoorGetsWhatItStillHears)
+TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
 {
     const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
         narrow{.ssid = "next door"};
@@ -99,7 +99,7 @@ TEST(Widths, AnAccessPointNextDoorGetsWhatItStillHears)
 }
 
 // A narrow one was heard first, or refused the link a moment ago.
-TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
+TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
         const u32 wide = channel > 14 ? 2 : 1;
@@ -122,7 +122,7 @@ TEST(Widths, ALinkIsAsWideAsTheAccessPointThatItJoins)
 }
 
 // The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
-TEST(Widths, ALinkComesToTheSideOfTheNetworks)
+TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
     NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
     ASSERT_TRUE(house.join());
@@ -136,16 +136,16 @@ TEST(Widths, ALinkComesToTheSideOfTheNetworks)
 }
 
 // Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
-TEST(Widths, ARadioGoesToTheHalfThatItsNewCountryHas)
+TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 {
-    House house("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kQuick);
+    House house("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
     ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.set("vn0", "CountryRegion=0")}));
     house.wait(1000); // its beacons are watched
     EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
 }
 
 // He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
-TEST(Widths, ANeighbourIsHeededOnce)
+TEST(ChannelWidths, IntolerantNeighbourUpdatesBeaconsOnce)
 {
     u32 beacons = 0;
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
@@ -159,30 +159,30 @@ TEST(Widths, ANeighbourIsHeededOnce)
     house.wait(2000);
     EXPECT_GT(5u, beacons);
     ASSERT_TRUE(house.station("tablet").join("ci"));
-    EXPECT_EQ(0, announcedTo(house.station("tablet")));
+    EXPECT_EQ(0, widthAnnouncedTo(house.station("tablet")));
 }
 
-struct VisitedHouse : House { // on 2.4 GHz, by somebody who can't bear 40 MHz
-    Station &visitor = station("visitor");
-    VisitedHouse() : House("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
+struct TestbedWithIntolerantStation : House { // on 2.4 GHz, by somebody who can't bear 40 MHz
+    Station &intolerant_station = station("visitor");
+    TestbedWithIntolerantStation() : House("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
     {
         EXPECT_TRUE(join(*this, {"vn0"}));
         pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-        visitor.habits.ht[1] |= 0x40;
+        intolerant_station.habits.ht[1] |= 0x40;
     }
 };
 
 // Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
-TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
+TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
 {
-    VisitedHouse house;
-    Station &visitor = house.visitor, &tablet = house.station("tablet");
+    TestbedWithIntolerantStation house;
+    Station &intolerant_station = house.intolerant_station, &tablet = house.station("tablet");
     Station &television = house.station("television"); // came with him, and stays
     for (const bool is_here : {true, false}) {
-        is_here ? void(visitor.join("ci") && television.join("ci")) : visitor.leave();
+        is_here ? void(intolerant_station.join("ci") && television.join("ci")) : intolerant_station.leave();
         house.wait(20'000);
         ASSERT_TRUE(tablet.join("ci"));
-        EXPECT_EQ(is_here ? 0 : 1, announcedTo(tablet));
+        EXPECT_EQ(is_here ? 0 : 1, widthAnnouncedTo(tablet));
         EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(house, house.stack("vn0"), television.address()));
         tablet.leave();
     }
@@ -190,19 +190,19 @@ TEST(Widths, AGuestWhoCanNotBearItIsHeededUntilAWhileAfterHeLeft)
 
 // An owner gives up coexistence while such a guest is there. Half an hour later the network was narrow again, and
 // remained so.
-TEST(Widths, AGuestWhoCanNotBearItIsNotHeededWithoutCoexistence)
+TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
 {
-    VisitedHouse house;
-    Station &visitor = house.visitor, &tablet = house.station("tablet");
-    ASSERT_TRUE(visitor.join("ci"));
+    TestbedWithIntolerantStation house;
+    Station &intolerant_station = house.intolerant_station, &tablet = house.station("tablet");
+    ASSERT_TRUE(intolerant_station.join("ci"));
     ASSERT_EQ(0, house.set("vn0", "HtBssCoex=0"));
     house.wait(20'000);
     ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(1, announcedTo(tablet));
+    EXPECT_EQ(1, widthAnnouncedTo(tablet));
 }
 
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
-TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
+TEST(ChannelWidths, RadioWidensBeforeItsBssWhenCoexTriggerExpires)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
                 "HT_BSSCoexistence=1\n");
@@ -219,12 +219,12 @@ TEST(Widths, ARadioWidensBeforeItsNetworksWhenNobodySuffersAnyMore)
 }
 
 // It could do 160 MHz, as its capabilities say, but runs 40 or 80.
-TEST(Widths, ALinkLooksAtWhatItsAccessPointRuns)
+TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
 {
     constexpr u8 VHT_ABILITY = 191;
     const std::pair<const char *, u8> cases[] = {{"VHT_BW=1\n", 1}, {"VHT_BW=2\n", 1}, {"VHT_BW=2\n", 2}};
     for (const auto &[own, runs] : cases) {
-        NextDoor house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kQuick + own);
+        NextDoor house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
         house.air.fate = [](const Frame &frame) {
             if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == NextDoor::ROOT) {
                 auto &bytes = const_cast<Frame &>(frame).bytes;
@@ -240,12 +240,12 @@ TEST(Widths, ALinkLooksAtWhatItsAccessPointRuns)
 }
 
 // A network beside a link: while the link's access point is narrow, the network has to be as narrow.
-struct BesideLink : NextDoor {
+struct BssBesideLink : NextDoor {
     const u8 channel, wide = channel > 14 ? 2 : 1;
     Station &phone = station("phone"), &neighbour = station("neighbour");
-    u32 too_soon = 0; // beacons that announce a channel switch and already the new width
+    u32 early_width_beacons = 0; // beacons that announce a channel switch and already the new width
 
-    explicit BesideLink(u8 its_channel)
+    explicit BssBesideLink(u8 its_channel)
         : NextDoor({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
     {
         EXPECT_EQ(0, open("vn0") | open("apcli0"));
@@ -255,13 +255,13 @@ struct BesideLink : NextDoor {
             if (frame.kind() != BEACON || frame.address(2) != own)
                 return;
             const auto elements = frame.body().subspan(12);
-            too_soon += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
+            early_width_beacons += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
         };
     }
-    ~BesideLink()
+    ~BssBesideLink()
     {
         neighbour.onFrame = nullptr;
-        EXPECT_EQ(0u, too_soon);
+        EXPECT_EQ(0u, early_width_beacons);
     }
 
     // True: the link has scanned, and joined the root access point, which has this width now.
@@ -280,10 +280,10 @@ struct BesideLink : NextDoor {
     }
 };
 
-TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
+TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
-        BesideLink house(channel);
+        BssBesideLink house(channel);
         for (const u8 width : {u8{0}, house.wide}) {
             ASSERT_TRUE(house.join_root_ap(width));
             EXPECT_EQ(Widths{width}, house.widthsToPhone()) << +channel;
@@ -291,10 +291,10 @@ TEST(Widths, ASearchGivesTheNetworksTheirWidthBack)
     }
 }
 
-TEST(Widths, ClosedLinkGivesTheNetworksTheirWidthBack)
+TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
-        BesideLink house(channel);
+        BssBesideLink house(channel);
         ASSERT_TRUE(house.join_root_ap(0));
         ASSERT_EQ(0, house.close("apcli0"));
         house.wait(2000);
@@ -303,10 +303,10 @@ TEST(Widths, ClosedLinkGivesTheNetworksTheirWidthBack)
 }
 
 // The channel is set before the network has its own width again.
-TEST(Widths, DisabledLinkLeavesWidthAndChannelToTheNetwork)
+TEST(ChannelWidths, DisabledLinkLeavesWidthAndChannelToTheBss)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
-        BesideLink house(channel);
+        BssBesideLink house(channel);
         ASSERT_TRUE(house.join_root_ap(0));
         ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
         ASSERT_EQ(0, house.set("vn0", "Channel=" + std::to_string(next)));
@@ -317,7 +317,7 @@ TEST(Widths, DisabledLinkLeavesWidthAndChannelToTheNetwork)
 }
 
 // A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
-TEST(Widths, ALinksModeIsThatOfItsCipherNow)
+TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 {
     NextDoor house({.ssid = "next door",
                     .passphrase = "open sesame",
@@ -325,7 +325,7 @@ TEST(Widths, ALinksModeIsThatOfItsCipherNow)
                     .wpa2 = false,
                     .ciphers = {Cipher::Tkip},
                     .group = Cipher::Tkip},
-                   36, kQuick);
+                   36, kNoCoexistence);
     ASSERT_TRUE(house.join());
     house.root.become({.ssid = "next door", .passphrase = "open sesame"});
     for (const char *command :
@@ -345,7 +345,7 @@ TEST(Widths, ALinksModeIsThatOfItsCipherNow)
 // --- a network and its stations -------------------------------------------------------------------------------------
 // A phone can't bear 40 MHz any more, a guest asks the network to give it up, or its owner does while another network
 // keeps the radio wide. Whoever was in before hears nothing wider, also if the firmware refuses to know it at first.
-TEST(Widths, StationsGetWhatTheyStillHear)
+TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
 {
     const struct {
         const char *profile, *command;
@@ -384,9 +384,9 @@ TEST(Widths, StationsGetWhatTheyStillHear)
 }
 
 // A busy channel narrows the network and sends stations away for it. On 5 GHz the next beacon took it back.
-TEST(Widths, ABusyChannelNarrowsForMoreThanABeacon)
+TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kQuick);
+    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
     house.air.busy[36] = 60;
@@ -397,7 +397,7 @@ TEST(Widths, ABusyChannelNarrowsForMoreThanABeacon)
 }
 
 // Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
-TEST(Widths, GroupFramesAreNoWiderThanTheirNetwork)
+TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
 {
     const struct {
         const char *profile, *commands;
@@ -414,18 +414,18 @@ TEST(Widths, GroupFramesAreNoWiderThanTheirNetwork)
         ASSERT_TRUE(!*c.commands || house.set("vn0", c.commands) == 0);
         house.wait(5000);
         ASSERT_TRUE(house.station("phone").join("ci"));
-        EXPECT_EQ(Widths{0}, groupWidths(house, "vn0"));
+        EXPECT_EQ(Widths{0}, widthsOfGroupFrames(house, "vn0"));
         if (*c.commands) {
             ASSERT_EQ(0, house.set("vn0", "HtBw=1"));
             house.wait(1000);
-            EXPECT_EQ(Widths{1}, groupWidths(house, "vn0")) << "as they were asked for";
+            EXPECT_EQ(Widths{1}, widthsOfGroupFrames(house, "vn0")) << "as they were asked for";
         }
     }
 }
 
 // --- settings -------------------------------------------------------------------------------------------------------
 // An owner tries a mode without HT and goes back. His network is as wide as before; what he typed meanwhile counts.
-TEST(Widths, ComeBackWithAModeThatHasThem)
+TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
 {
     const struct {
         const char *mode, *channel, *old_mode;
@@ -442,12 +442,12 @@ TEST(Widths, ComeBackWithAModeThatHasThem)
         house.wait(1000);
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.width, announcedTo(phone)) << c.mode << c.meanwhile;
+        EXPECT_EQ(c.width, widthAnnouncedTo(phone)) << c.mode << c.meanwhile;
     }
 }
 
 // The neighbour was there when the band started.
-TEST(Widths, ComeBackWhenNeighboursDontCountAnyMore)
+TEST(ChannelWidths, WidthReturnsWhenCoexistenceIsDisabled)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
     const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
@@ -458,7 +458,7 @@ TEST(Widths, ComeBackWhenNeighboursDontCountAnyMore)
         house.wait(5000);
         for (const char *network : {"a", "b"}) {
             ASSERT_TRUE(phone.join(network));
-            EXPECT_EQ(width, announcedTo(phone)) << network;
+            EXPECT_EQ(width, widthAnnouncedTo(phone)) << network;
             phone.quit();
         }
     }
@@ -466,7 +466,7 @@ TEST(Widths, ComeBackWhenNeighboursDontCountAnyMore)
 
 // "b/g" is what an owner chooses for a device that can't stand 802.11n. The other network of the band starts last.
 // Its widest network has closed. It came back with 80 MHz around the centre of the 160 that it had.
-TEST(Widths, ARadioReturnsFromASurveyAsItWas)
+TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -481,7 +481,7 @@ TEST(Widths, ARadioReturnsFromASurveyAsItWas)
 
 // The network is narrow for its neighbour's sake, a link beside it would be wide. The radio came back with 40 MHz
 // around the channel itself, where none has its centre.
-TEST(Widths, ANarrowRadioReturnsFromASurveyAsItWas)
+TEST(ChannelWidths, ScanRestoresTheNarrowedWidth)
 {
     House house("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
     const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
@@ -493,7 +493,7 @@ TEST(Widths, ANarrowRadioReturnsFromASurveyAsItWas)
 }
 
 // The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
-TEST(Widths, ARadioHasOneOfTheWidestForAllNetworks)
+TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
                 "DfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\nVHT_Sec80_Channel=106\n");
@@ -506,7 +506,7 @@ TEST(Widths, ARadioHasOneOfTheWidestForAllNetworks)
     house.qchip.firmware->refusals.clear();
 }
 
-TEST(Widths, ANetworkWithoutHtSendsNone)
+TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
 {
     House house("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
     ASSERT_TRUE(join(house, {"vn0", "vn1"}));
@@ -523,7 +523,7 @@ TEST(Widths, ANetworkWithoutHtSendsNone)
 }
 
 // Its profile asks for VHT in a network and in the link, and so does a command.
-TEST(Widths, AChipWithoutVhtOffersNone)
+TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
 {
     constexpr u8 vht_capability = 191;
     const struct {

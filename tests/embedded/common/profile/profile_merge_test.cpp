@@ -39,7 +39,7 @@ struct MergedProfile : testing::Test {
 
 } // namespace
 
-TEST_F(MergedProfile, AShortListReachesAsFarAsInItsOwnFile)
+TEST_F(MergedProfile, ShortValueListAppliesAsInASingleFile)
 {
     const std::string text = "BssidNum=3\nWirelessMode=14\nHT_MCS=7\nHT_STBC=0\nPMKCachePeriod=1;2\nHT_BW=0;1\n";
     const auto settings = [this] {
@@ -56,7 +56,7 @@ TEST_F(MergedProfile, AShortListReachesAsFarAsInItsOwnFile)
     EXPECT_EQ(alone, settings());
 }
 
-TEST_F(MergedProfile, AKeyOfOneBssMayHaveASemicolon)
+TEST_F(MergedProfile, WepKeyOfASingleBssMayContainASemicolon)
 {
     const std::string text = "BssidNum=1\nAuthMode=SHARED\nEncrypType=WEP\nKey1Type=0\nKey1Str=ab;cd\n";
     const auto key = [this](u32 bss) {
@@ -69,7 +69,7 @@ TEST_F(MergedProfile, AKeyOfOneBssMayHaveASemicolon)
     EXPECT_EQ("ab;cd", key(1));
 }
 
-TEST_F(MergedProfile, HasTheLinesThatScriptsLookFor)
+TEST_F(MergedProfile, HasTheLinesThatScriptsExpect)
 {
     open({{OF_5G, "BssidNum=2\nSSID1=A5\nSSID2=B5\nAuthMode=WPA2PSK;WPA2PSK\nWirelessMode=14\nChannel=36\nEdcaIdx=1;1\n"
                   "APEdca1=1;2,7,1,1;4,4,3,2;10,10,4,3;0,0,94,47;0,0,0,0\nWscConfMode=7\nBeaconPeriod=100\n"
@@ -86,7 +86,7 @@ TEST_F(MergedProfile, HasTheLinesThatScriptsLookFor)
               std::string(std::istreambuf_iterator(merged), {}));
 }
 
-TEST_F(MergedProfile, AServerOfTheSecondLineKeepsItsPortAndKey)
+TEST_F(MergedProfile, RadiusServerOfSecondLineKeepsItsPortAndKey)
 {
     open({{SINGLE, "BssidNum=2\nRADIUS_Server=10.0.0.1\nRADIUS_Port=1812\nRADIUS_Key=one\n"
                    "RADIUS_Server=10.0.0.2;10.0.0.3\nRADIUS_Port=1813;1814\nRADIUS_Key=two;three\n"}});
@@ -100,7 +100,7 @@ TEST_F(MergedProfile, AServerOfTheSecondLineKeepsItsPortAndKey)
 // --- every key of a network or a band, in both files, in either, in none -------------------------------------------
 namespace {
 
-struct EachKey : testing::Test {
+struct EachProfileKey : testing::Test {
     Board board;
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     AP_CFG &ap = pAd->ApCfg;
@@ -112,7 +112,7 @@ struct EachKey : testing::Test {
         os_zero_mem(pAd->CurrentAddress, sizeof pAd->CurrentAddress);
         EXPECT_EQ(0, VSMPSetProfileParameters(pAd, text.c_str()));
     }
-    void readBoth(const std::string &of_5g, const std::string &of_2g)
+    void readMergedProfile(const std::string &of_5g, const std::string &of_2g)
     {
         std::string text(PROFILE_TEXT_SIZE, 0);
         BAND_PROFILES bands = {{of_5g.c_str(), of_2g.c_str()}};
@@ -144,7 +144,7 @@ struct EachKey : testing::Test {
         (add(values), ...);
         return text.str() + '\n';
     }
-    std::string ofNetwork(u32 i)
+    std::string settingsOfBss(u32 i)
     {
         MBSS_ENTRY &bss = ap.MBSSID[i];
         WDEV &wdev = bss.wdev;
@@ -177,7 +177,7 @@ struct EachKey : testing::Test {
                     wlan_config_get_ack_policy(&wdev, 0)) +
                line("airtime", pAd->vow_bss_cfg[i]);
     }
-    std::string ofBand(Band band)
+    std::string settingsOfBand(Band band)
     {
         const COMMON_CONFIG &cfg = pAd->CommonCfg;
         const TX_RATE_WORD group = band == B5G ? cfg.McastTransmit5G : cfg.McastTransmit2G;
@@ -186,7 +186,7 @@ struct EachKey : testing::Test {
                     ap.ACSCheckTime[band]) +
                line("groups", band == B5G && group.MODE == MODE_CCK ? u16(MODE_OFDM) : group.MODE, group.MCS);
     }
-    std::string ofLink(u32 i)
+    std::string settingsOfLink(u32 i)
     {
         const APCLI_ENTRY &link = ap.ApCliTab[i];
         const SEC_CONFIG &sec = link.wdev.SecConfig;
@@ -205,7 +205,7 @@ struct KeyCase {
 
 } // namespace
 
-TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
+TEST_F(EachProfileKey, MergedFilesGiveTheSettingsOfEachFile)
 {
     const KeyCase cases[] = {
         {"MacAddress=00:0c:43:28:80:10\nMacAddress1=02:0c:43:28:80:11", "MacAddress=00:0c:43:28:80:20"},
@@ -293,13 +293,14 @@ TEST_F(EachKey, TwoFilesSayWhatEachSaysAlone)
                              (in_2g ? " (said)" : " (unsaid)"));
                 const std::string of_5g = in_5g ? c.of_5g : "", of_2g = in_2g ? c.of_2g : "";
                 const auto settings = [this](u32 first, Band band, u32 link) {
-                    return ofNetwork(first) + ofNetwork(first + 1) + ofBand(band) + ofLink(link);
+                    return settingsOfBss(first) + settingsOfBss(first + 1) + settingsOfBand(band) +
+                           settingsOfLink(link);
                 };
                 read(file(B5G, of_5g, true, c.of_band));
                 const std::string alone_5g = settings(0, B5G, 0);
                 read(file(B2G, of_2g, true, c.of_band));
                 const std::string alone_2g = settings(0, B2G, 0);
-                readBoth(file(B5G, of_5g), file(B2G, of_2g));
+                readMergedProfile(file(B5G, of_5g), file(B2G, of_2g));
                 EXPECT_EQ(alone_5g, settings(0, B5G, 0));
                 EXPECT_EQ(alone_2g, settings(2, B2G, 1));
             }

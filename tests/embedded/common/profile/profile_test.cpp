@@ -63,7 +63,7 @@ struct Profile : testing::Test {
     }
 };
 
-TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
+TEST_F(Profile, EachBssKeepsTheSettingsOfItsBandFile)
 {
     write(BAND_5G, sample("5g.dat"));
     write(BAND_2G, sample("2g.dat"));
@@ -145,7 +145,7 @@ TEST_F(Profile, TwoBandsComeTogetherAndEachBssKeepsWhatItsFileSays)
         EXPECT_EQ(std::string::npos, log.find(secret)) << secret;
 }
 
-TEST_F(Profile, AMergeLosesNeitherTheEndOfAListNorWhatOnlyOneFileSays)
+TEST_F(Profile, MergeKeepsWholeListsAndKeysOfOneFile)
 {
     const std::string four = "Default\nBssidNum=4\nAPSDCapable=1\n";
     write(BAND_5G, four);
@@ -156,7 +156,7 @@ TEST_F(Profile, AMergeLosesNeitherTheEndOfAListNorWhatOnlyOneFileSays)
     EXPECT_EQ((std::pair{50u, 100u}), (std::pair{cfg.TxPowerPercentage[0], cfg.TxPowerPercentage[1]}));
 }
 
-TEST_F(Profile, OnlyAMissingFileOrItsOwnerLeadsBackToTheSingleOne)
+TEST_F(Profile, SingleFileIsReadIfABandFileIsMissingOrDbdcIsOff)
 {
     const auto opens_as = [&](const std::string &text_5g, const std::string &text_2g) {
         board.close("vn0");
@@ -182,7 +182,7 @@ TEST_F(Profile, OnlyAMissingFileOrItsOwnerLeadsBackToTheSingleOne)
     EXPECT_EQ("five", opens_as(a, b));
 }
 
-TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
+TEST_F(Profile, MissingOrDamagedProfileFailsTheOpen)
 {
     fs::remove(path(SINGLE));
     EXPECT_NE(0, board.open("vn0"));
@@ -204,7 +204,7 @@ TEST_F(Profile, AMissingProfileFailsTheOpenAndAnEmptyOneDoesNot)
 }
 
 // Line ends of another system, no more than a blank between a value and its neighbour, and an owner who counts.
-TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
+TEST_F(Profile, SingleFileMayHaveCrlfAndSpaces)
 {
     open("Default\r\nBssidNum=2\r\nSSID1=Home\r\nSSID2=Guests\r\n"
          "WirelessMode=9\r\nChannel=11;0\r\nAuthMode=WPA2PSK; WPAPSK\r\nEncrypType=AES;TKIP\r\n"
@@ -270,7 +270,7 @@ TEST_F(Profile, ASingleFileIsReadAsItWasMeant)
 }
 
 // Ticks are compared by their difference: what lasts longer would be over at once.
-TEST_F(Profile, KeysThatWereToLastForAYearLastAsLongAsUsual)
+TEST_F(Profile, OverlongPmkCachePeriodIsReplacedByTheDefault)
 {
     open("Default\nPMKCachePeriod=525600\nWscOobPassphrase=first-secret\n");
     EXPECT_EQ(60000u, ap.MBSSID[0].PMKCachePeriod);
@@ -280,9 +280,9 @@ TEST_F(Profile, KeysThatWereToLastForAYearLastAsLongAsUsual)
     EXPECT_STREQ("", pAd->WscOobPassphrase) << "the owner has deleted it";
 }
 
-struct Keys : Profile {};
+struct ProfileKeys : Profile {};
 
-TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
+TEST_F(ProfileKeys, ValuesOutOfRangeAreLimitedOrReplaced)
 {
     const struct {
         const char *lines;
@@ -366,7 +366,7 @@ TEST_F(Keys, ValuesAreCutReplacedAndSpreadByTheirOwnRules)
 }
 
 // The profile is read before any firmware runs: what it asks of the chip would be lost.
-TEST_F(Profile, TheChipLearnsOfTheRepeaterOnceItsFirmwareRuns)
+TEST_F(Profile, RepeaterModeIsSentAfterTheFirmwareStarts)
 {
     const u32 id = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_MUAR_CONFIG);
     open("Default\nMACRepeaterEn=1\n");
@@ -374,7 +374,7 @@ TEST_F(Profile, TheChipLearnsOfTheRepeaterOnceItsFirmwareRuns)
     EXPECT_EQ(1, board.chip().firmware->last[id][0]);
 }
 
-TEST_F(Profile, NonsenseConfiguresNothing)
+TEST_F(Profile, MalformedLinesChangeNoSetting)
 {
     open("Default\n");
     const auto settings = [&] {

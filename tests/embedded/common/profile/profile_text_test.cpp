@@ -10,7 +10,7 @@ static std::string get(const char *key, const char *text, u8 trim = KEEP_SPACES,
     return VSMPGetKeyParameter(key, value, size, text, trim) ? value : "absent";
 }
 
-TEST(ProfileText, AKeyIsFoundWholeAndBehindTheMarker)
+TEST(ProfileText, KeysAreFoundByWholeNameAfterTheDefaultLine)
 {
     const struct {
         const char *text, *key;
@@ -42,7 +42,7 @@ TEST(ProfileText, AKeyIsFoundWholeAndBehindTheMarker)
     EXPECT_EQ(PROFILE_LINE_MAX - 2, std::strlen(value));
 }
 
-TEST(ProfileText, LinesOfOneKeyComeOneAfterTheOther)
+TEST(ProfileText, RepeatedKeysAreReadInOrder)
 {
     const char *text = "Default\nK=1\nX=2\nK=3";
     char value[8];
@@ -56,7 +56,7 @@ TEST(ProfileText, LinesOfOneKeyComeOneAfterTheOther)
     EXPECT_FALSE(VSMPGetKeyParameterWithOffset("K", value, &offset, sizeof value, text, TRIM));
 }
 
-TEST(ProfileText, AWrittenLineReplacesTheFirstOfItsKeyOrNothing)
+TEST(ProfileText, SetKeyReplacesItsFirstLineIfThereIsRoom)
 {
     static char text[PROFILE_TEXT_SIZE];
     const auto set = [](const char *before, int (*writer)(const char *, const char *, u32, char *)) {
@@ -79,7 +79,7 @@ TEST(ProfileText, AWrittenLineReplacesTheFirstOfItsKeyOrNothing)
     EXPECT_EQ(full, text);
 }
 
-TEST(ProfileText, TokensAreWhatStandsBetweenDelimiters)
+TEST(ProfileText, EmptyTokensAreSkipped)
 {
     char text[] = ";a;;b; ;c;";
     char *at[3];
@@ -91,7 +91,7 @@ TEST(ProfileText, TokensAreWhatStandsBetweenDelimiters)
     EXPECT_FALSE(vsstrcasecmp("WPA2PSK", "WPA2PSK "));
 }
 
-TEST(ProfileText, AddressesParseOrAreRefused)
+TEST(ProfileText, MalformedIpAndMacAddressesAreRefused)
 {
     const struct {
         const char *text;

@@ -8,8 +8,8 @@
 
 namespace {
 
-struct TwoFiles : House {
-    TwoFiles(const std::string &of_5g, const std::string &of_2g) : House("")
+struct TestbedWithBandProfiles : House {
+    TestbedWithBandProfiles(const std::string &of_5g, const std::string &of_2g) : House("")
     {
         write("5G", of_5g);
         write("2G", of_2g);
@@ -34,7 +34,7 @@ struct TwoFiles : House {
         air.tap = nullptr;
         return found;
     }
-    std::string network(const std::string &device) // "": it is silent
+    std::string ssidOnAir(const std::string &device) // "": it is silent
     {
         const air::Bytes said = beacon(device);
         const auto name = air::element(said, 0);
@@ -45,11 +45,11 @@ struct TwoFiles : House {
 } // namespace
 
 // "vnx0" is bridged with the house, "vn1" and "vnx1" are for guests. The owner takes one of them out of its file.
-TEST(TwoFilesOnAir, NoGuestComesInByTheHousesDevice)
+TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
 {
     const std::string five = "SSID1=five\nWirelessMode=14\nChannel=36\n",
                       two = "SSID1=two\nWirelessMode=9\nChannel=6\n", guests = "BssidNum=2\nSSID2=guests\n";
-    TwoFiles house(five + guests, two + guests);
+    TestbedWithBandProfiles house(five + guests, two + guests);
     const auto again = [&](const std::string &of_5g) {
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
             house.close(device);
@@ -57,7 +57,7 @@ TEST(TwoFilesOnAir, NoGuestComesInByTheHousesDevice)
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
             house.open(device);
         house.wait(2500);
-        return house.network("vn0") + " " + house.network("vnx0");
+        return house.ssidOnAir("vn0") + " " + house.ssidOnAir("vnx0");
     };
     EXPECT_EQ("five ", again(five));
     EXPECT_TRUE(house.kernel.logged("load the driver anew"));
@@ -65,13 +65,14 @@ TEST(TwoFilesOnAir, NoGuestComesInByTheHousesDevice)
 }
 
 // The 5 GHz file leaves its channel open and says nothing of a side: that matters on 2.4 GHz alone.
-TEST(TwoFilesOnAir, EachBandIsOnItsChannelWithItsRatesAndItsSetup)
+TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
 {
     constexpr u8 supported = 1, demanded = 0x80, ht_operation = 61, below = 3;
     constexpr std::array<u8, 4> setup{0x00, 0x50, 0xF2, 0x04};
-    TwoFiles house("SSID1=five\nWirelessMode=14\nBasicRate=336\n",
-                   "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
-                   "WscConfMode=7\n");
+    TestbedWithBandProfiles house(
+        "SSID1=five\nWirelessMode=14\nBasicRate=336\n",
+        "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
+        "WscConfMode=7\n");
     const air::Bytes two = house.beacon("vnx0"), five = house.beacon("vn0");
     const auto operation = air::element(two, ht_operation);
     ASSERT_LT(1u, operation.size());

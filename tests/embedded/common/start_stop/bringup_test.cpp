@@ -19,7 +19,7 @@ static void undo(VSMP_ADAPTER *)
     calls.push_back({'-', Name});
 }
 
-TEST(BringUp, AFailedStepIsUndoneWithThoseBeforeItInTheOrderOfTheClose)
+TEST(BringUp, FailedStepUndoesEarlierStepsInCloseOrder)
 {
     constexpr OPEN_STEP open[] = {{1, run<'a'>}, {2, run<'b'>}, {0, run<'c'>}, {4, run<'d', 5>}, {8, run<'e'>}};
     constexpr CLOSE_STEP close[] = {{8, undo<'e'>}, {1, undo<'a'>}, {0, undo<'*'>}, {4, undo<'d'>}, {2, undo<'b'>}};

@@ -14,8 +14,8 @@ struct Topic {
     std::size_t at, size;
 };
 
-struct Lives : House {
-    Lives() : House("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
+struct ReopenedCard : House {
+    ReopenedCard() : House("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
 
     std::vector<u8> open(u64 ms)
     {
@@ -48,9 +48,9 @@ static void rewriteProfile(const House &house, const std::string &text)
     std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat") << text;
 }
 
-TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
+TEST(CardReopen, SettingsOfCommandsAreReset)
 {
-    Lives card;
+    ReopenedCard card;
     const std::vector<u8> before = card.open(500);
     std::vector<bool> moves(before.size()); // by itself: clocks, counts, addresses
     const auto may_move = [&](const auto &part) {
@@ -122,9 +122,9 @@ TEST(FreshStart, NothingThatACommandSetIsLeftWhenTheCardOpensAgain)
     EXPECT_FALSE(card.pAd->PDMAMonitorEn || card.pAd->PSEMonitorEn);
 }
 
-TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
+TEST(CardReopen, TimestampVersionIsReset)
 {
-    Lives card;
+    ReopenedCard card;
     card.open(100);
     const u8 of_chip = card.pAd->chipCap.TmrVer;
     ASSERT_EQ(0, card.set("vn0", of_chip ? "TmrVer=0" : "TmrVer=1"));
@@ -134,7 +134,7 @@ TEST(FreshStart, TimestampsHaveTheChipsVersionAgain)
     EXPECT_EQ(of_chip, card.pAd->chipCap.TmrVer);
 }
 
-TEST(FreshStart, ADeviceThatCouldNotBeMadeComesWithTheNextOpen)
+TEST(CardReopen, FailedNetdevRegistrationIsRetried)
 {
     House house("BssidNum=3\nSSID=a;b;c\nApCliEnable=1\n");
     house.kernel.faults.register_netdev = true;
@@ -145,7 +145,7 @@ TEST(FreshStart, ADeviceThatCouldNotBeMadeComesWithTheNextOpen)
     EXPECT_TRUE(house.station("phone").join("c"));
 }
 
-TEST(FreshStart, ANetworkThatChangedItsBandHasTheLinkOfTheNewOne)
+TEST(CardReopen, BssOnAnotherBandUsesTheLinkOfThatBand)
 {
     const std::string two_bands = "Default\nDBDC_MODE=1\nBssidNum=3\nChannel=6;6;36\nSSID=a;b;c\nApCliEnable=1;1\n";
     House house("");
@@ -157,7 +157,7 @@ TEST(FreshStart, ANetworkThatChangedItsBandHasTheLinkOfTheNewOne)
     EXPECT_EQ(&house.pAd->ApCfg.ApCliTab[1].wdev, house.pAd->CliLinkMap[1].pCliWdev);
 }
 
-TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
+TEST(CardReopen, LinkRemovedFromTheProfileDoesNotOpen)
 {
     House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nApCliEnable=1;1\n");
     const char *devices[] = {"vn0", "vn1", "apcli0", "apcli1"};
@@ -171,7 +171,7 @@ TEST(FreshStart, ALinkThatTheProfileNoLongerHasDoesNotOpen)
 }
 
 // An access point next door may know the link by it, and another card may have the old one now.
-TEST(FreshStart, ALinkGoesWithTheAddressOfItsCard)
+TEST(CardReopen, LinkAddressFollowsTheCardAddress)
 {
     House house("");
     ASSERT_EQ(0, house.open("vn0"));
@@ -184,7 +184,7 @@ TEST(FreshStart, ALinkGoesWithTheAddressOfItsCard)
                                     [&](const chip::OwnMac &own) { return own.active && own.address == expected; }));
 }
 
-TEST(FreshStart, WhoAddsANetworkIsToldThatItWaits)
+TEST(CardReopen, AddedBssLogsThatTheDriverMustBeReloaded)
 {
     House house("SSID=a\n");
     ASSERT_EQ(0, house.open("vn0"));
