@@ -77,7 +77,7 @@ void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
     const bool taken = send_twice([&] { return AsicAddRemoveKeyTab(pAd, &key); }) == STATUS_OK;
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
-        group_key_answered(pAd, key, taken);
+        handle_group_key_result(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
         key_has_arrived(pAd, key);
     else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without its key its data would leave unencrypted

@@ -23,7 +23,7 @@ struct ACCESS_CONTROL_LIST { // a query copies it to the caller: the layout is f
 };
 static_assert(sizeof(ACCESS_CONTROL_LIST) == 520);
 
-struct CAST_COUNTERS { // frames for groups; NET_COUNTERS has all
+struct GROUP_FRAME_COUNTERS { // frames for groups; NET_COUNTERS has all
     u64 MulticastTx, BroadcastTx, MulticastRx, BroadcastRx;
     u32 TxDropped, RxDropped;
 };
@@ -48,7 +48,7 @@ struct MBSS_ENTRY { // the interface comes first: a pointer to one is a pointer 
     u32 PMKCachePeriod; // ticks
     u8 VLAN_Tag;        // delivered frames carry the tag
     NET_COUNTERS counters;
-    CAST_COUNTERS cast;
+    GROUP_FRAME_COUNTERS cast;
     u8 SecRandom[192], SecRandomTail[16];
 };
 
@@ -63,14 +63,14 @@ struct GREENAP_CTRL { // fewer receive chains while no station needs more
 constexpr u32 AUTO_CH_SKIP_NUM = 10;
 
 // A station with protected management frames that was told to associate again later. It need not authenticate again.
-struct ASKS_AGAIN {
+struct ASSOC_COMEBACK {
     u8 BssIndex;
     u8 Addr[ADDR_LEN];
 };
 
 struct AP_CFG {
     u8 BssidNum;
-    u8 IsRestarting; // not 0 while BSSs restart. Set by RestartTurn
+    u8 IsRestarting; // not 0 while BSSs restart. Set by RestartLock
     MBSS_ENTRY MBSSID[MAX_MBSSID_NUM];
     APCLI_ENTRY ApCliTab[MAX_APCLI_NUM];
     u8 ApCliNum, ApCliInfInit;
@@ -86,8 +86,8 @@ struct AP_CFG {
     u32 LegacyBssSeenTime;               // ticks; 0: never. On 2.4 GHz
     u32 NonHtBssSeenTime[HDEV_BAND_NUM]; // the same
 
-    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE]; // of all BSSs
-    ASKS_AGAIN AsksAgain[MAX_LEN_OF_MAC_TABLE];    // by the WCID that the station had
+    PMKID_CACHE_ENTRY PMKIDCache[MAX_PMKID_CACHE];      // of all BSSs
+    ASSOC_COMEBACK AssocComeback[MAX_LEN_OF_MAC_TABLE]; // by the WCID that the station had
 
     // TKIP counter-measures.
     VSMP_TIMER CMTimer;
@@ -107,8 +107,8 @@ struct AP_CFG {
 struct BCN_WATCH { // of a band: whether its beacons are sent and the firmware serves its BSSs
     u32 MissCount; // checks in a row that saw none
     u32 SentCount;
-    u8 DeadSeconds; // seconds in a row in which the firmware did not serve one of its BSSs
-    u8 Restarts;    // restarts of the band for this reason, 3 at most
+    u8 UnservedSeconds; // seconds in a row in which the firmware did not serve one of its BSSs
+    u8 Restarts;        // restarts of the band for this reason, 3 at most
 };
 
 struct AccessPoint {

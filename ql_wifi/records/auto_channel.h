@@ -51,9 +51,9 @@ struct AUTO_CH_CTRL {
 
     // The machine that goes from channel to channel.
     u8 ScanChIdx;
-    s8 ScanWdevIdx; // the interface for which the scan was asked
-    u8 NextChannel; // chosen, and not moved to yet; 0: none
-    u8 Interrupted; // 1: a restart of the BSSs has interrupted the scan, which begins again
+    s8 ScanWdevIdx;     // the interface for which the scan was asked
+    u8 NextChannel;     // chosen, and not moved to yet; 0: none
+    u8 ScanInterrupted; // 1: a restart of the BSSs has interrupted the scan, which begins again
     VSMP_TIMER AutoChSelScanTimer;
     STATE_MACHINE_FUNC Func[u32(AUTO_CH_SEL_ST_NUM) * u32(AUTO_CH_SEL_MSG_NUM)];
 };

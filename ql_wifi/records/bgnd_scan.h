@@ -56,8 +56,8 @@ struct BGND_SCAN_CTRL {
     BGND_SCAN_GROUP Group[BGND_SCAN_CHANNEL_NUM];
     u8 SkipChannelNum, SkipChannel[BGND_SCAN_SKIP_NUM];
 
-    u8 PathAway;        // 1: the second path is on another channel
-    Semaphore PathLock; // held while the path is sent away or taken back
+    u8 IsRxPathAway;           // 1: the second path is on another channel
+    Semaphore RxPathSemaphore; // held while the path is sent away or taken back
     VSMP_TIMER DwellTimer, ZeroWaitTimer;
     STATE_MACHINE_FUNC Func[u32(BGND_SCAN_STATE_NUM) * u32(BGND_SCAN_MSG_NUM)];
 

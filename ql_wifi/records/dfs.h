@@ -79,13 +79,13 @@ struct DFS_PARAMETERS {
     u8 DfsZeroWaitCacTime; // minutes, 255: by channel
 
     // Work that is repeated each second until it succeeds.
-    u8 CheckRefused;   // 1: the firmware refused the start or the end of a radar check
+    u8 CacRefused;     // 1: the firmware refused the start or the end of a radar check
     u8 TxStartRefused; // 1 + the band whose data the firmware still holds back after radar; 0: none
     u8 RestartWanted;  // 1: the 5 GHz BSSs have to restart
 };
 
 struct RadarDetection {
     DFS_PARAMETERS DfsParameter;
-    u16 ClosedFor[256]; // by channel: seconds for which radar keeps it closed, for when the region changes
+    u16 NonOccupancyByChannel[256]; // by channel: seconds for which radar keeps it closed, for when the region changes
     STATE_MACHINE_FUNC DfsFunc[u32(DFS_ST_NUM) * u32(DFS_MSG_NUM)];
 };

@@ -17,7 +17,7 @@ struct DOT11_H {
     u16 ChMovingTime;         // seconds that such a check takes
     u16 ZeroWaitChMovingTime; // the same for a channel that has already passed a check beside the traffic
     u8 OrgCh, NewCh;
-    u8 Announces; // 1: beacons announce a move that has not ended
+    u8 IsSwitchAnnounced; // 1: beacons announce a move that has not ended
 };
 
 constexpr u32 SPECTRUM_REQ_NUM = 32;

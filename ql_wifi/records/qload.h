@@ -23,5 +23,5 @@ struct QLOAD_CTRL {
     u8 AlarmIssued;        // 1: a BSS was narrowed, and its beacon has not been rebuilt yet
     u32 MeasuredPeriod;    // ms; BusyTimeThreshold applies to a period of this length
     u32 BusyTimeThreshold; // us
-    u32 SecBusySeen;       // busy total at the last update
+    u32 LastSecBusyTotal;  // busy total at the last update
 };

@@ -253,13 +253,13 @@ int set_rx_filter(VSMP_ADAPTER *pAd, u8 band, u8 report)
 // frames that the firmware kept back would leave on the unchecked channel. The access point's start begins a new check.
 int end_radar_check(VSMP_ADAPTER *pAd)
 {
-    const u8 band = detector_of_band(pAd);
+    const u8 band = detector_of_5g(pAd);
     const bool is_silent = pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
     if (is_silent)
         may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, band, RADIO_CTRL_OFF));
     if (is_silent && qlRddControl(pAd, RDD_CTRL_CAC_END, band, 0) != STATUS_OK)
         LOG(LOG_BF, LOG_ERROR, "%s: the check of the channel goes on\n", __func__);
-    pAd->DfsParameter.CheckRefused = FALSE;
+    pAd->DfsParameter.CacRefused = FALSE;
     if (!is_silent)
         return 0;
     constexpr u32 farewells_ms = 100; // a guest's may stand behind those of others
@@ -294,7 +294,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
 {
     run_on_each_band(pAd, [pAd](u8 band) { // its stations hear nothing on the way to another channel
         if (const WDEV *wdev = ate_wdev_of_band(pAd, band))
-            end_announced_move(pAd, wdev);
+            finish_announced_channel_switch(pAd, wdev);
         return 0;
     });
     int status = run_on_each_band(pAd, [pAd](u8 band) {
@@ -304,7 +304,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     for_each_device<queue_stop>(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     AsicSetWPDMA(pAd, PDMA_TX, FALSE);
-    let_interrupts_in(pAd);
+    enable_interrupts(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
     status = first_failure(status, HW_SETTLE(pAd));

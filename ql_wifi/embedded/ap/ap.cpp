@@ -51,7 +51,7 @@ u8 get_apidx_by_addr(const VSMP_ADAPTER *pAd, const u8 *bssid)
 }
 
 // --- one BSS --------------------------------------------------------------------------------------------------------
-static void settle_ssid(MBSS_ENTRY *mbss)
+static void ensure_valid_ssid(MBSS_ENTRY *mbss)
 {
     if (mbss->SsidLen != 0 && mbss->SsidLen <= SSID_LEN_MAX)
         return;
@@ -61,7 +61,7 @@ static void settle_ssid(MBSS_ENTRY *mbss)
     mbss->SsidLen = 6;
 }
 
-static u16 first_capability(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
+static u16 initial_capability_info(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     const SEC_CONFIG &sec = mbss->wdev.SecConfig;
@@ -78,7 +78,7 @@ static u16 first_capability(const VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss)
     return u16(info);
 }
 
-void settle_wps(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
+void update_wps_enabled(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
 {
     constexpr u32 weak = CIPHER_WEP | CIPHER_TKIP;
     const u32 cipher = mbss->wdev.SecConfig.PairwiseCipher;
@@ -86,7 +86,7 @@ void settle_wps(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
         WscOnOff(pAd, mbss->wdev.func_idx, (cipher & weak && !(cipher & ~weak)) || mbss->HideSSID);
 }
 
-static void settle_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void set_default_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) && !wdev->bWmmCapable)
         return;
@@ -97,7 +97,7 @@ static void settle_edca(VSMP_ADAPTER *pAd, WDEV *wdev)
         set_default_sta_edca_param(stations);
 }
 
-static void look_for_neighbours(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void scan_for_overlapping_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     if (cfg.bForty_Mhz_Intolerant == 1) {
@@ -109,7 +109,7 @@ static void look_for_neighbours(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
-static void settle_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_tx_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     if (pAd->CommonCfg.HtRdg) {
         AsicSetRDG(pAd, WCID_NONE, 0, 0, 0);
@@ -121,14 +121,14 @@ static void settle_rates(VSMP_ADAPTER *pAd, WDEV *wdev)
         MlmeUpdateHtTxRates(pAd, wdev->func_idx);
 }
 
-static void limit_power(VSMP_ADAPTER *pAd, u8 band)
+static void apply_tx_power_limits(VSMP_ADAPTER *pAd, u8 band)
 {
     TxPowerSKUCtrl(pAd, pAd->CommonCfg.TxPowerSKUEn[band], band);
     TxPowerPercentCtrl(pAd, pAd->CommonCfg.TxPowerPercentEn[band], band);
     TxPowerBfBackoffCtrl(pAd, pAd->BfBackOffOn[band], band);
 }
 
-static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
+static void start_radar_detection(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 zero_wait_channel = pAd->BgndScanCtrl.ZeroWaitCh;
@@ -146,7 +146,7 @@ static void look_for_radar(VSMP_ADAPTER *pAd, u8 channel)
     }
 }
 
-static void save_power(VSMP_ADAPTER *pAd)
+static void update_greenap(VSMP_ADAPTER *pAd)
 {
     greenap_check_allow_status(pAd, &pAd->GreenAp);
     if (!pAd->GreenAp.greenap_cap || !pAd->GreenAp.greenap_allow)
@@ -163,17 +163,17 @@ void start_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool is_5g = is_5g_channel(wdev->channel);
     if (is_5g) {
         leave_closed_channel(pAd);
-        settle_widths_on_5g(pAd); // before the radar check, which has to cover the whole width
+        update_5g_bandwidths(pAd); // before the radar check, which has to cover the whole width
     }
-    if (!is_5g || !listens_already(pAd, wdev))
+    if (!is_5g || !is_covered_by_detectors(pAd, wdev))
         RadarStateCheck(pAd, wdev);
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE && is_5g)
         DfsCacNormalStart(pAd);
-    limit_power(pAd, HcGetBandByWdev(wdev));
+    apply_tx_power_limits(pAd, HcGetBandByWdev(wdev));
     ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
     if (is_5g)
         restart_detectors(pAd);
-    look_for_radar(pAd, wdev->channel);
+    start_radar_detection(pAd, wdev->channel);
 }
 
 int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
@@ -183,16 +183,16 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     const u8 stopped = MbssZeroWaitStopValidate(pAd, wdev->channel, idx);
     LOG(LOG_SEC, LOG_TRACE, "===> %s(), CfgMode:%d\n", __func__, pAd->CommonCfg.CfgMode);
 
-    settle_ssid(mbss);
+    ensure_valid_ssid(mbss);
     if (wdev->func_idx == 0)
         MgmtTableSetMcastEntry(pAd, 0);
     APSecInit(pAd, wdev);
-    mbss->CapabilityInfo = first_capability(pAd, mbss);
-    settle_wps(pAd, mbss);
-    settle_edca(pAd, wdev);
+    mbss->CapabilityInfo = initial_capability_info(pAd, mbss);
+    update_wps_enabled(pAd, mbss);
+    set_default_edca(pAd, wdev);
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
-    look_for_neighbours(pAd, wdev); // leaves the radio on another channel
-    settle_rates(pAd, wdev);
+    scan_for_overlapping_bss(pAd, wdev); // leaves the radio on another channel
+    update_tx_rates(pAd, wdev);
     WifiSysApLinkUp(pAd, wdev);
 
     ZeroWaitUpdateForMbss(pAd, stopped, wdev->channel);
@@ -200,7 +200,7 @@ int APStartUpForMbss(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     pAd->DfsParameter.MbssOpening = FALSE;
 
     vow_mbss_init(pAd, wdev);
-    save_power(pAd);
+    update_greenap(pAd);
     return wdev->allow_beacon ? LeadTimeForBcn(pAd, wdev) : 0;
 }
 
@@ -214,7 +214,7 @@ static void set_burst_and_preamble(VSMP_ADAPTER *pAd)
     AsicUpdateProtect(pAd);
 }
 
-static void announce_start(VSMP_ADAPTER *pAd)
+static void indicate_ap_up(VSMP_ADAPTER *pAd)
 {
     constexpr u16 seconds = 5;
     VSMPSetLED(pAd, LED_STATUS_LINK_UP);
@@ -257,18 +257,18 @@ void APStartUpForMain(VSMP_ADAPTER *pAd)
     set_burst_and_preamble(pAd);
     ApUpdateCapabilityAndErpIe(pAd, mbss);
     APUpdateOperationMode(pAd, &mbss->wdev);
-    announce_start(pAd);
+    indicate_ap_up(pAd);
     pAd->Mlme.PeriodicRound = pAd->Mlme.OneSecPeriodicRound = 0; // not at a band's restart: the other band uses them
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     APStartRekeyTimer(pAd, &mbss->wdev);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     start_beacon_timing(pAd);
-    let_interrupts_in(pAd);
+    enable_interrupts(pAd);
     log_start(pAd, __func__);
 }
 
 // --- a band ---------------------------------------------------------------------------------------------------------
-static bool is_on(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
+static bool uses_band(const WDEV &wdev, u8 rf) { return wmode_2_rfic(wdev.PhyMode) & rf; }
 
 bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
@@ -279,14 +279,14 @@ bool waits_for_band(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // Clears DfsStopWifi when a 5 GHz interface starts: radar had closed every channel, and now one is open. Else the next
 // restart would leave the band closed.
-static void note_return(VSMP_ADAPTER *pAd, const WDEV &wdev)
+static void clear_dfs_stop_on_5g(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     if (is_5g_channel(wdev.channel))
         pAd->DfsParameter.DfsStopWifi = FALSE;
 }
 
 // Starts the radio of a band on which only client links are open: no BSS has started it.
-static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
+static void start_client_link_radios(VSMP_ADAPTER *pAd, u8 rf)
 {
     u32 started = 0; // a bit for each band
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
@@ -294,9 +294,9 @@ static void start_radios_of_links(VSMP_ADAPTER *pAd, u8 rf)
             started |= 1u << HcGetBandByWdev(&mbss.wdev);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
         const u32 band = 1u << HcGetBandByWdev(&link.wdev);
-        if (!is_on(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
+        if (!uses_band(link.wdev, rf) || !HcIsRadioAcq(&link.wdev) || started & band || waits_for_band(pAd, link.wdev))
             continue;
-        note_return(pAd, link.wdev);
+        clear_dfs_stop_on_5g(pAd, link.wdev);
         start_radio(pAd, &link.wdev);
         started |= band;
     }
@@ -313,30 +313,30 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
     }
     LOG(LOG_SEC, LOG_TRACE, "===> %s() %d\n", __func__, rf);
     if (rf & RF_CAP_5G)
-        judge_start(pAd);
+        prepare_zero_wait_start(pAd);
     AsicDisableSync(pAd, 0);
     set_burst_and_preamble(pAd);
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         // A BSS with modes of both bands may have started with the other band.
-        if (!is_on(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
+        if (!uses_band(mbss.wdev, rf) || !mbss.wdev.allow_beacon ||
             mbss.wdev.bss_info_argument.State != BSS_INFO_STATE_NONE || waits_for_band(pAd, mbss.wdev) ||
             is_about_to_switch(pAd, &mbss.wdev))
             continue;
-        note_return(pAd, mbss.wdev);
+        clear_dfs_stop_on_5g(pAd, mbss.wdev);
         may_fail(WifiSysOpen(pAd, &mbss.wdev)); // it is open already, or the beacon watch starts it anew
         ApUpdateCapabilityAndErpIe(pAd, &mbss);
         mbss.mbss_idx = u32(&mbss - pAd->ApCfg.MBSSID);
         APStartUpForMbss(pAd, &mbss);
         APUpdateOperationMode(pAd, &mbss.wdev);
     }
-    start_radios_of_links(pAd, rf);
-    announce_start(pAd);
+    start_client_link_radios(pAd, rf);
+    indicate_ap_up(pAd);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (is_on(mbss.wdev, rf))
+        if (uses_band(mbss.wdev, rf))
             APStartRekeyTimer(pAd, &mbss.wdev);
     start_beacon_timing(pAd);
-    let_interrupts_in(pAd);
+    enable_interrupts(pAd);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
     log_start(pAd, __func__);
 }
@@ -344,26 +344,26 @@ void APStartUpByRf(VSMP_ADAPTER *pAd, u8 rf)
 int APConfirmByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
-        if (is_on(mbss.wdev, rf) && WifiSysConfirm(pAd, &mbss.wdev) != STATUS_OK)
+        if (uses_band(mbss.wdev, rf) && WifiSysConfirm(pAd, &mbss.wdev) != STATUS_OK)
             return FALSE;
     return TRUE;
 }
 
-static void take_down_links(VSMP_ADAPTER *pAd, u8 rf)
+static void disconnect_client_links(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        if (is_on(link.wdev, rf) && link.Enable)
+        if (uses_band(link.wdev, rf) && link.Enable)
             const LinkHold it_joins_again(pAd, link);
     }
 }
 
 // From here on no station can join the band's BSSs, and their beacons don't change.
-static void stop_admission(VSMP_ADAPTER *pAd, u8 rf)
+static void stop_new_associations(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        if (!is_on(mbss.wdev, rf))
+        if (!uses_band(mbss.wdev, rf))
             continue;
-        ApEndSurvey(pAd, &mbss.wdev);
+        ApEndScan(pAd, &mbss.wdev);
         mbss.wdev.bss_ready = FALSE;
     }
 }
@@ -375,11 +375,11 @@ static void disconnect_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
         greenap_exit(pAd, wdev, &pAd->GreenAp);
 }
 
-static u32 interfaces_on(const VSMP_ADAPTER *pAd, u8 rf)
+static u32 interfaces_of_band(const VSMP_ADAPTER *pAd, u8 rf)
 {
     u32 interfaces = 0;
     for (const WDEV *wdev : pAd->wdev_list)
-        interfaces |= wdev && is_on(*wdev, rf) ? interface_bit(wdev) : 0;
+        interfaces |= wdev && uses_band(*wdev, rf) ? interface_bit(wdev) : 0;
     return interfaces;
 }
 
@@ -396,13 +396,13 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStopByRf %d !!!\n", rf);
     VSMP_IndicateMediaState(pAd, FALSE);
-    stop_admission(pAd, rf);
-    take_down_links(pAd, rf);
+    stop_new_associations(pAd, rf);
+    disconnect_client_links(pAd, rf);
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (is_on(mbss.wdev, rf))
+        if (uses_band(mbss.wdev, rf))
             disconnect_stations(pAd, &mbss.wdev);
-    see_off(pAd, interfaces_on(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
-    if (!is_current(pAd->CmdQ.task))      // a command of that queue may stop a band: later ones wait for it
+    see_off(pAd, interfaces_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
+    if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);
@@ -411,7 +411,7 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
         VSMPSetLED(pAd, LED_STATUS_LINK_DOWN);
     }
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
-        if (!is_on(mbss.wdev, rf))
+        if (!uses_band(mbss.wdev, rf))
             continue;
         mbss.wdev.asked.ProtectModes = 0;
         may_fail(WifiSysApLinkDown(pAd, &mbss.wdev)); // refused: it counts as closed, too
@@ -440,7 +440,7 @@ void APStartUp(VSMP_ADAPTER *pAd)
 
 // Waits until a restart that a command began has ended, 10 s at most: it would start again what is stopped here, and it
 // sets the flag at its end.
-static void forbid_restarts(VSMP_ADAPTER *pAd)
+static void finish_and_block_restarts(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 10'000, step_ms = 10;
     for (u32 ms = 0; pAd->ApCfg.IsRestarting && !is_current(pAd->CmdQ.task) && ms < longest_ms; ms += step_ms)
@@ -451,7 +451,7 @@ static void forbid_restarts(VSMP_ADAPTER *pAd)
 void APStop(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_SEC, LOG_TRACE, "!!! APStop !!!\n");
-    forbid_restarts(pAd);
+    finish_and_block_restarts(pAd);
     PartialScanInit(pAd);
     if (pAd->chipCap.phy_feature_flags & PHY_CAP_5G)
         APStopByRf(pAd, RF_CAP_5G);

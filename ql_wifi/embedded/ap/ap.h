@@ -24,7 +24,7 @@ int APStartUpForMbss(VSMP_ADAPTER *, MBSS_ENTRY *); // 0, or 1 without memory fo
 // Sets up the radio for an interface that starts: a radar check where needed, power limits, width, channel, detectors.
 void start_radio(VSMP_ADAPTER *, const WDEV *);
 // Switches protected setup off with WEP or TKIP alone, and for a hidden network.
-void settle_wps(VSMP_ADAPTER *, MBSS_ENTRY *);
+void update_wps_enabled(VSMP_ADAPTER *, MBSS_ENTRY *);
 // True: its band is off or has no free channel, and the BSS starts later with the band.
 bool waits_for_band(VSMP_ADAPTER *, const WDEV &);
 

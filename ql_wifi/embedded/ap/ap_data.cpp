@@ -25,12 +25,12 @@ constexpr u8 TX_CLASS_GROUP = 1, TX_CLASS_SINGLE = 2; // the second: ARP, DHCP a
 constexpr u8 WMM_UP2AC_MAP[8] = {QID_BE, QID_BK, QID_BK, QID_BE, QID_VI, QID_VI, QID_VO, QID_VO};
 
 // How far a frame was read: its type, and what lies behind it.
-struct Parsed {
+struct ParsedFrame {
     u16 type;
     FrameView payload;
 };
 
-bool skip_llc_snap(Parsed *frame, PacketMarks &marks)
+bool skip_llc_snap(ParsedFrame *frame, PacketMarks &marks)
 {
     const FrameView &llc = frame->payload;
     if (!llc.has(LLC_SNAP_LEN) || llc.left[0] != 0xAA || llc.left[1] != 0xAA || llc.left[2] != 3)
@@ -40,7 +40,7 @@ bool skip_llc_snap(Parsed *frame, PacketMarks &marks)
     return true;
 }
 
-bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *priority)
+bool skip_vlan_tag(ParsedFrame *frame, const WDEV *wdev, PacketMarks &marks, u8 *priority)
 {
     const FrameView &tagged = frame->payload;
     if (!tagged.has(VLAN_TAG_LEN))
@@ -59,7 +59,7 @@ bool skip_vlan_tag(Parsed *frame, const WDEV *wdev, PacketMarks &marks, u8 *prio
     return true;
 }
 
-u8 ip_priority(const Parsed &frame)
+u8 ip_priority(const ParsedFrame &frame)
 {
     if (frame.type == ETHER_IPV4)
         return frame.payload.byte(1) >> 5;
@@ -79,7 +79,7 @@ bool is_dhcp(const FrameView &ip)
     return (from == client && to == server) || (from == server && to == client);
 }
 
-void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
+void mark_protocol(const ParsedFrame &frame, u32 len, PacketMarks &marks)
 {
     u8 kind = 0;
     if (frame.type == ETHER_IPV4) {
@@ -104,7 +104,7 @@ void mark_protocol(const Parsed &frame, u32 len, PacketMarks &marks)
 
 // Marks a station whose group frame comes from the bridge: it has left without a word, and is now at another card or
 // access point of the house.
-static void mark_if_next_door(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
+static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *sender)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
@@ -124,7 +124,7 @@ u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid
 
     const u8 *dest = pkt->data;
     if (dest[0] & 1) {
-        mark_if_next_door(pAd, wdev, pkt->data + ADDR_LEN);
+        mark_roamed_station(pAd, wdev, pkt->data + ADDR_LEN);
         *wcid = wdev->tr_tb_idx;
         return wdev->PortSecured == PORT_SECURED;
     }
@@ -147,7 +147,7 @@ int VSMPCheckEtherType(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, TR_ENTRY *, WDEV *wd
     PacketMarks &marks = packet_marks(pkt);
     marks.kind = 0;
     const FrameView whole{{pkt->data, linear}};
-    Parsed frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
+    ParsedFrame frame{whole.get_be16(12), whole.from(ETH_HEADER_LEN)};
     if (frame.type <= ETHER_LENGTH_MAX && !skip_llc_snap(&frame, marks))
         return FALSE;
     u8 priority;
@@ -204,7 +204,7 @@ u8 fragments_needed(const WDEV *wdev, const NDIS_PACKET *pkt)
     return len < room ? 1 : u8(len / room + 1);
 }
 
-u8 admit(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
+u8 classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
 {
     PacketMarks &marks = packet_marks(pkt);
     if (!pkt->data || pkt->len <= ETH_HEADER_LEN)
@@ -238,7 +238,7 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
     u8 que_idx;
-    u8 reason = admit(pAd, pkt, &que_idx);
+    u8 reason = classify_tx_packet(pAd, pkt, &que_idx);
     bool freed = false;
     if (reason == DROP_NOT) {
         TR_ENTRY *receiver = &pAd->MacTab.tr_entry[wcid];
@@ -259,7 +259,7 @@ int APSendPacket(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 // --- and out of them ------------------------------------------------------------------------------------------------
 
-static int drop_all(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
+static int drop_tx_packets(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     while (NDIS_PACKET *pkt = packet_list_take(&pTxBlk->TxPacketList))
         VSMPFreeNdisPacket(pAd, pkt);
@@ -288,7 +288,7 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 {
     const WDEV *wdev = pTxBlk->wdev;
     if (!wdev || is_tx_paused_by_channel_switch(pAd, wdev) || exceeds_token_share(pAd, pTxBlk->cur_pkt))
-        return drop_all(pAd, pTxBlk);
+        return drop_tx_packets(pAd, pTxBlk);
     // Without this mark the frame keeps its VLAN tag: over a client link, for a BSS with tags, and if it isn't
     // fragmented, as in the fast path.
     PacketMarks &marks = packet_marks(pTxBlk->cur_pkt);
@@ -308,7 +308,7 @@ int APHardTransmit(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
         break;
     default:
         LOG(LOG_TX, LOG_ERROR, "Send a pacekt was not classified!!\n");
-        return drop_all(pAd, pTxBlk);
+        return drop_tx_packets(pAd, pTxBlk);
     }
     LOG(LOG_TX, LOG_INFO, "<--%s(%d)\n", __func__, __LINE__);
     return 0;

@@ -23,10 +23,11 @@ int APRxPktAllow(VSMP_ADAPTER *, RX_BLK *);                  // the 802.11 heade
 int APRxPsHandle(VSMP_ADAPTER *, RX_BLK *);                  // TRUE
 int APRxFowardHandle(VSMP_ADAPTER *, WDEV *, NDIS_PACKET *); // TRUE: the frame goes up as well
 // True: a station of another BSS than "bssid", to which it sends.
-bool is_elsewhere(const MAC_TABLE_ENTRY *, const u8 *bssid);
-bool is_stranger(VSMP_ADAPTER *, const RX_BLK *); // true: the sender is no station of the BSS to which it sends
-int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *);   // TRUE: its sender may not send data yet, and was told so
-void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *);   // a frame that was not deciphered
+bool is_on_other_bss(const MAC_TABLE_ENTRY *, const u8 *bssid);
+bool is_unassociated_sender(VSMP_ADAPTER *,
+                            const RX_BLK *);    // true: the sender is no station of the BSS to which it sends
+int APChkCls2Cls3Err(VSMP_ADAPTER *, RX_BLK *); // TRUE: its sender may not send data yet, and was told so
+void APRxErrorHandle(VSMP_ADAPTER *, RX_BLK *); // a frame that was not deciphered
 // Power save is the firmware's: these tell it nothing new.
 u8 VsmpPsIndicate(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 dozes); // what the station did before
 void VsmpHandleRxPsPoll(VSMP_ADAPTER *, const u8 *addr, u8 wcid, u8 wakes);

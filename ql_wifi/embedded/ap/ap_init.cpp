@@ -25,7 +25,7 @@
 #include "ql_wifi/txbf/mura.h"
 
 // --- bands and their channels ---------------------------------------------------------------------------------------
-static u8 first_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such modes
+static u8 first_bss_phy_mode(VSMP_ADAPTER *pAd, u8 with, u8 without) // 0: no BSS has such modes
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
         if ((!with || mbss.wdev.PhyMode & with) && !(mbss.wdev.PhyMode & without))
@@ -39,8 +39,8 @@ static void set_band_modes(VSMP_ADAPTER *pAd)
         HcSetPhyMode(pAd, pAd->ApCfg.MBSSID[0].wdev.PhyMode);
         return;
     }
-    HcSetPhyMode(pAd, first_mode(pAd, 0, WMODE_5G));
-    HcSetPhyMode(pAd, first_mode(pAd, WMODE_5G, WMODE_2G));
+    HcSetPhyMode(pAd, first_bss_phy_mode(pAd, 0, WMODE_5G));
+    HcSetPhyMode(pAd, first_bss_phy_mode(pAd, WMODE_5G, WMODE_2G));
 }
 
 static void choose_channel(VSMP_ADAPTER *pAd, u8 is_5g)
@@ -89,7 +89,7 @@ static void ApAutoChannelAtBootUp(VSMP_ADAPTER *pAd)
 }
 
 // --- radar checks beside the traffic: meanwhile the BSSs use another channel ----------------------------------------
-static void settle_zero_wait(VSMP_ADAPTER *pAd)
+static void update_zero_wait_support(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     scan.BgndScanSupport = can_receive_off_channel(pAd);
@@ -97,7 +97,7 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
 }
 
-static void wait_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
+static void choose_zero_wait_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     constexpr u32 by_busy_time = 3;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -124,9 +124,9 @@ static void prepare_zero_wait(VSMP_ADAPTER *pAd)
     const u8 supported = pAd->DfsParameter.DfsZeroWaitSupport, channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     LOG(LOG_OS, LOG_ERROR, "Current Channel is %d. DfsZeroWaitSupport=%d\n", channel, supported);
     if (channel && supported && pAd->BgndScanCtrl.BgndScanSupport && RadarChannelCheck(pAd, channel))
-        wait_elsewhere(pAd, channel);
+        choose_zero_wait_channel(pAd, channel);
     else if (supported)
-        forget_checked_channel(pAd);
+        clear_zero_wait_channel(pAd);
 }
 
 // --- what all BSSs share --------------------------------------------------------------------------------------------
@@ -141,7 +141,7 @@ static void APOneShotSettingInitialize(VSMP_ADAPTER *pAd)
     may_fail(WifiSysOpen(pAd, wdev)); // the card's open asks WifiSysConfirm
     ApAutoChannelAtBootUp(pAd);
     leave_closed_channel(pAd);
-    settle_zero_wait(pAd);
+    update_zero_wait_support(pAd);
     prepare_zero_wait(pAd);
     pAd->DfsParameter.MbssOpening = FALSE;
     ap_rf_channel_check(pAd, RF_CAP_2G);
@@ -163,7 +163,7 @@ int vsmp_ap_init(VSMP_ADAPTER *pAd)
     MlmeRadioOn(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     VsmpOSNetDevAddrSet(pAd, pAd->net_dev, addr);
     if (pAd->chipCap.hif_type == HIF_QL) {
-        let_interrupts_in(pAd);
+        enable_interrupts(pAd);
         VSMPEnableRxTx(pAd);
         flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
     }

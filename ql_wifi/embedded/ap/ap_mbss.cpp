@@ -76,7 +76,7 @@ static bool add_bss(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 }
 
 // Lowers the number of BSSs to that of their devices: a later profile may name more.
-static void limit_to_devices(AP_CFG &ap)
+static void limit_bss_count_to_devices(AP_CFG &ap)
 {
     u8 idx = 1;
     while (idx < ap.BssidNum && idx < MAX_MBSSID_NUM && ap.MBSSID[idx].wdev.if_dev)
@@ -98,7 +98,7 @@ void MBSS_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
             if (!ap.MBSSID[idx].wdev.if_dev && !add_bss(pAd, idx, *hook))
                 ap.MbssIfInitDone = FALSE; // the next open of the card tries again
     }
-    limit_to_devices(ap);
+    limit_bss_count_to_devices(ap);
 }
 
 void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
@@ -112,7 +112,7 @@ void VS54xx_MBSS_Init(VSMP_ADAPTER *pAd)
 }
 
 // --- and go ---------------------------------------------------------------------------------------------------------
-void remove_further_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+void remove_additional_net_device(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     VsmpOSNetDevProtect(1);
     VsmpOSNetDevDetach(wdev->if_dev);
@@ -129,7 +129,7 @@ void MBSS_Remove(VSMP_ADAPTER *pAd)
     for (u32 idx = 1; idx < MAX_MBSSID_NUM; idx++) { // also those that the last profile didn't name
         WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
         if (wdev->if_dev)
-            remove_further_device(pAd, wdev); // closes it first if it is up
+            remove_additional_net_device(pAd, wdev); // closes it first if it is up
         bcn_buf_deinit(pAd, &wdev->bcn_buf);
     }
 }
@@ -142,7 +142,7 @@ void VS54xx_MBSS_Remove(VSMP_ADAPTER *pAd)
 // --- one BSS --------------------------------------------------------------------------------------------------------
 // True: the device would serve another network than before, since the profile of 5 GHz has more or fewer networks now,
 // and all behind them have moved. A device keeps its bridge: it could bring guests into the home network.
-static bool has_moved(const VSMP_ADAPTER *pAd, s32 idx)
+static bool is_mapped_to_other_bss(const VSMP_ADAPTER *pAd, s32 idx)
 {
     const u8 before = pAd->ApCfg.MbssIfOf5G, now = multi_profile_get_pf1_num(pAd);
     return before != now && idx > 0 && idx >= std::min(before, now);
@@ -154,16 +154,16 @@ s32 VS54xx_MBSS_IdxGet(const VSMP_ADAPTER *pAd, const NetDevice *net_dev)
         return -1;
     for (s32 idx = 0; idx < pAd->ApCfg.BssidNum && idx < s32(MAX_MBSSID_NUM); idx++)
         if (pAd->ApCfg.MBSSID[idx].wdev.if_dev == net_dev)
-            return has_moved(pAd, idx) ? -1 : idx;
+            return is_mapped_to_other_bss(pAd, idx) ? -1 : idx;
     return -1;
 }
 
-void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
+void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
     MBSS_ENTRY *mbss = &pAd->ApCfg.MBSSID[idx];
     WDEV *wdev = &mbss->wdev;
-    may_fail(end_low_power(pAd));  // the caller asks WifiSysConfirm
-    end_announced_move(pAd, wdev); // before the start, which tunes the radio to the band's new channel
+    may_fail(end_low_power(pAd));               // the caller asks WifiSysConfirm
+    finish_announced_channel_switch(pAd, wdev); // before the start, which tunes the radio to the band's new channel
     wdev->allow_beacon = TRUE;
     mbss->mbss_idx = idx;
     if (ate_running(pAd) || waits_for_band(pAd, *wdev)) // it starts with the whole band, later
@@ -176,20 +176,20 @@ void start_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
     pAd->DfsParameter.MbssOpening = joins;
     may_fail(WifiSysOpen(pAd, wdev)); // the caller asks WifiSysConfirm
     if (!joins)
-        judge_start(pAd);
+        prepare_zero_wait_start(pAd);
     const u8 channel = wdev->channel;
     APStartUpForMbss(pAd, mbss);
     if (wdev->channel != channel) // a new region lacks the old channel, and the whole band has moved
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     APStartRekeyTimer(pAd, wdev);
-    end_announced_move(pAd, wdev); // if radar was heard meanwhile
+    finish_announced_channel_switch(pAd, wdev); // if radar was heard meanwhile
 }
 
-void open_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
+void open_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
 {
-    const RestartTurn turn(pAd); // the card may be starting the band anew by itself
+    const RestartLock turn(pAd); // the card may be starting the band anew by itself
     pAd->ApCfg.MBSSID[idx].wdev.IgmpSnoopByCommand = IGMP_SNOOP_AS_PROFILE;
-    start_on_running_card(pAd, idx);
+    start_bss_on_running_card(pAd, idx);
 }
 
 int MBSS_Open(NetDevice *net_dev)
@@ -202,7 +202,7 @@ int MBSS_Open(NetDevice *net_dev)
         return -1;
     }
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", idx);
-    open_on_running_card(pAd, u32(idx));
+    open_bss_on_running_card(pAd, u32(idx));
     WscUUIDInit(pAd, u32(idx), FALSE);
     return 0;
 }
@@ -215,35 +215,35 @@ int MBSS_Close(NetDevice *net_dev)
         LOG(LOG_OS, LOG_ERROR, "%s - invalid Bssid %x\n", __func__, idx);
         return -1;
     }
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
     close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
-    bring_radio_back(pAd, wdev);
+    end_scan_and_tune_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
     may_fail(WifiSysClose(pAd, wdev));
     return 0;
 }
 
 // --- its device -----------------------------------------------------------------------------------------------------
-static int virtual_inf(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
+static int set_virtual_interface_state(VSMP_ADAPTER *pAd, u32 code, NetDevice *net_dev)
 {
     VIRTUAL_INF_HOOK inf{ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
     return run_internal_ioctl(pAd, code, &inf);
 }
 
-static void take_down(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
+static void close_virtual_interface(VSMP_ADAPTER *pAd, NetDevice *net_dev, u32 close)
 {
     VSMP_AP_IoctlHandle(pAd, nullptr, close, 0, net_dev, 0);
-    virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
+    set_virtual_interface_state(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, net_dev);
 }
 
-int open_further_device(NetDevice *net_dev, u32 open, u32 close, const char *caller)
+int open_additional_net_device(NetDevice *net_dev, u32 open, u32 close, const char *caller)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     const FwOpenWatch watch(pAd);
-    if (virtual_inf(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
+    if (set_virtual_interface_state(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, net_dev) != 0)
         return -1;
     bool opened = VSMP_AP_IoctlHandle(pAd, nullptr, open, 0, net_dev, 0) == 0 &&
                   WifiSysConfirm(pAd, VsmpOsGetNetDevWdev(net_dev)) == STATUS_OK;
@@ -252,7 +252,7 @@ int open_further_device(NetDevice *net_dev, u32 open, u32 close, const char *cal
         opened = false;
     }
     if (!opened) { // the kernel doesn't close a device whose open has failed
-        take_down(pAd, net_dev, close);
+        close_virtual_interface(pAd, net_dev, close);
         return -1;
     }
     kern::queue_start(net_dev);
@@ -260,11 +260,11 @@ int open_further_device(NetDevice *net_dev, u32 open, u32 close, const char *cal
     return 0;
 }
 
-int close_further_device(NetDevice *net_dev, u32 close)
+int close_additional_net_device(NetDevice *net_dev, u32 close)
 {
     kern::carrier_off(net_dev);
     queue_stop(net_dev);
-    take_down(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
+    close_virtual_interface(VsmpOsGetNetDevPriv(net_dev), net_dev, close);
     kern::module_put();
     return 0;
 }
@@ -272,13 +272,13 @@ int close_further_device(NetDevice *net_dev, u32 close)
 int MBSS_VirtualIF_Open(NetDevice *net_dev)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_open\n", VsmpOsGetNetDevName(net_dev));
-    return open_further_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_OPEN, CMD_VSPRIV_IOCTL_MBSS_CLOSE, __func__);
+    return open_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_OPEN, CMD_VSPRIV_IOCTL_MBSS_CLOSE, __func__);
 }
 
 int MBSS_VirtualIF_Close(NetDevice *net_dev)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s: ===> MBSSVirtualIF_close\n", VsmpOsGetNetDevName(net_dev));
-    return close_further_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_CLOSE);
+    return close_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_MBSS_CLOSE);
 }
 
 // --- its timing in the MAC ------------------------------------------------------------------------------------------

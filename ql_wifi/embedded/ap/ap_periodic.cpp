@@ -31,7 +31,7 @@ static void run_chip_hooks(VSMP_ADAPTER *pAd)
             hook(pAd);
 }
 
-static void look_after_links(VSMP_ADAPTER *pAd)
+static void maintain_client_links(VSMP_ADAPTER *pAd)
 {
     if (pAd->Mlme.OneSecPeriodicRound % 2 == 0)
         ApCliIfMonitor(pAd);
@@ -44,7 +44,7 @@ static void look_after_links(VSMP_ADAPTER *pAd)
             MlmeCalculateChannelQuality(pAd, &pAd->MacTab.Content[link.RootWcid]);
 }
 
-static void protect_stations(VSMP_ADAPTER *pAd)
+static void update_protection(VSMP_ADAPTER *pAd)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         if (!bss.wdev.DevInfo.Active || !wlan_config_get_ht_protect_en(&bss.wdev))
@@ -55,7 +55,7 @@ static void protect_stations(VSMP_ADAPTER *pAd)
 }
 
 // --- the check of a channel for radar, before the BSS may send on it ----------------------------------------------
-static void end_channel_check(VSMP_ADAPTER *pAd)
+static void end_cac(VSMP_ADAPTER *pAd)
 {
     constexpr u8 main_bssid = 0;
     pAd->Dot11_H.RDCount = 0;
@@ -65,7 +65,7 @@ static void end_channel_check(VSMP_ADAPTER *pAd)
     pAd->Dot11_H.RDMode = RD_NORMAL_MODE;
 }
 
-static bool has_passed_aside(const DFS_PARAMETERS &dfs)
+static bool has_passed_zero_wait_cac(const DFS_PARAMETERS &dfs)
 {
     const u8 state = dfs.ZeroWaitState;
     return dfs.DfsZeroWaitSupport == 1 && (state == DFS_OFF_CHNL_CAC_TIMEOUT || state == DFS_ZW_RDD_RESTART);
@@ -73,7 +73,7 @@ static bool has_passed_aside(const DFS_PARAMETERS &dfs)
 
 // Counts the seconds of a radar check, and ends it. Only seconds in which the radio listens on the channel count. On a
 // channel that radar has closed, the count begins anew.
-static void check_channel(VSMP_ADAPTER *pAd)
+static void count_cac_seconds(VSMP_ADAPTER *pAd)
 {
     DOT11_H &dot11h = pAd->Dot11_H;
     if (!HcIsRfSupport(pAd, RF_CAP_5G) || !pAd->CommonCfg.IEEE80211H)
@@ -83,22 +83,23 @@ static void check_channel(VSMP_ADAPTER *pAd)
         return;
     const bool is_test = pAd->DfsParameter.DetRateMode; // reports of a detector test close no channel
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
-    if (!is_test && is_block_closed(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
+    if (!is_test && is_block_in_non_occupancy(pAd, channel, BW_20) && RadarChannelCheck(pAd, channel)) {
         dot11h.RDCount = 0;
         return;
     }
-    if (dot11h.RDCount <= (has_passed_aside(pAd->DfsParameter) ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
+    if (dot11h.RDCount <=
+        (has_passed_zero_wait_cac(pAd->DfsParameter) ? dot11h.ZeroWaitChMovingTime : dot11h.ChMovingTime))
         dot11h.RDCount++;
     else
-        end_channel_check(pAd);
+        end_cac(pAd);
 }
 
 void APMlmePeriodicExec(VSMP_ADAPTER *pAd)
 {
     static constexpr void (*kSteps[])(VSMP_ADAPTER *) = {
-        vow_display_info_periodic, run_chip_hooks,    MacTableMaintenance, VSMPMaintainPMKIDCache,
-        AutoChannelSelCheck,       look_after_links,  protect_stations,    check_channel,
-        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP, DfsRepeatLostWork,
+        vow_display_info_periodic, run_chip_hooks,        MacTableMaintenance, VSMPMaintainPMKIDCache,
+        AutoChannelSelCheck,       maintain_client_links, update_protection,   count_cac_seconds,
+        DfsNonOccupancyCountDown,  DfsCheckRDDByTXTP,     DfsRetryFailedSteps,
     };
     for (const auto step : kSteps)
         step(pAd);

@@ -13,7 +13,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/time.h"
 
-static bool seen_lately(u32 tick, u32 now) // 0: never
+static bool was_seen_recently(u32 tick, u32 now) // 0: never
 {
     constexpr u32 lately = 5 * OS_HZ, ahead = OS_HZ; // "now" may be a little older than "tick"
     return tick != 0 && now - tick + ahead < lately + ahead;
@@ -23,15 +23,15 @@ static bool seen_lately(u32 tick, u32 now) // 0: never
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01, ERP_USE_PROTECTION = 0x02, ERP_BARKER_PREAMBLE = 0x04 };
 enum : u8 { BG_PROTECTION_AUTO = 0, BG_PROTECTION_ON = 1 };
 
-struct SLOW_STATIONS {
+struct LEGACY_STATIONS {
     bool non_erp, long_slot, long_preamble;
 };
 
 // The band is one medium: the stations of all its BSSs count.
-static SLOW_STATIONS find_slow_stations(VSMP_ADAPTER *pAd)
+static LEGACY_STATIONS find_legacy_stations(VSMP_ADAPTER *pAd)
 {
     constexpr u8 first_ofdm_rate = 4;
-    SLOW_STATIONS found{};
+    LEGACY_STATIONS found{};
     each_station(pAd, [&found](const MAC_TABLE_ENTRY &station) {
         if (station.Sst != SST_ASSOC || !station.wdev || is_5g_channel(station.wdev->channel))
             return;
@@ -42,11 +42,12 @@ static SLOW_STATIONS find_slow_stations(VSMP_ADAPTER *pAd)
     return found;
 }
 
-static u8 erp_content(const VSMP_ADAPTER *pAd, const SLOW_STATIONS &slow)
+static u8 erp_content(const VSMP_ADAPTER *pAd, const LEGACY_STATIONS &slow)
 {
     const COMMON_CONFIG &cfg = pAd->CommonCfg;
     u8 erp = slow.non_erp ? ERP_NON_ERP_PRESENT : 0;
-    const bool needed = slow.non_erp || seen_lately(pAd->ApCfg.LegacyBssSeenTime, VSMP_GetCurrentSystemTick(nullptr));
+    const bool needed =
+        slow.non_erp || was_seen_recently(pAd->ApCfg.LegacyBssSeenTime, VSMP_GetCurrentSystemTick(nullptr));
     if (cfg.UseBGProtection == BG_PROTECTION_ON || (cfg.UseBGProtection == BG_PROTECTION_AUTO && needed))
         erp |= ERP_USE_PROTECTION;
     if (!cfg.TxPreamble || slow.long_preamble)
@@ -54,7 +55,7 @@ static u8 erp_content(const VSMP_ADAPTER *pAd, const SLOW_STATIONS &slow)
     return erp;
 }
 
-static void set_protection(VSMP_ADAPTER *pAd, u8 erp)
+static void set_erp_protection(VSMP_ADAPTER *pAd, u8 erp)
 {
     const bool wanted = erp & ERP_USE_PROTECTION;
     const bool in_use = flags_any(&pAd->OpStatusFlags, OP_STATUS_BG_PROTECTION);
@@ -71,7 +72,7 @@ static void renew_beacons_of_2g(VSMP_ADAPTER *pAd)
             UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
 }
 
-static u16 capability(u16 old, bool short_slot, bool short_preamble, bool uses_spectrum_management)
+static u16 updated_capability_info(u16 old, bool short_slot, bool short_preamble, bool uses_spectrum_management)
 {
     const u16 kept = u16(old & ~(CAP_SHORT_SLOT | CAP_SHORT_PREAMBLE | CAP_SPECTRUM_MGMT));
     return u16(kept | (short_slot ? CAP_SHORT_SLOT : 0) | (short_preamble ? CAP_SHORT_PREAMBLE : 0) |
@@ -88,17 +89,17 @@ void ApUpdateCapabilityAndErpIe(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss)
     u8 short_slot = TRUE; // always so on 5 GHz
     bool erp_changed = false;
     if (is_2g) {
-        const SLOW_STATIONS slow = find_slow_stations(pAd);
+        const LEGACY_STATIONS slow = find_legacy_stations(pAd);
         const u8 erp = erp_content(pAd, slow);
-        set_protection(pAd, erp);
+        set_erp_protection(pAd, erp);
         erp_changed = erp != pAd->ApCfg.ErpIeContent;
         pAd->ApCfg.ErpIeContent = erp;
         short_slot = slot_in_use && !slow.non_erp && !slow.long_slot; // once off, only a new setting brings them back
     }
 
     const u16 old = mbss->CapabilityInfo;
-    mbss->CapabilityInfo =
-        capability(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble, !is_2g && pAd->CommonCfg.IEEE80211H);
+    mbss->CapabilityInfo = updated_capability_info(old, is_2g && short_slot, pAd->CommonCfg.TxPreamble,
+                                                   !is_2g && pAd->CommonCfg.IEEE80211H);
     slot_in_use = short_slot;
     if (short_slot != has_short_slots(pAd, wdev->channel))
         may_fail(HW_SET_SLOTTIME(pAd, short_slot, wdev->channel, nullptr)); // the next second tries again
@@ -122,7 +123,7 @@ static HT_PROTECTION ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     const u32 now = pAd->Mlme.Now32;
     const u8 band = HcGetBandByWdev(wdev);
     HT_PROTECTION need{};
-    if (now != 0 && seen_lately(pAd->ApCfg.NonHtBssSeenTime[band], now))
+    if (now != 0 && was_seen_recently(pAd->ApCfg.NonHtBssSeenTime[band], now))
         need = {HT_MODE_NON_MEMBER, PROTECT_NON_MEMBER, true};
     else if (pAd->MacTab.fAnyStation20Only[band] && wlan_config_get_ht_bw(wdev) == HT_BW_40M)
         need = {HT_MODE_20M, PROTECT_HT20, false};
@@ -133,7 +134,7 @@ static HT_PROTECTION ht_protection(const VSMP_ADAPTER *pAd, const WDEV *wdev)
     return need;
 }
 
-static void announce(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode, bool has_non_gf)
+static void announce_ht_protection(VSMP_ADAPTER *pAd, WDEV *wdev, u8 mode, bool has_non_gf)
 {
     HT_OPERATION *op = wlan_operate_get_addht(wdev);
     if (!op)
@@ -153,7 +154,7 @@ void APUpdateOperationMode(VSMP_ADAPTER *pAd, WDEV *wdev)
     const bool has_non_gf = pAd->MacTab.fAnyStationNonGF[HcGetBandByWdev(wdev)];
     LOG(LOG_SEC, LOG_INFO, " --%s:\n OperationMode: %d, bDisableBGProtect: %d, bNonGFExist: %d\n", __func__, need.mode,
         need.mode >= HT_MODE_20M, has_non_gf);
-    announce(pAd, wdev, need.mode, has_non_gf);
+    announce_ht_protection(pAd, wdev, need.mode, has_non_gf);
 
     if (need.neighbours || has_non_gf)
         need.asked |= PROTECT_GF;

@@ -20,7 +20,7 @@
 #include <algorithm>
 
 // --- widths ---------------------------------------------------------------------------------------------------------
-static u8 widest_allowed(const CHANNEL_ENTRY &entry)
+static u8 max_allowed_bandwidth(const CHANNEL_ENTRY &entry)
 {
     if (entry.Flags & CHANNEL_160M_CAP)
         return BW_160;
@@ -30,22 +30,22 @@ static u8 widest_allowed(const CHANNEL_ENTRY &entry)
 }
 
 // The widest block with this channel that the region allows, and in which radar has closed no channel.
-static u8 widest_open(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
+static u8 max_available_bandwidth(const VSMP_ADAPTER *pAd, const CHANNEL_ENTRY &entry)
 {
-    u8 bw = widest_allowed(entry);
-    while (pAd->CommonCfg.IEEE80211H && bw > BW_20 && is_block_closed(pAd, entry.Channel, bw))
+    u8 bw = max_allowed_bandwidth(entry);
+    while (pAd->CommonCfg.IEEE80211H && bw > BW_20 && is_block_in_non_occupancy(pAd, entry.Channel, bw))
         bw--;
     return bw;
 }
 
 // True: the second segment of 80+80 MHz can be used. A setting or a root access point has chosen it: it may be the
 // first segment, closed by radar, or outside this region's channels.
-static bool may_split(const VSMP_ADAPTER *pAd, u8 channel)
+static bool may_use_second_segment(const VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 centre2 = pAd->CommonCfg.vht_cent_ch2, second = u8(centre2 - 2);
     const CHANNEL_ENTRY *entry = find_channel(pAd, second);
     return centre2 != vht_cent_ch_freq(channel, VHT_BW_80M) && entry && entry->Flags & CHANNEL_80M_CAP &&
-           !(pAd->CommonCfg.IEEE80211H && is_block_closed(pAd, second, BW_80));
+           !(pAd->CommonCfg.IEEE80211H && is_block_in_non_occupancy(pAd, second, BW_80));
 }
 
 static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
@@ -53,25 +53,25 @@ static u8 channel_bw_rule(const VSMP_ADAPTER *pAd, const WDEV *wdev, u8 limit)
     const u8 ht_bw = wlan_config_get_ht_bw(wdev);
     const bool has_vht = wdev->PhyMode & WMODE_AC && ht_bw == HT_BW_40M;
     const u8 vht_bw = has_vht ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
-    const bool is_split = vht_bw == VHT_BW_80P80M;
+    const bool uses_8080 = vht_bw == VHT_BW_80P80M;
     u8 wanted = std::min<u8>(ht_bw == HT_BW_40M ? BW_40 : BW_20, limit);
-    if (is_split)
-        wanted = limit < BW_80 ? limit : may_split(pAd, wdev->channel) ? u8(BW_8080) : u8(BW_80);
+    if (uses_8080)
+        wanted = limit < BW_80 ? limit : may_use_second_segment(pAd, wdev->channel) ? u8(BW_8080) : u8(BW_80);
     else if (vht_bw != VHT_BW_20_40M)
         wanted = std::min<u8>(vht_bw == VHT_BW_160M ? BW_160 : BW_80, limit);
-    LOG(LOG_CFG, LOG_TRACE, is_split ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
+    LOG(LOG_CFG, LOG_TRACE, uses_8080 ? "%s: IN BW8080 wdev(%d)  %d [%d, %d] %d\n" : "%s: wdev(%d)  %d [%d, %d] %d\n",
         __func__, wdev->wdev_idx, wlan_operate_get_bw(wdev), vht_bw, limit, wanted);
     return wanted;
 }
 
-static u8 vht_width(u8 bw)
+static u8 vht_bandwidth_of(u8 bw)
 {
     if (bw == BW_8080)
         return VHT_BW_80P80M;
     return bw == BW_80 || bw == BW_160 ? u8(bw - BW_40) : u8(VHT_BW_20_40M);
 }
 
-static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
+static void set_operating_bandwidth(WDEV *wdev, u8 bw, u8 old_bw)
 {
     if (bw == BW_20) {
         wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
@@ -82,22 +82,22 @@ static void operate_at(WDEV *wdev, u8 bw, u8 old_bw)
     if (old_bw == BW_20)
         wlan_operate_set_ext_cha(wdev, wlan_config_get_ext_cha(wdev));
     wlan_operate_set_ht_bw(wdev, HT_BW_40M);
-    wlan_operate_set_vht_bw(wdev, vht_width(bw));
+    wlan_operate_set_vht_bw(wdev, vht_bandwidth_of(bw));
 }
 
-static void settle_centres(VSMP_ADAPTER *pAd, u8 channel)
+static void update_centre_channels(VSMP_ADAPTER *pAd, u8 channel)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     u8 ht_bw = BW_20, ext_cha = EXT_CHA_NONE;
     if (!get_ht_cent_ch(pAd, &ht_bw, &ext_cha, channel))
         cfg.CentralChannel = channel;
     const u8 bw = ht_bw == BW_40 ? decide_phy_bw_by_channel(pAd, channel) : u8(BW_20);
-    cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
+    cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bandwidth_of(bw));
 }
 
 // True: one of the interfaces uses 80+80 MHz. Then the others can't have 160 MHz, but the first 80 MHz, which all
 // share.
-static bool is_split(const VSMP_ADAPTER *pAd, u8 limit)
+static bool uses_8080(const VSMP_ADAPTER *pAd, u8 limit)
 {
     return std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), [=](const WDEV *wdev) {
         return wdev && wmode_2_rfic(wdev->PhyMode) & RF_CAP_5G && wlan_operate_get_state(wdev) &&
@@ -110,8 +110,8 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
     if (!entry || !is_5g_channel(channel))
         return;
-    u8 limit = widest_open(pAd, *entry);
-    if (limit == BW_160 && is_split(pAd, limit))
+    u8 limit = max_available_bandwidth(pAd, *entry);
+    if (limit == BW_160 && uses_8080(pAd, limit))
         limit = BW_80;
     bool changed = false;
     for (WDEV *wdev : pAd->wdev_list) {
@@ -122,16 +122,16 @@ static void channel_adjust_bw_by_region(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
             continue;
         LOG(LOG_CFG, LOG_OFF, "%s: channel(%d) wdev(%d) change bw from %d to %d\n", __func__, channel, wdev->wdev_idx,
             old_bw, bw);
-        operate_at(wdev, bw, old_bw);
+        set_operating_bandwidth(wdev, bw, old_bw);
         SetCommonHtVht(pAd, wdev); // the elements in our frames depend on the width
         changed = true;
     }
     if (changed)
-        settle_centres(pAd, channel);
+        update_centre_channels(pAd, channel);
 }
 
 // Finds the side of the second 20 MHz for the modes of each interface: a BSS may use fewer modes than its band.
-static void settle_sides(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
+static void update_secondary_channels(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 {
     for (const WDEV *wdev : pAd->wdev_list)
         if (wdev && wmode_2_rfic(wdev->PhyMode) & rf)
@@ -139,14 +139,14 @@ static void settle_sides(VSMP_ADAPTER *pAd, u8 rf, u8 channel)
 }
 
 // --- the radio ------------------------------------------------------------------------------------------------------
-void settle_widths_on_5g(VSMP_ADAPTER *pAd)
+void update_5g_bandwidths(VSMP_ADAPTER *pAd)
 {
     channel_adjust_bw_by_region(pAd, RF_CAP_5G, HcGetChannelByRf(pAd, RF_CAP_5G));
 }
 
 // Tells the firmware the new width of networks that already serve. An announced move needs no update: it ends with a
 // new start.
-static void tell_new_widths(VSMP_ADAPTER *pAd, u8 rf)
+static void send_new_bandwidths(VSMP_ADAPTER *pAd, u8 rf)
 {
     for (WDEV *wdev : pAd->wdev_list) {
         if (!wdev || !(wmode_2_rfic(wdev->PhyMode) & rf) || wdev->csa_count || !HcIsTuned(pAd, wdev))
@@ -168,20 +168,20 @@ int ap_phy_rrm_init_byRf(VSMP_ADAPTER *pAd, u8 rf)
     cfg.CentralChannel = channel;
     AsicSetTxStream(pAd, pAd->Antenna >> 4 & 0xF, OPMODE_AP, TRUE);
     AsicSetRxStream(pAd, pAd->Antenna & 0xF, band);
-    settle_sides(pAd, rf, channel);
+    update_secondary_channels(pAd, rf, channel);
     AsicBBPAdjust(pAd, channel);
     channel_adjust_bw_by_region(pAd, rf, channel);
 
     const u8 bw = decide_phy_bw_by_channel(pAd, channel);
     const bool is_wide = bw == BW_80 || bw == BW_160 || bw == BW_8080;
     if (is_wide) // the last interface that was set up may be narrower
-        cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_width(bw));
+        cfg.vht_cent_ch = vht_cent_ch_freq(channel, vht_bandwidth_of(bw));
     const u8 centre = is_wide ? cfg.vht_cent_ch : cfg.CentralChannel;
     LOG(LOG_SEC, LOG_TRACE, "pAd->CommonCfg.CentralChannel=%d\n", cfg.CentralChannel);
     LOG(LOG_SEC, LOG_TRACE, "pAd->hw_cfg.cent_ch=%d,BW=%d\n", centre, bw);
     AsicSwitchChannel(pAd, centre, FALSE);
     AsicLockChannel(pAd, centre);
-    tell_new_widths(pAd, rf);
+    send_new_bandwidths(pAd, rf);
     LOG(LOG_SEC, LOG_OFF, "%s(): AP Set CentralFreq at %d(Prim=%d, HT-CentCh=%d, VHT-CentCh=%d, BBP_BW=%d)\n", __func__,
         centre, channel, cfg.CentralChannel, cfg.vht_cent_ch, bw);
     return TRUE;
@@ -191,12 +191,12 @@ void ap_rf_channel_check(VSMP_ADAPTER *pAd, u8 rf)
 {
     const u8 channel = HcGetChannelByRf(pAd, rf);
     if (HcIsRfSupport(pAd, rf) && find_channel(pAd, channel)) // the band soon leaves one that the region lacks
-        settle_sides(pAd, rf, channel);
+        update_secondary_channels(pAd, rf, channel);
 }
 
 // Switches the chip's interrupts on. If they are on already, as after the firmware's start, those that wait must not be
 // cleared: one may announce a firmware answer.
-void let_interrupts_in(VSMP_ADAPTER *pAd)
+void enable_interrupts(VSMP_ADAPTER *pAd)
 {
     IrqOff off;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_INTERRUPT_ACTIVE))

@@ -7,6 +7,6 @@ struct VSMP_ADAPTER;
 
 // Sets the widths that the band's channel allows, and tunes the radio. 0: the band has no channel.
 int ap_phy_rrm_init_byRf(VSMP_ADAPTER *, u8 rf);
-void settle_widths_on_5g(VSMP_ADAPTER *);        // sets the widths alone
+void update_5g_bandwidths(VSMP_ADAPTER *);       // sets the widths alone
 void ap_rf_channel_check(VSMP_ADAPTER *, u8 rf); // 40 MHz where it has a second half
-void let_interrupts_in(VSMP_ADAPTER *);
+void enable_interrupts(VSMP_ADAPTER *);

@@ -34,7 +34,7 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
 // Sends a copy of a station's frame to another station, or to a group. Above 1,000 frames in the fast path the copy is
 // dropped: nothing else slows stations that send each other more than the air carries, and a station that logs in would
 // wait too long behind them.
-void forward(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
+void forward_copy(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 max_waiting = 1000;
     if (is_tx_paused_by_channel_switch(pAd, wdev) || fast_path_queue_length(pAd) > max_waiting)
@@ -51,7 +51,7 @@ int forward_to_group(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 {
     const MBSS_ENTRY *bss = bss_of(wdev);
     if (bss->StaCount >= 2 && !bss->NoForwarding && wdev->PortSecured == PORT_SECURED)
-        forward(pAd, wdev, pkt, wdev->tr_tb_idx);
+        forward_copy(pAd, wdev, pkt, wdev->tr_tb_idx);
     return TRUE;
 }
 
@@ -64,11 +64,11 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
     }
     if (bss_of(wdev)->NoForwarding)
         return FALSE;
-    forward(pAd, wdev, pkt, to->wcid);
+    forward_copy(pAd, wdev, pkt, to->wcid);
     return to->IsNextDoor; // then the bridge brings it there as well
 }
 
-bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
     return wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
@@ -76,7 +76,7 @@ bool sender_is_logged_in(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 
 // Null: no station that has logged in has this address. Any device can associate under any address: before the log-in
 // it gets no frames of other stations.
-const MAC_TABLE_ENTRY *find_logged_in_station(VSMP_ADAPTER *pAd, const u8 *addr)
+const MAC_TABLE_ENTRY *find_authorized_station(VSMP_ADAPTER *pAd, const u8 *addr)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
     const bool is_in = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
@@ -93,11 +93,11 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
         return FALSE;
     }
     const u8 *dest = pkt->data;
-    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr) || !sender_is_logged_in(pAd, pkt))
+    if (pAd->MacTab.Size < 2 || same_address(dest, wdev->if_addr) || !is_sender_authorized(pAd, pkt))
         return TRUE;
     if (dest[0] & 1)
         return forward_to_group(pAd, wdev, pkt);
-    const MAC_TABLE_ENTRY *to = find_logged_in_station(pAd, dest);
+    const MAC_TABLE_ENTRY *to = find_authorized_station(pAd, dest);
     return to ? forward_to_station(pAd, wdev, pkt, to) : TRUE;
 }
 
@@ -105,15 +105,15 @@ int APRxFowardHandle(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt)
 
 // True: the station has moved to the other BSS, or another device has joined there in its name. The sender is told to
 // join again: else it would get no data any more.
-bool is_elsewhere(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
+bool is_on_other_bss(const MAC_TABLE_ENTRY *entry, const u8 *bssid)
 {
     return entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->wdev && !same_address(entry->wdev->bssid, bssid);
 }
 
-bool is_stranger(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool is_unassociated_sender(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, pRxBlk->Addr2);
-    return !entry || is_elsewhere(entry, pRxBlk->Addr1);
+    return !entry || is_on_other_bss(entry, pRxBlk->Addr1);
 }
 
 int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
@@ -128,7 +128,7 @@ int APChkCls2Cls3Err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return TRUE;
     }
     const u8 *from = pRxBlk->Addr2;
-    if (!is_stranger(pAd, pRxBlk))
+    if (!is_unassociated_sender(pAd, pRxBlk))
         return FALSE;
     LOG(LOG_SEC, LOG_INFO, "%s():Rx a frame from %pM with WCID(%d) > %d\n", __func__, from, pRxBlk->wcid,
         HcGetMaxStaNum(pAd));

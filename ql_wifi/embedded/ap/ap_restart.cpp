@@ -14,14 +14,14 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-void end_announced_move(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void finish_announced_channel_switch(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     if (is_about_to_switch(pAd, wdev))
         Dot11HCntDownTimeoutAction(pAd);
 }
 
 // True: the band is off, or moves to another channel. The start that ends this also takes up all new settings.
-static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool is_start_pending(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool moves =
         is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_SWITCHING_MODE;
@@ -30,12 +30,12 @@ static bool will_start(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // Ends a survey. If the radio has not come back from it, tunes it back, and gives the chip 10 ms to send the frames
 // that wait for the band's channel: after the stop their stations' keys are gone.
-void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
     outlast_recovery(pAd); // a chip that recovers from an error sends no frames
-    ApEndSurvey(pAd, wdev);
-    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || will_start(pAd, wdev))
+    ApEndScan(pAd, wdev);
+    if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || is_start_pending(pAd, wdev))
         return;
     return_to_operating_channel(pAd, HcGetBandByWdev(wdev));
     msleep(time_to_send_ms);
@@ -43,47 +43,48 @@ void bring_radio_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // Whose restart is going on. Typed commands come one by one, and so do those of the queue's thread: only one of each
 // can meet.
-enum : u8 { NO_TURN, TURN_OF_QUEUE, TURN_OF_COMMAND };
+enum : u8 { NO_RESTART, RESTART_BY_QUEUE, RESTART_BY_COMMAND };
 
-RestartTurn::RestartTurn(VSMP_ADAPTER *pAd)
-    : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? TURN_OF_QUEUE : TURN_OF_COMMAND)
+RestartLock::RestartLock(VSMP_ADAPTER *pAd)
+    : whose(pAd->ApCfg.IsRestarting), mine(is_current(pAd->CmdQ.task) ? RESTART_BY_QUEUE : RESTART_BY_COMMAND)
 {
     constexpr u32 step_ms = 10;
-    const u32 longest_ms = mine == TURN_OF_QUEUE ? 3000 : 10'000; // radar does not wait any longer
-    for (u32 ms = 0; whose != NO_TURN && whose != mine && ms < longest_ms; ms += step_ms)
+    const u32 longest_ms = mine == RESTART_BY_QUEUE ? 3000 : 10'000; // radar does not wait any longer
+    for (u32 ms = 0; whose != NO_RESTART && whose != mine && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
     outermost = whose != mine;
     whose = mine;
 }
 
-RestartTurn::~RestartTurn()
+RestartLock::~RestartLock()
 {
     if (outermost && whose == mine)
-        whose = NO_TURN;
+        whose = NO_RESTART;
 }
 
 int restart_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
-    if (will_start(pAd, wdev))
+    if (is_start_pending(pAd, wdev))
         return TRUE;
-    bring_radio_back(pAd, wdev); // not in APStopByRf: a band that moves has its new channel there, maybe unchecked
+    end_scan_and_tune_back(pAd,
+                           wdev); // not in APStopByRf: a band that moves has its new channel there, maybe unchecked
     APStopByRf(pAd, rf);
     APStartUpByRf(pAd, rf);
-    end_announced_move(pAd, wdev); // if radar was heard meanwhile
+    finish_announced_channel_switch(pAd, wdev); // if radar was heard meanwhile
     return APConfirmByRf(pAd, rf);
 }
 
 int restart_bss(VSMP_ADAPTER *pAd, u32 idx)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
-    if (will_start(pAd, wdev))
+    if (is_start_pending(pAd, wdev))
         return TRUE;
-    bring_radio_back(pAd, wdev);
+    end_scan_and_tune_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // refused: it counts as closed, too
     may_fail(WifiSysClose(pAd, wdev));
-    start_on_running_card(pAd, idx);
+    start_bss_on_running_card(pAd, idx);
     return WifiSysConfirm(pAd, wdev) == STATUS_OK;
 }

@@ -19,11 +19,11 @@ enum : u8 { TYPE_MGMT = 0, TYPE_DATA = 2 };
 u8 type_of(const FrameView &frame) { return frame.byte(0) >> 2 & 3; }
 FrameKind kind_of(const FrameView &frame) { return FrameKind(frame.byte(0) >> 4); }
 
-struct KIND_ROW {
+struct FRAME_ROUTE {
     FrameKind kind;
     u32 machine, msg_type;
 };
-constexpr KIND_ROW kForBss[] = {
+constexpr FRAME_ROUTE kForBss[] = {
     {FrameKind::AssocReq, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_ASSOC_REQ},
     {FrameKind::ReassocReq, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_REASSOC_REQ},
     {FrameKind::ProbeReq, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_PROBE_REQ},
@@ -32,19 +32,19 @@ constexpr KIND_ROW kForBss[] = {
     {FrameKind::Disassoc, AP_ASSOC_STATE_MACHINE, AP_ASSOC_MSG_PEER_DISASSOC_REQ},
     {FrameKind::Deauth, AP_AUTH_STATE_MACHINE, AP_AUTH_MSG_PEER_DEAUTH_REQ},
 };
-constexpr KIND_ROW kForLink[] = {
+constexpr FRAME_ROUTE kForLink[] = {
     {FrameKind::AssocRsp, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_PEER_ASSOC_RSP},
     {FrameKind::Disassoc, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_PEER_DISASSOC_REQ},
     {FrameKind::Deauth, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_PEER_DEAUTH},
 };
-constexpr KIND_ROW kForNoBss[] = {
+constexpr FRAME_ROUTE kForNoBss[] = {
     {FrameKind::ProbeRsp, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_PEER_PROBE_RSP},
     {FrameKind::Beacon, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_PEER_BEACON},
 };
 
-int by_kind(std::span<const KIND_ROW> rows, FrameKind kind, u32 *machine, u32 *msg_type)
+int route_by_frame_kind(std::span<const FRAME_ROUTE> rows, FrameKind kind, u32 *machine, u32 *msg_type)
 {
-    for (const KIND_ROW &row : rows)
+    for (const FRAME_ROUTE &row : rows)
         if (row.kind == kind) {
             *machine = row.machine;
             *msg_type = row.msg_type;
@@ -84,7 +84,7 @@ int action(const FrameView &frame, u32 *machine, u32 *msg_type)
 }
 
 // True: the station may run WPS, and the BSS has it on.
-bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame)
+bool is_for_bss_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !entry->pMbss)
@@ -96,16 +96,16 @@ bool is_for_protected_setup(VSMP_ADAPTER *pAd, const FrameView &frame)
 }
 
 // True: the frame is a root access point's, and its link runs a protected setup.
-bool is_for_links_setup(VSMP_ADAPTER *pAd, const FrameView &frame)
+bool is_for_client_link_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
 {
     const MAC_TABLE_ENTRY *root = MacTableLookup(pAd, &frame.left[ADDR2_AT]);
     return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->pApCli &&
            root->pApCli->WscControl.WscConfMode == WSC_ENROLLEE;
 }
 
-using SETUP_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &);
+using WPS_TEST = bool (*)(VSMP_ADAPTER *, const FrameView &);
 
-int eapol(VSMP_ADAPTER *pAd, const FrameView &frame, SETUP_TEST is_for_setup, u32 *machine, u32 *msg_type)
+int route_eapol(VSMP_ADAPTER *pAd, const FrameView &frame, WPS_TEST is_for_setup, u32 *machine, u32 *msg_type)
 {
     if (!frame.has(EAPOL_TYPE_AT + 1))
         return FALSE;
@@ -124,7 +124,7 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
 {
     const FrameView frame{bytes};
     if (type_of(frame) == TYPE_DATA)
-        return eapol(pAd, frame, is_for_protected_setup, machine, msg_type);
+        return route_eapol(pAd, frame, is_for_bss_wps, machine, msg_type);
     if (type_of(frame) != TYPE_MGMT)
         return FALSE;
     switch (kind_of(frame)) {
@@ -134,7 +134,7 @@ int APMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine, u
     case FrameKind::ActionNoAck:
         return action(frame, machine, msg_type);
     default:
-        return by_kind(kForBss, kind_of(frame), machine, msg_type);
+        return route_by_frame_kind(kForBss, kind_of(frame), machine, msg_type);
     }
 }
 
@@ -143,13 +143,13 @@ int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine
     constexpr u32 sequence_at = 26, shortest = 30;
     const FrameView frame{bytes};
     if (type_of(frame) == TYPE_DATA)
-        return eapol(pAd, frame, is_for_links_setup, machine, msg_type);
+        return route_eapol(pAd, frame, is_for_client_link_wps, machine, msg_type);
     if (type_of(frame) != TYPE_MGMT)
         return FALSE;
     if (kind_of(frame) == FrameKind::Action)
         return action(frame, machine, msg_type);
     if (kind_of(frame) != FrameKind::Auth)
-        return by_kind(kForLink, kind_of(frame), machine, msg_type);
+        return route_by_frame_kind(kForLink, kind_of(frame), machine, msg_type);
     const u16 sequence = frame.get_le16(sequence_at);
     *machine = APCLI_AUTH_STATE_MACHINE;
     *msg_type = APCLI_AUTH_MSG_PEER_AUTH_RSP;
@@ -159,5 +159,5 @@ int ApCliMsgTypeSubst(VSMP_ADAPTER *pAd, std::span<const u8> bytes, u32 *machine
 int preCheckMsgTypeSubset(VSMP_ADAPTER *, std::span<const u8> bytes, u32 *machine, u32 *msg_type)
 {
     const FrameView frame{bytes};
-    return type_of(frame) == TYPE_MGMT && by_kind(kForNoBss, kind_of(frame), machine, msg_type);
+    return type_of(frame) == TYPE_MGMT && route_by_frame_kind(kForNoBss, kind_of(frame), machine, msg_type);
 }

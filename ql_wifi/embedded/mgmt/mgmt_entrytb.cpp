@@ -317,7 +317,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // makes room, which the peer finds when it asks again
         if (no_wcid && !end_longest_leaving(pAd))
-            make_room(pAd);
+            disconnect_longest_idle_station(pAd);
         return nullptr;
     }
     if (!has_timers(entry)) {

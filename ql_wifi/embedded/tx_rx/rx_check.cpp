@@ -165,7 +165,7 @@ bool is_data_for_us(const RX_BLK *pRxBlk)
 // can't be deciphered, it goes on to the data path, which answers with another one and drops it.
 bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
-    return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_stranger(pAd, pRxBlk);
+    return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
 }
 
 // True: the entry has no key, because an 802.1X log-in isn't finished, or because the station joined without any, as

@@ -89,7 +89,7 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE || !same_address(entry->Addr, from)) {
         entry = MacTableLookup(pAd, from);
         // The chip did not try this station's key: any device could use its address.
-        if (entry && (has_key(*entry) || is_elsewhere(entry, pRxBlk->Addr1)))
+        if (entry && (has_key(*entry) || is_on_other_bss(entry, pRxBlk->Addr1)))
             entry = nullptr;
     }
     if (!entry) {

@@ -71,7 +71,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const RestartTurn turn(pAd); // during a restart of its band the interface would look refused
+    const RestartLock turn(pAd); // during a restart of its band the interface would look refused
     const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
@@ -141,7 +141,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     APStopRekeyTimer(pAd, wdev);
     // The next steps sleep. Meanwhile the band may restart, so the state of the BSS is read only after them.
-    ApEndSurvey(pAd, wdev);
+    ApEndScan(pAd, wdev);
     wdev->bss_ready = FALSE; // no station may join any more: its entry would stay, and keep it out of other networks
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
     see_off(pAd, interface_bit(wdev));

@@ -335,7 +335,7 @@ int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
         return 0;
     each_wdev(band, [pAd](WDEV *wdev) {
-        pAd->Dot11_H.Announces = TRUE;
+        pAd->Dot11_H.IsSwitchAnnounced = TRUE;
         wdev->csa_count = pAd->Dot11_H.CSPeriod;
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     });

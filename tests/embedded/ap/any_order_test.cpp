@@ -60,7 +60,7 @@ bool isForTheFactory(const std::string &keyword)
     return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
 }
 
-void tell(const std::string &what) // what ended the process
+void logStep(const std::string &what) // what ended the process
 {
     if (!std::getenv("QL_TELL"))
         return;
@@ -68,11 +68,11 @@ void tell(const std::string &what) // what ended the process
     fflush(stdout);
 }
 
-struct Tools {
+struct CommandFuzzer {
     House &house;
     std::mt19937 random;
     u8 *user = house.kernel.userMap(4096, 4096, 4096);
-    ~Tools() { house.kernel.userUnmap(user); }
+    ~CommandFuzzer() { house.kernel.userUnmap(user); }
 
     u32 below(u32 end) { return u32(random() % end); }
     const char *device() { return below(2) ? "vn0" : "vn1"; }
@@ -90,7 +90,7 @@ struct Tools {
         if (sets || below(2))
             text += std::string("=") + kValues[below(std::size(kValues))];
         const char *name = device();
-        tell(std::string(name) + (sets ? " set " : " show ") + text);
+        logStep(std::string(name) + (sets ? " set " : " show ") + text);
         sets ? house.set(name, text) : house.show(name, text);
     }
     void code()
@@ -108,14 +108,14 @@ struct Tools {
         char text[64];
         snprintf(text, sizeof text, "ioctl %x, code %x, %u bytes", unsigned(number), request.u.data.flags,
                  request.u.data.length);
-        tell(text);
+        logStep(text);
         house.kernel.ioctl(device(), number, request);
     }
 };
 
 } // namespace
 
-TEST(Tools, MaySendAnythingInAnyOrder)
+TEST(CommandFuzz, NetworkServesAfterRandomCommands)
 {
     const char *wish = std::getenv("QL_SEED"); // to see a failure again
     const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
@@ -126,7 +126,7 @@ TEST(Tools, MaySendAnythingInAnyOrder)
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.open("vn1"));
     {
-        Tools tools{house, std::mt19937(seed)};
+        CommandFuzzer tools{house, std::mt19937(seed)};
         for (u32 i = 0; i < 400; i++) {
             tools.below(4) ? tools.command() : tools.code();
             if (i % 20 == 0)
@@ -151,7 +151,7 @@ TEST(Tools, MaySendAnythingInAnyOrder)
 }
 
 // The network lock is held meanwhile: nobody else on the router can set up anything.
-TEST(Tools, DoNotWaitLongForADeafFirmware)
+TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
 {
     constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
     constexpr u64 five_answers = 16'000'000; // to tune the radio takes five settings
@@ -175,7 +175,7 @@ TEST(Tools, DoNotWaitLongForADeafFirmware)
     };
     const auto check = [&](const std::string &keyword, const char *value, bool sets) {
         const std::string text = keyword + "=" + value;
-        tell(text);
+        logStep(text);
         hears(false);
         const u64 before = kern::now_us();
         sets ? house.set("vn0", text) : house.show("vn0", text);
@@ -200,7 +200,7 @@ TEST(Tools, DoNotWaitLongForADeafFirmware)
 }
 
 // What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
-TEST(Tools, HearOfARefusalFurtherDown)
+TEST(FirmwareRefusal, FailsCommandAndKeepsNetworkRunning)
 {
     const struct {
         const char *command;

@@ -20,7 +20,7 @@ struct AccessPointCard : OneCard {
     explicit AccessPointCard(std::string profile) : OneCard({.profile = std::move(profile)}) {}
 
     MBSS_ENTRY &bss(u32 idx) { return pAd->ApCfg.MBSSID[idx]; }
-    std::string beaconing() // own-MACs whose beacons are on
+    std::string ownMacsWithBeacons() // own-MACs whose beacons are on
     {
         kernel.run(SECOND / 10);
         std::string text;
@@ -39,7 +39,7 @@ struct AccessPointCard : OneCard {
                 return frame[pos + 2 + at];
         return 0xEE;
     }
-    void enter(u32 wcid, u32 idx, u8 highest_rate, u16 capability)
+    void addStation(u32 wcid, u32 idx, u8 highest_rate, u16 capability)
     {
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         entry.EntryType = ENTRY_TYPE_STA_CLIENT;
@@ -52,36 +52,36 @@ struct AccessPointCard : OneCard {
 
 } // namespace
 
-TEST(AccessPoint, ABandStopsAndStartsWhileTheOtherOneStays)
+TEST(AccessPoint, BandStopsAndStartsWhileOtherBandRuns)
 {
     AccessPointCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
     ASSERT_EQ(0, card.open("vn0"));
     ASSERT_EQ(0, card.open("vn1"));
-    const std::string both = card.beaconing();
+    const std::string both = card.ownMacsWithBeacons();
     EXPECT_EQ("0 17 ", both);
 
     APStopByRf(card.pAd, RF_CAP_5G);
-    EXPECT_EQ("0 ", card.beaconing());
+    EXPECT_EQ("0 ", card.ownMacsWithBeacons());
     card.bss(1).SsidLen = 33; // is none
     APStartUpByRf(card.pAd, RF_CAP_5G);
-    EXPECT_EQ(both, card.beaconing());
+    EXPECT_EQ(both, card.ownMacsWithBeacons());
     EXPECT_STREQ("HT_AP1", card.bss(1).Ssid);
     APStopByRf(card.pAd, RF_CAP_2G);
-    EXPECT_EQ("17 ", card.beaconing());
+    EXPECT_EQ("17 ", card.ownMacsWithBeacons());
     APStartUp(card.pAd);
-    EXPECT_EQ(both, card.beaconing());
+    EXPECT_EQ(both, card.ownMacsWithBeacons());
     EXPECT_EQ(0, card.close("vn1"));
-    EXPECT_EQ("0 ", card.beaconing());
+    EXPECT_EQ("0 ", card.ownMacsWithBeacons());
 }
 
 // A restart that waits runs within the stop at a close: it must not bring up again what that takes down.
-TEST(AccessPoint, ARestartThatWaitsEndsWithTheCard)
+TEST(AccessPoint, PendingRestartIsDroppedAtClose)
 {
     AccessPointCard card("WirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, card.open("vn0"));
     const u8 rf = RF_CAP_2G;
     VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
-    EXPECT_EQ("0 ", card.beaconing());
+    EXPECT_EQ("0 ", card.ownMacsWithBeacons());
     VSEnqueueInternalCmd(card.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
     EXPECT_EQ(0, card.close("vn0"));
     EXPECT_EQ(WLAN_OPER_STATE_CLOSE, wlan_operate_get_state(&card.bss(0).wdev));
@@ -89,7 +89,7 @@ TEST(AccessPoint, ARestartThatWaitsEndsWithTheCard)
 }
 
 // Each name has a device, as often as the card is opened, and none outlives it.
-TEST(AccessPoint, EachBssHasADeviceOfItsOwn)
+TEST(AccessPoint, EachBssHasItsOwnNetDevice)
 {
     AccessPointCard card("BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
     ASSERT_EQ(0, card.open("vn0")); // makes the others
@@ -97,12 +97,12 @@ TEST(AccessPoint, EachBssHasADeviceOfItsOwn)
     for (const char *first : {"vn0", "vn2"}) { // brings the card up
         const char *second = std::string(first) == "vn0" ? "vn2" : "vn0";
         ASSERT_EQ(0, card.open(first));
-        EXPECT_EQ(std::string(first) == "vn0" ? "0 " : "18 ", card.beaconing());
+        EXPECT_EQ(std::string(first) == "vn0" ? "0 " : "18 ", card.ownMacsWithBeacons());
         ASSERT_EQ(0, card.open(second));
-        EXPECT_EQ("0 18 ", card.beaconing());
+        EXPECT_EQ("0 18 ", card.ownMacsWithBeacons());
         EXPECT_NE(card.bss(0).wdev.bssid[0], card.kernel.device("vn2")->dev_addr[0]);
         EXPECT_EQ(0, card.close("vn0"));
-        EXPECT_EQ("18 ", card.beaconing());
+        EXPECT_EQ("18 ", card.ownMacsWithBeacons());
         EXPECT_EQ(0, card.close("vn2"));
     }
     card.kernel.faults = {};
@@ -116,7 +116,7 @@ TEST(AccessPoint, EachBssHasADeviceOfItsOwn)
 }
 
 // One that speaks 802.11b alone is protected by all BSSs of its band, and costs the other band nothing.
-TEST(AccessPoint, SlowStationsAreProtectedByTheirBand)
+TEST(AccessPoint, LegacyStationIsProtectedByItsBandOnly)
 {
     constexpr u16 all_short = 0x0420;
     AccessPointCard card("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nShortSlot=1\nSSID1=a\nSSID2=b\n");
@@ -131,16 +131,16 @@ TEST(AccessPoint, SlowStationsAreProtectedByTheirBand)
     };
     using Seen = std::array<u32, 4>;
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
-    card.enter(1, 1, 11, 0); // on 5 GHz nobody has short slots or preambles to offer
+    card.addStation(1, 1, 11, 0); // on 5 GHz nobody has short slots or preambles to offer
     EXPECT_EQ((Seen{0, 0, 0x0420, 0x0020}), look());
-    card.enter(2, 0, 3, all_short);
+    card.addStation(2, 0, 3, all_short);
     EXPECT_EQ((Seen{3, 3, 0x0020, 0x0020}), look());
     pAd->CommonCfg.UseBGProtection = 2;
     EXPECT_EQ((Seen{1, 1, 0x0020, 0x0020}), look());
     pAd->MacTab.Content[1].EntryType = pAd->MacTab.Content[2].EntryType = ENTRY_TYPE_FREE;
 }
 
-TEST(AccessPoint, SaysWhetherItManagesTheSpectrum)
+TEST(AccessPoint, CapabilityBitShowsSpectrumManagement)
 {
     AccessPointCard card("WirelessMode=14\nChannel=36\nIEEE80211H=0\n");
     ASSERT_EQ(0, card.open("vn0"));
@@ -182,7 +182,7 @@ TEST(AccessPoint, LegacyStationsAndNeighboursChangeTheOperationMode)
 }
 
 // Without these defaults every BSS announces privacy, and group frames have no cipher that all can read.
-TEST(AccessPoint, SecurityStartsWithWhatIsConfigured)
+TEST(AccessPoint, GroupCipherFollowsConfiguredSecurity)
 {
     const struct {
         u32 akm, pairwise, group;

@@ -11,8 +11,8 @@ using namespace air;
 namespace {
 
 // A station sends its neighbour three times what the air carries.
-struct Crowd : testing::Test {
-    void begin(const std::string &profile, bool passphrase, u32 ms)
+struct AirCongestion : testing::Test {
+    void startCongestion(const std::string &profile, bool passphrase, u32 ms)
     {
         house = std::make_unique<House>("SSID=ci\n" + profile);
         ASSERT_EQ(0, house->open("vn0"));
@@ -26,9 +26,9 @@ struct Crowd : testing::Test {
         ctrl.TxTokenLowMark = ctrl.TxTokenQue.list->FreeTokenNum - 5;
         ctrl.TxTokenHighMark = ctrl.TxTokenLowMark + 1;
         house->qchip.data->air_us = 1000;
-        flood(ms);
+        sendFlood(ms);
     }
-    void flood(u32 ms)
+    void sendFlood(u32 ms)
     {
         Station &tablet = house->station("tablet"), &laptop = house->station("laptop");
         const Bytes frame = ethernet(laptop.address(), tablet.address(), "a film");
@@ -44,34 +44,34 @@ struct Crowd : testing::Test {
 
 } // namespace
 
-TEST_F(Crowd, ANewcomerLogsInAllTheSame)
+TEST_F(AirCongestion, NewStationCompletesWpaHandshake)
 {
-    begin("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n", true, 2000);
+    startCongestion("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n", true, 2000);
     Station &phone = house->station("phone");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
     phone.seek("ci");
     for (u32 i = 0; i < 50 && !phone.joined(); i++)
-        flood(100);
+        sendFlood(100);
     EXPECT_TRUE(phone.joined());
 }
 
 // Those that are cut need more free tokens than the others leave.
-TEST_F(Crowd, LongFramesGetTheirTurn)
+TEST_F(AirCongestion, FragmentedFramesAreSent)
 {
-    begin("FragThreshold=600;600\n", false, 20);
+    startCongestion("FragThreshold=600;600\n", false, 20);
     Station &phone = house->station("phone");
     ASSERT_TRUE(phone.join("ci"));
     phone.received();
     for (u32 i = 0; i < 20; i++) {
         house->kernel.send("vn0",
                            ethernet(phone.address(), house->stack("vn0").address(), PLAIN_TEXT, Bytes(1400, u8(i))));
-        flood(15);
+        sendFlood(15);
     }
     EXPECT_LT(5u, phone.received().size()) << "of twenty in 300 ms";
 }
 
 // More than its band can carry, and for longer than there are places to wait.
-TEST(Flood, OfTheHostLeavesTheOtherBandItsRoom)
+TEST(TxFlood, FloodOnOneBandDoesNotStopOtherBand)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
     for (const char *device : {"vn0", "vn1"})

@@ -9,10 +9,10 @@
 
 namespace {
 
-struct Busy : House { // a network and a link on each band
+struct TwoBandLinkTestbed : House { // a network and a link on each band
     Neighbour low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
 
-    Busy()
+    TwoBandLinkTestbed()
         : House("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n"
                 "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
                 "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n")
@@ -37,9 +37,9 @@ struct Busy : House { // a network and a link on each band
 } // namespace
 
 // A link looks for its access point. The first network of its band closes and opens again.
-TEST(Meanwhile, ANetworkThatClosesTakesNobodysPlace)
+TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
 {
-    Busy house;
+    TwoBandLinkTestbed house;
     EXPECT_EQ(0, house.set("apcli1", "ApCliAutoConnect=1"));
     house.wait(150);
     EXPECT_EQ(0, house.close("vn1"));
@@ -52,10 +52,10 @@ TEST(Meanwhile, ANetworkThatClosesTakesNobodysPlace)
 
 // Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
 // moment when the network closes.
-TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
+TEST(OffChannel, FramesQueuedDuringScanAreSentEncrypted)
 {
     for (const bool closes : {false, true}) {
-        Busy house;
+        TwoBandLinkTestbed house;
         ASSERT_TRUE(house.serves("b", "vn1"));
         const air::Address guest = house.station("guest of b").address();
         u32 in_clear = 0;
@@ -84,7 +84,7 @@ TEST(Meanwhile, WhatWaitsWhileTheRadioIsAwayLeavesUnderItsKey)
 
 // The card starts a band anew by itself: for its width, for radar, for a link. Its owner opens networks, or closes
 // them.
-TEST(Meanwhile, ANetworkOpensBesideARestartOfItsBand)
+TEST(BandRestart, BssOpensDuringRestartOfItsBand)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // Strangers choose what they send: a frame reaches the machine that knows it, or none.
-TEST(MsgRouting, EachFrameHasItsMachine)
+TEST(MsgRouting, FrameReachesItsStateMachine)
 {
     BareAdapter board;
     struct Case {

@@ -12,27 +12,27 @@
 namespace {
 
 // What a band can go on without once it has been started or tuned.
-const std::set<u8> kOfAStart = {
+const std::set<u8> kSentAtBandStart = {
     EXT_CMD_ID_STAREC_UPDATE,   EXT_CMD_ID_EDCA_SET,        EXT_CMD_ID_WTBL_UPDATE,
     EXT_CMD_ID_VOW_DRR_CTRL,    EXT_CMD_ID_RDD_CTRL,        EXT_CMD_ID_PROTECT_CTRL,
     EXT_CMD_ID_DBDC_CTRL,       EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_VOW_RX_AIRTIME_CTRL,
     EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
 };
-const std::set<std::pair<std::string, u8>> kMayIgnore = {
+const std::set<std::pair<std::string, u8>> kIgnoredRefusals = {
     {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL}, // says that it was sent
 };
 
 // The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.
-class Refusals {
+class RefusalChecker {
   public:
-    explicit Refusals(House &its_house) : house(its_house)
+    explicit RefusalChecker(House &its_house) : house(its_house)
     {
         house.qchip.firmware->watcher = [this](const chip::Command &command) {
             if (command.cid == CMD_ID_EXT_CMD && command.waits())
                 asked.insert(command.ext);
         };
     }
-    ~Refusals() { house.qchip.firmware->watcher = nullptr; }
+    ~RefusalChecker() { house.qchip.firmware->watcher = nullptr; }
 
     void check(bool sets, const std::string &keyword, const std::string &value)
     {
@@ -43,7 +43,7 @@ class Refusals {
         const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
         for (const u8 ext : all) {
             const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD; // every second, until the firmware takes it
-            if (is_repeated || (tunes && kOfAStart.contains(ext)) || kMayIgnore.contains({keyword, ext}))
+            if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
                 continue;
             house.qchip.firmware->treat(ext, {.status = 1});
             const bool succeeds = run(sets, text) == 0;
@@ -67,12 +67,12 @@ class Refusals {
 
 } // namespace
 
-TEST(Tools, HearOfEveryRefusal)
+TEST(FirmwareRefusal, AnyRefusedRequestFailsItsCommand)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     {
-        Refusals refusals(house);
+        RefusalChecker refusals(house);
         for (const COMMAND_FILE *file : all_commands())
             for (const bool sets : {true, false})
                 for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {

@@ -43,7 +43,7 @@ struct TwoNetworks : House {
 
 } // namespace
 
-TEST(BasicRates, AreThoseOfTheirRadio)
+TEST(BasicRates, SettingAppliesToItsRadioOnly)
 {
     const struct {
         const char *device, *typed, *other, *restart;
@@ -63,7 +63,7 @@ TEST(BasicRates, AreThoseOfTheirRadio)
     EXPECT_EQ((std::set<u8>{2, 4}), house.basicRates(1));
 }
 
-TEST(Heat, SwitchesOffTheRadioThatOnlyALinkUses)
+TEST(Overheating, RadioWithClientLinkOnlyIsSwitchedOff)
 {
     TwoNetworks house(kTwoRadios);
     ASSERT_EQ(0, house.close("vn1"));
@@ -75,7 +75,7 @@ TEST(Heat, SwitchesOffTheRadioThatOnlyALinkUses)
 }
 
 // The firmware refuses once to give the queues of a link to its radio.
-TEST(Queues, OfALinkBelongToItsRadio)
+TEST(WmmQueues, ClientLinkUsesQueuesOfItsRadio)
 {
     constexpr u8 band_control = 0x45, wmm_set = 0;
     TwoNetworks house(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
@@ -91,7 +91,7 @@ TEST(Queues, OfALinkBelongToItsRadio)
 }
 
 // An office on 5 GHz has its slow rates switched off: no 802.11b neighbour of the 2.4 GHz network.
-TEST(Protection, IsForNeighboursOnTheSameRadio)
+TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
 {
     constexpr std::size_t elements_at = 36, rates_at = elements_at + 2 + 6;
     TwoNetworks house(kTwoRadios);

@@ -30,7 +30,7 @@ struct SharedRadio : testing::Test {
 
 } // namespace
 
-TEST_F(SharedRadio, ServesAllWhoeverSwitchesItOn)
+TEST_F(SharedRadio, RadioOnFromOneBssRestoresAll)
 {
     ASSERT_EQ(0, house.set("vn1", "RadioOn=0"));
     ASSERT_EQ(0, house.set("vn0", "RadioOn=1"));
@@ -41,7 +41,7 @@ TEST_F(SharedRadio, ServesAllWhoeverSwitchesItOn)
     EXPECT_EQ(Texts{"hello"}, phone.heard());
 }
 
-TEST_F(SharedRadio, StaysOffWhenANetworkOpens)
+TEST_F(SharedRadio, RadioOnWorksAfterBssOpenedMeanwhile)
 {
     ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
     house.close("vn1");
@@ -51,7 +51,7 @@ TEST_F(SharedRadio, StaysOffWhenANetworkOpens)
     EXPECT_TRUE(phone.join("ci"));
 }
 
-TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
+TEST_F(SharedRadio, SecondaryChannelMatchesAllBeacons)
 {
     constexpr u8 ht_operation = 61, above = 1, below = 3;
     constexpr std::size_t elements_at = 32 + 24 + 12; // behind descriptor, header and fixed fields
@@ -70,7 +70,7 @@ TEST_F(SharedRadio, UsesTheSideThatAllBeaconsName)
     house.air.watcher.complaints.clear(); // of the same
 }
 
-TEST_F(SharedRadio, IsKnownToTheFirmwareWhoeverBringsAnotherSide)
+TEST_F(SharedRadio, NewCentreChannelReachesFirmwareForAllBsses)
 {
     ASSERT_EQ(0, house.close("vn0"));
     ASSERT_EQ(0, house.set("vn0", "HtExtcha=0"));
@@ -100,7 +100,7 @@ struct TwoNetworks : House {
         EXPECT_EQ(0, set(device, command)) << command;
         wait(2500);
     }
-    void openAnew(const char *device)
+    void reopenDevice(const char *device)
     {
         close(device);
         EXPECT_EQ(0, open(device));
@@ -134,20 +134,20 @@ struct TwoNetworks : House {
 
 } // namespace
 
-TEST(OneRadio, HasOneSide)
+TEST(SharedSettings, SecondaryChannelIsSameForAllNetworks)
 {
     constexpr std::pair below{4, 4}, above{8, 8};
     {
         TwoNetworks house(kTwoRadios);
         house.type("vn0", "HtExtcha=0");
         ASSERT_EQ(below, house.centres("vn0"));
-        house.openAnew("apcli0");
+        house.reopenDevice("apcli0");
         EXPECT_EQ(below, house.centres("vn0")) << "a link opened";
     }
     {
         TwoNetworks house;
         house.type("vn0", "HtExtcha=0");
-        house.openAnew("vn1");
+        house.reopenDevice("vn1");
         EXPECT_EQ(below, house.centres("vn0")) << "a neighbour opened";
     }
     TwoNetworks house;
@@ -157,20 +157,20 @@ TEST(OneRadio, HasOneSide)
     EXPECT_EQ(above, house.centres("vn1")) << "a neighbour that can't be wide was told to be";
 }
 
-TEST(OneRadio, KeepsItsThresholdsWhenALinkOpens)
+TEST(SharedSettings, RtsThresholdSurvivesOpeningOfClientLink)
 {
     constexpr std::pair of_profile{500u, 600u}, typed{700u, 600u};
     TwoNetworks house(kTwoRadios + "RTSThreshold=500;600\n");
-    house.openAnew("apcli0");
-    house.openAnew("apcli1");
+    house.reopenDevice("apcli0");
+    house.reopenDevice("apcli1");
     EXPECT_EQ(of_profile, std::pair(house.rtsBytes(0), house.rtsBytes(1)));
     house.type("vn0", "RTSThreshold=700");
-    house.openAnew("apcli0");
+    house.reopenDevice("apcli0");
     EXPECT_EQ(typed, std::pair(house.rtsBytes(0), house.rtsBytes(1)));
 }
 
 // Else the access point next door sends 40 MHz to a radio that listens to 20.
-TEST(OneRadio, IsNoWiderThanItsOpenNetworks)
+TEST(SharedSettings, BandwidthIsLimitedToOpenNetworks)
 {
     TwoNetworks house;
     house.type("vn0", "HtBw=0");
@@ -184,12 +184,12 @@ TEST(OneRadio, IsNoWiderThanItsOpenNetworks)
 
 // Whoever opens beside a closed channel narrows it, also for the network that serves already: its beacons went on
 // promising 80 MHz, and the house complains.
-TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
+TEST(SharedSettings, BandwidthExcludesChannelInNonOccupancy)
 {
     TwoNetworks house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
                       "IEEE80211H=1\n");
     house.type("vn0", "DfsNOPClean=5");
-    house.openAnew("vn1");
+    house.reopenDevice("vn1");
     house.wait(1000);
     EXPECT_EQ(0, house.qchip.state.bands[0].bandwidth);
     EXPECT_EQ(Texts{}, std::exchange(house.air.watcher.complaints, {}));
@@ -203,7 +203,7 @@ TEST(OneRadio, IsNarrowForAllBesideAClosedChannel)
 }
 
 // The chip takes twice 80 MHz side by side for 160. The band started again and again, since nobody expected that.
-TEST(OneRadio, KeepsItsStationsOnTwoSegmentsSideBySide)
+TEST(SharedSettings, StationStaysOnTwoAdjacentSegments)
 {
     House house("SSID=wide\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=58\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -212,7 +212,7 @@ TEST(OneRadio, KeepsItsStationsOnTwoSegmentsSideBySide)
     EXPECT_TRUE(house.station("phone").joined());
 }
 
-TEST(OneRadio, IsAsWideAsALinkPromises)
+TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
 {
     const std::string alone = "HT_BW=1\nHT_BSSCoexistence=0\n", considerate = "HT_BW=1\nHT_BSSCoexistence=1\n";
     const struct {
@@ -276,7 +276,7 @@ TEST(OneRadio, IsAsWideAsALinkPromises)
 }
 
 // The firmware went on with the centre and the width that each had when it came up.
-TEST(OneRadio, IsInTheRecordsOfAllWhoShareIt)
+TEST(SharedSettings, FirmwareKnowsCentreAndWidthOfEachInterface)
 {
     using Places = std::vector<std::pair<int, int>>; // centre and width of two networks and a link
     const struct {
@@ -313,7 +313,7 @@ TEST(OneRadio, IsInTheRecordsOfAllWhoShareIt)
     }
 }
 
-TEST(OneRadio, KeepsATypedRateOfGroupFramesWhenANeighbourRestarts)
+TEST(SharedSettings, GroupFrameRateSurvivesRestartOfOtherBss)
 {
     TwoNetworks house;
     const u16 usual = house.broadcastRate(0);
@@ -323,13 +323,13 @@ TEST(OneRadio, KeepsATypedRateOfGroupFramesWhenANeighbourRestarts)
     house.type("vn1", "SSID=new");
     EXPECT_EQ(typed, house.broadcastRate(0));
     house.close("vn1");
-    house.openAnew("vn0");
+    house.reopenDevice("vn0");
     EXPECT_EQ(usual, house.broadcastRate(0)) << "the card opened anew";
 }
 
 // --- channels -------------------------------------------------------------------------------------------------------
 // Each half of 160 MHz has a detector of its own.
-TEST(Detectors, HearRadarAfterTheWidthHasChanged)
+TEST(RadarDetectors, DetectRadarAfterBandwidthChange)
 {
     const struct {
         const char *before, *command;
@@ -347,7 +347,7 @@ TEST(Detectors, HearRadarAfterTheWidthHasChanged)
 }
 
 // A wider channel has a part that nobody has listened to.
-TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
+TEST(Cac, RunsBeforeRadioGetsWider)
 {
     RadarHouse house(kRadar + "VHT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -368,7 +368,7 @@ TEST(Detectors, ListenForAMinuteBeforeTheRadioGetsWider)
     EXPECT_EQ(std::pair(u8(52), u8(58)), std::pair(house.channel(), house.qchip.state.bands[0].central_channel));
 }
 
-TEST(Scan, ItsChoiceIsThatOfAllNetworksOfTheBand)
+TEST(AutoChannel, ChoiceAppliesToAllNetworksOfBand)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=11\nHT_BW=0\nHT_BSSCoexistence=0\n");
     std::vector<std::unique_ptr<air::AccessPoint>> strangers;
@@ -384,7 +384,7 @@ TEST(Scan, ItsChoiceIsThatOfAllNetworksOfTheBand)
     EXPECT_EQ(1, house.qchip.state.bands[0].control_channel);
 }
 
-TEST(PartialScan, EndsWhereTheBandMoves)
+TEST(PartialScan, EndsAtChannelSwitch)
 {
     RadarHouse house(kRadar + "VHT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -397,7 +397,7 @@ TEST(PartialScan, EndsWhereTheBandMoves)
 }
 
 // Eight networks start as fast as one: they listen for neighbours once. The other band answers meanwhile.
-TEST(Neighbours, AreLookedForOnceForAllThatStartTogether)
+TEST(CoexistenceScan, RunsOnceForNetworksStartedTogether)
 {
     const auto start_ms = [](u32 networks) {
         House house("BssidNum=" + std::to_string(networks) + "\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
@@ -412,7 +412,7 @@ TEST(Neighbours, AreLookedForOnceForAllThatStartTogether)
     EXPECT_LT(start_ms(8), one + 2000);
 }
 
-TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
+TEST(SiteSurvey, OtherBandAnswersProbeRequestsMeanwhile)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
     ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
@@ -434,7 +434,7 @@ TEST(Survey, OfOneBandLeavesTheOtherItsVoice)
 }
 
 // Whoever types while the card is too hot still reaches his own network.
-TEST(Heat, SwitchesAllRadiosOffAndSpeaksForNobody)
+TEST(Overheating, AllRadiosAreSwitchedOffAndCommandsKeepTheirBss)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\nIEEE80211H=0\n");
     ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));

@@ -16,11 +16,12 @@ namespace {
 constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
 constexpr const char *kNames[] = {"a", "b", "c", "d"};
 
-enum Visible : u8 { // the bands on which `look` sees that the setting has changed
+enum Visible : u8 { // the bands on which `visibleState` sees that the setting has changed
     BOTH_BANDS,
     ONLY_2G,
     ONLY_5G,
-    NOWHERE, // `look` doesn't show the setting: the row fails only if a command is refused or changes something else
+    NOWHERE, // `visibleState` doesn't show the setting: the row fails only if a command is refused or changes something
+             // else
 };
 
 struct Setting {
@@ -128,8 +129,8 @@ const Setting kSettings[] = {
     {"DefaultKeyID", "2", "1", NOWHERE},
 };
 
-struct Tries : House {
-    Tries()
+struct SettingsTestbed : House {
+    SettingsTestbed()
         : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
                 "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nWmmCapable=1;1;1;1\n"
                 "WscConfMode=7;7;7;7\nCountryRegion=1\nCountryRegionABand=7\nCountryCode=DE\n"
@@ -149,7 +150,7 @@ struct Tries : House {
 
     // Returns what stations see and what the chip was told. Stations can join both bands unless a setting `may_refuse`
     // them.
-    std::vector<std::string> look(bool may_refuse = false)
+    std::vector<std::string> visibleState(bool may_refuse = false)
     {
         std::vector<std::string> all;
         for (u32 band = 0; band < 2; band++) {
@@ -224,22 +225,22 @@ std::string difference(const std::vector<std::string> &before, const std::vector
 
 } // namespace
 
-TEST(Settings, ThereAndBackIsNothing)
+TEST(Settings, ChangedAndRestoredSettingLeavesNoTrace)
 {
-    Tries house;
+    SettingsTestbed house;
     for (const Setting &s : kSettings) {
         for (const u32 band : {0u, 1u}) {
             const char *device = kDevices[2 * band], *neighbour = kDevices[2 * band + 1];
             SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changed(band));
             const auto restart = [&] { house.type(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
             restart();
-            const auto before = house.look();
+            const auto before = house.visibleState();
             EXPECT_TRUE(house.type(device, s.command, s.changed(band)));
-            EXPECT_EQ(s.shows_on(band), !difference(before, house.look(true)).empty());
+            EXPECT_EQ(s.shows_on(band), !difference(before, house.visibleState(true)).empty());
             EXPECT_TRUE(house.type(device, s.command, s.restored(band)));
-            EXPECT_EQ("", difference(before, house.look()));
+            EXPECT_EQ("", difference(before, house.visibleState()));
             restart();
-            EXPECT_EQ("", difference(before, house.look())) << "after a restart";
+            EXPECT_EQ("", difference(before, house.visibleState())) << "after a restart";
         }
     }
 }

@@ -31,7 +31,7 @@ struct TwoBands : testing::Test {
     const chip::Asked::Band &band(u32 index) const { return firmware.asked.bands[index]; }
 };
 
-Station &old_station(House &house)
+Station &legacyStation(House &house)
 {
     Station &old = house.station("old");
     old.habits.ht.clear();
@@ -40,12 +40,12 @@ Station &old_station(House &house)
 
 } // namespace
 
-TEST_F(TwoBands, AnOldStationSlowsItsOwnAlone)
+TEST_F(TwoBands, LegacyStationChangesProtectionOfItsBandOnly)
 {
     ASSERT_TRUE(house.station("laptop").join("five"));
     house.wait(2500);
     const auto two = band(0).protection, five = band(1).protection;
-    Station &old = old_station(house);
+    Station &old = legacyStation(house);
     ASSERT_TRUE(old.join("two"));
     house.wait(2500);
     EXPECT_NE(two, band(0).protection);
@@ -55,7 +55,7 @@ TEST_F(TwoBands, AnOldStationSlowsItsOwnAlone)
     EXPECT_EQ(two, band(0).protection) << "it has left";
 }
 
-TEST_F(TwoBands, TheOneWithErrorsGetsRts)
+TEST_F(TwoBands, BandWithTxErrorsUsesRts)
 {
     constexpr u32 rts_control_5g = 0x210BC, on = 0x400, off = 0x4B;
     Station &phone = house.station("phone"), &laptop = house.station("laptop");
@@ -79,7 +79,7 @@ TEST_F(TwoBands, TheOneWithErrorsGetsRts)
     EXPECT_EQ(on, house.qchip.peek(rts_control_5g));
 }
 
-TEST_F(TwoBands, ABurstGivesTheThresholdsBackToWhomItTookThem)
+TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
 {
     house.set("vn0", "RTSThreshold=500");
     house.wait(100);
@@ -118,7 +118,7 @@ TEST_F(TwoBands, RefusedRestoreOfRtsThresholdsIsRepeatedByTheNextBurstEvent)
     EXPECT_EQ(before, band(0).rts);
 }
 
-TEST_F(TwoBands, ARefusedMoveIsDoneAgainWhateverTheOtherOneDoes)
+TEST_F(TwoBands, RefusedChannelSwitchIsRepeated)
 {
     firmware.treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
     house.set("vn0", "Channel=11");
@@ -129,7 +129,7 @@ TEST_F(TwoBands, ARefusedMoveIsDoneAgainWhateverTheOtherOneDoes)
     house.air.watcher.complaints.clear(); // of the beacons in between
 }
 
-TEST_F(TwoBands, AnswersReserveTheTimeOfAnAcknowledgementThere)
+TEST_F(TwoBands, ResponsesReserveAckTimeOfTheirBand)
 {
     std::set<std::pair<u8, u32>> reserved; // us, by band
     house.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
@@ -142,7 +142,7 @@ TEST_F(TwoBands, AnswersReserveTheTimeOfAnAcknowledgementThere)
     EXPECT_EQ((std::set<std::pair<u8, u32>>{{0, 304}, {1, 50}}), reserved);
 }
 
-TEST(ClosedBand, TakesItsCommandsItself)
+TEST(ClosedBand, CommandsChangeItsOwnSettings)
 {
     House house(kBands);
     ASSERT_EQ(0, house.open("vn0"));
@@ -158,7 +158,7 @@ TEST(ClosedBand, TakesItsCommandsItself)
     EXPECT_EQ((std::array{40u, 0u, 3600u}), settings(1));
 }
 
-TEST(TwoBandsPower, OfABeaconIsThatOfItsOwnChannel)
+TEST(TpcReport, TxPowerInBeaconIsThatOfItsBand)
 {
     constexpr u8 tpc_report = 35;
     House house(kBands + "IEEE80211H=1\n");
@@ -186,7 +186,7 @@ TEST(TwoBandsPower, OfABeaconIsThatOfItsOwnChannel)
 }
 
 // --- two networks of one band ----------------------------------------------------------------------------------------
-TEST(OneBand, SharesItsProtectionSlotsAndThresholds)
+TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
 {
     House house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n"
                 "ShortSlot=1\n");
@@ -197,7 +197,7 @@ TEST(OneBand, SharesItsProtectionSlotsAndThresholds)
     EXPECT_EQ(9, band.slot_time) << "as its beacons promise";
     const auto before = band.protection;
     house.qchip.firmware->treat(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
-    Station &old = old_station(house);
+    Station &old = legacyStation(house);
     ASSERT_TRUE(old.join("one"));
     house.wait(2500);
     EXPECT_NE(before, band.protection);
@@ -220,7 +220,7 @@ TEST(OneBand, SharesItsProtectionSlotsAndThresholds)
     EXPECT_EQ(2u, old.counted.fragments);
 }
 
-TEST(OneBand, KeepsTheBurstOfWhoStays)
+TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)
 {
     constexpr u32 best_effort = 1;
     House house("BssidNum=2\nSSID1=one\nSSID2=two\nTxBurst=1\n");
@@ -240,7 +240,7 @@ TEST(OneBand, KeepsTheBurstOfWhoStays)
 }
 
 // --- what it sends with ----------------------------------------------------------------------------------------------
-TEST(Mcs, IsOneThatNetworkAndStationHave)
+TEST(Mcs, FixedMcsIsLimitedToCommonCapabilities)
 {
     const struct {
         const char *profile;

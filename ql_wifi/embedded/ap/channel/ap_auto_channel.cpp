@@ -30,46 +30,46 @@
 
 namespace {
 
-constexpr u8 ALL_DONE = 255, NO_SECONDARY = 255;
+constexpr u8 NO_MORE_CHANNELS = 255, NO_SECONDARY = 255;
 
 std::span<CHANNELINFO> channels_of(AUTO_CH_CTRL &ctrl) { return {ctrl.ChannelInfo, ctrl.ChannelListNum}; }
-std::span<const CHANNEL_ENTRY> band_list(const VSMP_ADAPTER *pAd, u8 is_5g)
+std::span<const CHANNEL_ENTRY> channels_of_band(const VSMP_ADAPTER *pAd, u8 is_5g)
 {
     const std::span<const CHANNEL_ENTRY> all{pAd->ChannelList, pAd->ChannelListNum};
     return is_5g ? all.subspan(std::min(pAd->ChannelListNum2G, pAd->ChannelListNum)) : all.first(pAd->ChannelListNum2G);
 }
-bool serves(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
+bool supports_band(const WDEV &wdev, u8 is_5g) { return wdev.PhyMode & (is_5g ? WMODE_5G : WMODE_2G); }
 
 const WDEV *first_bss(VSMP_ADAPTER *pAd, u8 is_5g)
 {
     for (const MBSS_ENTRY &mbss : bss_list(pAd))
-        if (serves(mbss.wdev, is_5g))
+        if (supports_band(mbss.wdev, is_5g))
             return &mbss.wdev;
     return &pAd->ApCfg.MBSSID[0].wdev;
 }
 
-bool wants_40(const WDEV *wdev) { return wlan_config_get_ht_bw(wdev) == HT_BW_40M; }
+bool is_40mhz_configured(const WDEV *wdev) { return wlan_config_get_ht_bw(wdev) == HT_BW_40M; }
 u8 vht_bw_of(const WDEV *wdev)
 {
-    return wdev->PhyMode & WMODE_AC && wants_40(wdev) ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
+    return wdev->PhyMode & WMODE_AC && is_40mhz_configured(wdev) ? wlan_config_get_vht_bw(wdev) : u8(VHT_BW_20_40M);
 }
 
 // --- the channels to choose from ------------------------------------------------------------------------------------
-bool is_barred(VSMP_ADAPTER *pAd, u8 channel)
+bool is_excluded_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     return is_on_skip_list(pAd, channel) ||
            (pAd->BgndScanCtrl.SelectsForZeroWait && is_5g_channel(channel) && RadarChannelCheck(pAd, channel));
 }
 
-struct BLOCK {
+struct WIDE_CHANNEL {
     u8 centre, bw;
     bool is_possible;
 };
 
-BLOCK block_around(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+WIDE_CHANNEL channel_block_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     const u8 vht_bw = vht_bw_of(wdev);
-    if (!wants_40(wdev))
+    if (!is_40mhz_configured(wdev))
         return {channel, BW_20, true};
     if (!is_5g_channel(channel))
         return {channel, BW_20, N_ChannelGroupCheck(pAd, channel) != 0};
@@ -83,7 +83,7 @@ BLOCK block_around(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 }
 
 // A block is as good as its parts: all of them have to be there, and none may be barred.
-void judge_blocks(std::span<CHANNELINFO> channels)
+void mark_unusable_blocks(std::span<CHANNELINFO> channels)
 {
     for (CHANNELINFO &info : channels) {
         u32 parts = 0;
@@ -103,21 +103,21 @@ void AutoChSelBuildChannelList(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
     os_zero_mem(ctrl.ChannelInfo, sizeof ctrl.ChannelInfo);
     ctrl.IsABand = is_5g;
     ctrl.ChannelListNum = 0;
-    for (const CHANNEL_ENTRY &entry : band_list(pAd, is_5g)) {
+    for (const CHANNEL_ENTRY &entry : channels_of_band(pAd, is_5g)) {
         if (is_5g && !CheckNonOccupancyChannel(pAd, entry.Channel))
             continue;
-        const BLOCK block = block_around(pAd, wdev, entry.Channel);
+        const WIDE_CHANNEL block = channel_block_of(pAd, wdev, entry.Channel);
         CHANNELINFO &info = ctrl.ChannelInfo[ctrl.ChannelListNum++];
         info.PrimChannel = entry.Channel;
         info.CenChannel = block.centre;
         info.BW = block.bw;
         info.BwCap = block.is_possible;
-        info.SkipList = is_barred(pAd, entry.Channel);
+        info.SkipList = is_excluded_channel(pAd, entry.Channel);
     }
-    judge_blocks(channels_of(ctrl));
+    mark_unusable_blocks(channels_of(ctrl));
 }
 
-void begin_choice(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
+void begin_channel_selection(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
 {
     AutoChSelBuildChannelList(pAd, wdev, is_5g);
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
@@ -126,7 +126,7 @@ void begin_choice(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 is_5g)
     ctrl.FalseCcaTotal = 0;
 }
 
-void tell_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
+void log_channel_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 {
     LOG(LOG_SEC, level, "%s: IsABand = %d, ChannelListNum = %d\n", who, ctrl.IsABand,
         u32(std::ranges::count_if(channels_of(ctrl), is_candidate)));
@@ -134,7 +134,7 @@ void tell_list(AUTO_CH_CTRL &ctrl, const char *who, u8 level)
 
 // --- measuring ------------------------------------------------------------------------------------------------------
 // Notes the total of the channel's busy time: a measurement is its growth. The registers have other readers, too.
-void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
+void begin_busy_time_measurement(VSMP_ADAPTER *pAd, u8 channel)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     ctrl.MeasuredCh = channel;
@@ -145,7 +145,7 @@ void begin_measurement(VSMP_ADAPTER *pAd, u8 channel)
 
 u32 dwell_ms(VSMP_ADAPTER *pAd) { return HcGetQloadCtrl(pAd)->FlgQloadAlarm == 1 ? 400 : 200; }
 
-void listen(u32 ms)
+void dwell_on_channel(u32 ms)
 {
     constexpr u32 step = 10;
     for (; ms; ms -= step)
@@ -155,13 +155,14 @@ void listen(u32 ms)
 // --- any channel ----------------------------------------------------------------------------------------------------
 u8 random_5g_channel(VSMP_ADAPTER *pAd)
 {
-    const std::span<const CHANNEL_ENTRY> list = band_list(pAd, TRUE);
-    const bool wide = wants_40(first_bss(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
+    const std::span<const CHANNEL_ENTRY> list = channels_of_band(pAd, TRUE);
+    const bool wide = is_40mhz_configured(first_bss(pAd, TRUE)), radar_rules = pAd->CommonCfg.IEEE80211H;
     u8 usable[MAX_CHANNEL_ENTRIES];
     u32 num = 0;
     for (const CHANNEL_ENTRY &entry : list) {
         const bool fits = !wide || entry.Flags & CHANNEL_40M_CAP;
-        if (!radar_rules || (fits && CheckNonOccupancyChannel(pAd, entry.Channel) && !is_barred(pAd, entry.Channel)))
+        if (!radar_rules ||
+            (fits && CheckNonOccupancyChannel(pAd, entry.Channel) && !is_excluded_channel(pAd, entry.Channel)))
             usable[num++] = entry.Channel;
     }
     u8 channel = 0;
@@ -207,14 +208,14 @@ u8 QLAPAutoSelectChannel(VSMP_ADAPTER *pAd, u32 algorithm, u8 is_5g)
     if (algorithm == CHOOSE_ANY && is_5g)
         return random_5g_channel(pAd);
     WDEV *wdev = const_cast<WDEV *>(first_bss(pAd, is_5g));
-    begin_choice(pAd, wdev, is_5g);
-    tell_list(pAd->AutoChCtrl, __func__, LOG_TRACE);
+    begin_channel_selection(pAd, wdev, is_5g);
+    log_channel_list(pAd->AutoChCtrl, __func__, LOG_TRACE);
     for (const CHANNELINFO &info : channels_of(pAd->AutoChCtrl)) {
         if (!is_candidate(info))
             continue;
         AutoChSelSwitchChannel(pAd, info, TRUE);
-        begin_measurement(pAd, info.PrimChannel);
-        listen(dwell_ms(pAd));
+        begin_busy_time_measurement(pAd, info.PrimChannel);
+        dwell_on_channel(dwell_ms(pAd));
         UpdateChannelInfo(pAd, info.PrimChannel, algorithm, wdev);
     }
     return SelectBestChannel(pAd, algorithm, wdev);
@@ -224,11 +225,11 @@ void AutoChSelUpdateChannel(VSMP_ADAPTER *pAd, u8 channel, u8 is_5g)
 {
     for (MBSS_ENTRY &mbss : bss_list(pAd)) {
         WDEV *wdev = &mbss.wdev;
-        if (!serves(*wdev, is_5g))
+        if (!supports_band(*wdev, is_5g))
             continue;
         wdev->channel = channel;
         const u8 side = wlan_config_get_ext_cha(wdev);
-        if (!is_5g && wants_40(wdev) && (side == EXT_CHA_ABOVE || side == EXT_CHA_BELOW) &&
+        if (!is_5g && is_40mhz_configured(wdev) && (side == EXT_CHA_ABOVE || side == EXT_CHA_BELOW) &&
             !ExtChCheck(pAd, channel, side))
             wlan_config_set_ext_cha(wdev, side == EXT_CHA_ABOVE ? EXT_CHA_BELOW : EXT_CHA_ABOVE);
     }
@@ -237,8 +238,8 @@ void AutoChSelUpdateChannel(VSMP_ADAPTER *pAd, u8 channel, u8 is_5g)
 // --- what a survey brings -------------------------------------------------------------------------------------------
 void APAutoChannelInit(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    begin_choice(pAd, wdev, is_5g_channel(wdev->channel));
-    begin_measurement(pAd, pAd->ScanCtrl.Channel);
+    begin_channel_selection(pAd, wdev, is_5g_channel(wdev->channel));
+    begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel);
 }
 
 void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
@@ -256,7 +257,7 @@ void UpdateChannelInfo(VSMP_ADAPTER *pAd, u8 channel, u32 algorithm, WDEV *)
         info->chanbusytime = u32(u64(busy) * 100 / listened_ms);
         info->Measured = TRUE;
     }
-    begin_measurement(pAd, pAd->ScanCtrl.Channel); // a survey is on its next channel already
+    begin_busy_time_measurement(pAd, pAd->ScanCtrl.Channel); // a survey is on its next channel already
 }
 
 static bool is_hidden(const char *ssid, u32 len)
@@ -277,7 +278,7 @@ static BSSINFO *AutoChBssSearchWithSSID(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &h
     return nullptr;
 }
 
-static BSSINFO *insert(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
+static BSSINFO *add_heard_bss(AUTO_CH_CTRL &ctrl, const BCN_IE_LIST &heard)
 {
     if (ctrl.BssNr >= AUTO_CH_BSS_NUM)
         return nullptr;
@@ -298,7 +299,7 @@ void AutoChBssHeard(VSMP_ADAPTER *pAd, const BCN_IE_LIST *heard, s8 rssi)
         return;
     BSSINFO *bss = AutoChBssSearchWithSSID(ctrl, *heard);
     if (!bss) {
-        bss = insert(ctrl, *heard);
+        bss = add_heard_bss(ctrl, *heard);
         const auto info = std::ranges::find(channels_of(ctrl), heard->Channel, &CHANNELINFO::PrimChannel);
         if (bss && info != channels_of(ctrl).end())
             info->ApCnt++;
@@ -319,9 +320,9 @@ u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
                           .heard = std::span(ctrl.BssInfoTab, ctrl.BssNr),
                           .is_5g = ctrl.IsABand,
                           .random = RandomByte2(pAd),
-                          .wants_40 = wants_40(wdev),
-                          .runs_40 = wlan_operate_get_ht_bw(wdev) == HT_BW_40M,
-                          .runs_side = wlan_operate_get_ext_cha(wdev)};
+                          .is_40mhz_configured = is_40mhz_configured(wdev),
+                          .is_40mhz_operating = wlan_operate_get_ht_bw(wdev) == HT_BW_40M,
+                          .operating_ext_cha = wlan_operate_get_ext_cha(wdev)};
     for (u32 i = 0; i < choice.channels.size(); i++)
         choice.too_busy |= u64(!QBSS_LoadIsBusyTimeAccepted(pAd, choice.channels[i].chanbusytime)) << i;
     ctrl.MeasuredCh = 0;
@@ -338,13 +339,13 @@ u8 SelectBestChannel(VSMP_ADAPTER *pAd, u32 algorithm, WDEV *wdev)
             pAd->CommonCfg.vht_cent_ch2 = quiet.second_centre;
     }
     const bool avoids_radar = pAd->BgndScanCtrl.SelectsForZeroWait;
-    if (avoids_radar && channel && is_barred(pAd, channel))
+    if (avoids_radar && channel && is_excluded_channel(pAd, channel))
         return 0;
     return channel || avoids_radar ? channel : GetFirstChByPhyMode(pAd, ctrl.IsABand ? WMODE_5G : WMODE_2G);
 }
 
 // --- the machine ----------------------------------------------------------------------------------------------------
-static WDEV *asking_wdev(VSMP_ADAPTER *pAd)
+static WDEV *requesting_wdev(VSMP_ADAPTER *pAd)
 {
     return wdev_at(pAd, u8(pAd->AutoChCtrl.ScanWdevIdx)); // -1: none
 }
@@ -352,7 +353,7 @@ static WDEV *asking_wdev(VSMP_ADAPTER *pAd)
 static void move_to_choice(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    const WDEV *wdev = asking_wdev(pAd);
+    const WDEV *wdev = requesting_wdev(pAd);
     if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != 0) {
         LOG(LOG_SEC, LOG_ERROR, "%s : Fail to set channel !! \n", __func__);
         return; // again in the next second
@@ -360,21 +361,21 @@ static void move_to_choice(VSMP_ADAPTER *pAd)
     ctrl.NextChannel = 0;
 }
 
-static void give_up(VSMP_ADAPTER *pAd)
+static void abort_channel_selection(VSMP_ADAPTER *pAd)
 {
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
     pAd->ApCfg.AutoChannelAtBootup = 0; // else scan_ch_restore would choose a channel
     pAd->AutoChCtrl.MeasuredCh = 0;
-    scan_ch_restore(pAd, OPMODE_AP, asking_wdev(pAd));
+    scan_ch_restore(pAd, OPMODE_AP, requesting_wdev(pAd));
 }
 
 // Moves the band if another channel is better. The radio comes back first: the choice may change the second segment of
 // 80+80 MHz, which has not been checked for radar.
-static void finish(VSMP_ADAPTER *pAd)
+static void finish_channel_selection(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    WDEV *wdev = asking_wdev(pAd);
-    give_up(pAd);
+    WDEV *wdev = requesting_wdev(pAd);
+    abort_channel_selection(pAd);
     if (!wdev) // it was closed meanwhile
         return;
     u8 &centre2 = pAd->CommonCfg.vht_cent_ch2;
@@ -393,20 +394,20 @@ static u8 AutoChSelFindScanChIdx(AUTO_CH_CTRL &ctrl, s32 after)
     for (u32 i = u32(after + 1); i < ctrl.ChannelListNum; i++)
         if (is_candidate(ctrl.ChannelInfo[i]))
             return u8(i);
-    return ALL_DONE;
+    return NO_MORE_CHANNELS;
 }
 
 static void AutoChSelScanNextChannel(VSMP_ADAPTER *pAd)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    if (ctrl.ScanChIdx == ALL_DONE) {
-        finish(pAd);
+    if (ctrl.ScanChIdx == NO_MORE_CHANNELS) {
+        finish_channel_selection(pAd);
         return;
     }
     const CHANNELINFO &info = ctrl.ChannelInfo[ctrl.ScanChIdx];
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_SCANNING;
     AutoChSelSwitchChannel(pAd, info, TRUE);
-    begin_measurement(pAd, info.PrimChannel);
+    begin_busy_time_measurement(pAd, info.PrimChannel);
     VSMPSetTimer(&ctrl.AutoChSelScanTimer, dwell_ms(pAd));
 }
 
@@ -414,7 +415,7 @@ static void AutoChSelScanNextChannel(VSMP_ADAPTER *pAd)
 static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    WDEV *wdev = asking_wdev(pAd);
+    WDEV *wdev = requesting_wdev(pAd);
     if (pAd->Mlme.ApSyncMachine.CurrState == AP_SYNC_ST_SCANNING)
         return;
     VSMPCancelTimer(&ctrl.AutoChSelScanTimer, nullptr);
@@ -422,8 +423,9 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         pAd->ApScanRunning = FALSE;
         return;
     }
-    begin_choice(pAd, wdev, serves(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !serves(*wdev, FALSE)));
-    tell_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
+    begin_channel_selection(
+        pAd, wdev, supports_band(*wdev, TRUE) && (is_5g_channel(wdev->channel) || !supports_band(*wdev, FALSE)));
+    log_channel_list(ctrl, "AutoChSelScanStart", LOG_ERROR);
     AsicDisableSync(pAd, HcGetBandByWdev(wdev));
     may_fail(AsicDisableBcnSntReq(pAd, wdev)); // away from its channel the radio holds beacons back
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, -1);
@@ -433,7 +435,7 @@ static void AutoChSelScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void AutoChSelScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
-    UpdateChannelInfo(pAd, ctrl.MeasuredCh, CHOOSE_BY_BUSY_TIME, asking_wdev(pAd));
+    UpdateChannelInfo(pAd, ctrl.MeasuredCh, CHOOSE_BY_BUSY_TIME, requesting_wdev(pAd));
     ctrl.ScanChIdx = AutoChSelFindScanChIdx(ctrl, ctrl.ScanChIdx);
     AutoChSelScanNextChannel(pAd);
 }
@@ -441,7 +443,7 @@ static void AutoChSelScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void AutoChSelScanCnclAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     VSMPCancelTimer(&pAd->AutoChCtrl.AutoChSelScanTimer, nullptr);
-    give_up(pAd);
+    abort_channel_selection(pAd);
 }
 
 static void AutoChSelScanTimeout(void *, void *context, void *, void *)
@@ -472,7 +474,7 @@ void AutoChSelRelease(VSMP_ADAPTER *pAd)
     if (AutoChSelScanRunning(pAd))
         pAd->ApScanRunning = FALSE;
     pAd->Mlme.AutoChSelMachine.CurrState = AUTO_CH_SEL_ST_IDLE;
-    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.Interrupted = 0;
+    ctrl.MeasuredCh = ctrl.NextChannel = ctrl.ScanInterrupted = 0;
 }
 
 int AutoChSelScanStart(VSMP_ADAPTER *pAd, WDEV *wdev)
@@ -507,13 +509,13 @@ static WDEV *first_bss_on(VSMP_ADAPTER *pAd, u32 band)
     return nullptr;
 }
 
-static void count_seconds_to_check(AP_CFG &ap)
+static void count_acs_seconds(AP_CFG &ap)
 {
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         ap.ACSCheckCount[band] += ap.ACSCheckTime[band] != 0;
 }
 
-static s32 band_that_is_due(const VSMP_ADAPTER *pAd)
+static s32 band_due_for_selection(const VSMP_ADAPTER *pAd)
 {
     const AP_CFG &ap = pAd->ApCfg;
     const u32 bands = pAd->CommonCfg.dbdc_mode ? HDEV_BAND_NUM : 1;
@@ -523,9 +525,9 @@ static s32 band_that_is_due(const VSMP_ADAPTER *pAd)
     return -1;
 }
 
-static void choose_anew(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void restart_channel_selection(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    pAd->AutoChCtrl.Interrupted = FALSE;
+    pAd->AutoChCtrl.ScanInterrupted = FALSE;
     if (pAd->ApCfg.AutoChannelAlg == CHOOSE_BY_BUSY_TIME)
         AutoChSelScanStart(pAd, wdev);
     else
@@ -537,13 +539,13 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     AP_CFG &ap = pAd->ApCfg;
     if (pAd->AutoChCtrl.NextChannel)
         move_to_choice(pAd);
-    if (pAd->AutoChCtrl.Interrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
+    if (pAd->AutoChCtrl.ScanInterrupted && !pAd->ApScanRunning && pAd->ScanWdev->bss_ready &&
         !is_about_to_switch(pAd, pAd->ScanWdev))
-        choose_anew(pAd, pAd->ScanWdev);
+        restart_channel_selection(pAd, pAd->ScanWdev);
     if (!HcGetAmountOfBand(pAd) || (!ap.ACSCheckTime[0] && !ap.ACSCheckTime[1]) || ScanRunning(pAd))
         return;
-    count_seconds_to_check(ap);
-    const s32 due = band_that_is_due(pAd);
+    count_acs_seconds(ap);
+    const s32 due = band_due_for_selection(pAd);
     if (due < 0)
         return;
     WDEV *wdev = first_bss_on(pAd, u32(due));
@@ -557,5 +559,5 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     }
     LOG(LOG_SEC, LOG_TRACE, "%s(): Scanning channels for channel selection.\n", __func__);
     if (wdev)
-        choose_anew(pAd, wdev);
+        restart_channel_selection(pAd, wdev);
 }

@@ -27,7 +27,7 @@ bool post_to_bgnd_scan(VSMP_ADAPTER *pAd, u32 message, u32 type)
 }
 
 // --- which channel --------------------------------------------------------------------------------------------------
-static void visit(BGND_SCAN_CTRL &scan, u32 idx)
+static void select_scan_channel(BGND_SCAN_CTRL &scan, u32 idx)
 {
     scan.ChannelIdx = u8(idx);
     scan.ScanChannel = scan.ScanCh[idx].PrimCh;
@@ -41,7 +41,7 @@ static void FirstBgndScanChannel(VSMP_ADAPTER *pAd) // never the last one
     scan.ScanChannel = scan.ScanCentChannel = scan.FirstChannel = 0;
     for (u32 i = 0; i + 1 < scan.ChannelListNum && !scan.ScanChannel; i++)
         if (!scan.ScanCh[i].Skip)
-            visit(scan, i);
+            select_scan_channel(scan, i);
     scan.FirstChannel = scan.ScanChannel;
 }
 
@@ -50,22 +50,22 @@ static void NextBgndScanChannel(BGND_SCAN_CTRL &scan)
     scan.ScanChannel = scan.ScanCentChannel = 0;
     for (u32 i = scan.ChannelIdx + 1u; i < scan.ChannelListNum && !scan.ScanChannel; i++)
         if (!scan.ScanCh[i].Skip)
-            visit(scan, i);
+            select_scan_channel(scan, i);
 }
 
 // --- how busy it is -------------------------------------------------------------------------------------------------
-struct VISIT_COUNTER {
+struct SCAN_COUNTER {
     u32 address;
     u32 BGND_SCAN_CHANNEL::*field;
 };
-static constexpr VISIT_COUNTER kCounters[] = {
+static constexpr SCAN_COUNTER kCounters[] = {
     {0x820FD248, &BGND_SCAN_CHANNEL::PCCA_TIME},  {0x820FD24C, &BGND_SCAN_CHANNEL::SCCA_TIME},
     {0x820FD250, &BGND_SCAN_CHANNEL::EDCCA_TIME}, {0x820FD094, &BGND_SCAN_CHANNEL::Band0TxTime},
     {0x820FD258, &BGND_SCAN_CHANNEL::Mdrdy},
 };
 
 // Reading restarts them: the last reading of a visit tells of that visit alone.
-static void read_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
+static void read_busy_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
 {
     REG_ACCESS list[std::size(kCounters)]{};
     for (u32 i = 0; i < std::size(list); i++)
@@ -77,10 +77,10 @@ static void read_counters(VSMP_ADAPTER *pAd, BGND_SCAN_CHANNEL *channel)
 }
 
 // --- the scan -------------------------------------------------------------------------------------------------------
-static void end_scan(VSMP_ADAPTER *pAd)
+static void end_bgnd_scan(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    path_return(pAd, "BackgroundScanNextChannel");
+    return_rx_path(pAd, "BackgroundScanNextChannel");
     LOG(LOG_SEC, LOG_TRACE, "Dump Channel Info \n");
     GenerateGroupChannelList(pAd);
     scan.BestChannel = BgndSelectBestChannel(pAd);
@@ -97,28 +97,28 @@ static void end_scan(VSMP_ADAPTER *pAd)
 
 static void BackgroundScanNextChannel(VSMP_ADAPTER *pAd, u8 type)
 {
-    constexpr PATH_LINES away{"BackgroundScanNextChannel", "Background scan Notify NotifyFunc=%x, Status=%d \n",
-                              "%s Start Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
-    constexpr PATH_LINES on{"BackgroundScanNextChannel", nullptr,
-                            "%s Running Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
+    constexpr RX_PATH_LOG_LINES away{"BackgroundScanNextChannel", "Background scan Notify NotifyFunc=%x, Status=%d \n",
+                                     "%s Start Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
+    constexpr RX_PATH_LOG_LINES on{"BackgroundScanNextChannel", nullptr,
+                                   "%s Running Scan Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s Scan Channel=%d===============>\n", __func__, scan.ScanChannel);
     if (!scan.ScanChannel) {
-        end_scan(pAd);
+        end_bgnd_scan(pAd);
         return;
     }
     const bool leaves = type == BGND_SCAN_PARTIAL || scan.ScanChannel == scan.FirstChannel;
-    const auto go = leaves ? path_leave : path_next;
+    const auto go = leaves ? move_rx_path_off_channel : move_rx_path_to_next_channel;
     if (go(pAd, scan.ScanChannel, scan.ScanCentChannel, leaves ? away : on) != 0) { // what was heard so far counts
-        end_scan(pAd);
+        end_bgnd_scan(pAd);
         return;
     }
     state_of(pAd) = BGND_SCAN_STATE_RUNNING;
-    read_counters(pAd, nullptr);
+    read_busy_counters(pAd, nullptr);
     VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
 }
 
-static void begin(VSMP_ADAPTER *pAd)
+static void begin_bgnd_scan(VSMP_ADAPTER *pAd)
 {
     FirstBgndScanChannel(pAd);
     greenap_suspend(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
@@ -127,28 +127,28 @@ static void begin(VSMP_ADAPTER *pAd)
 static void BackgroundScanStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===> ScanType=%d\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning || !path_may_leave(pAd)) { // the radio visits other channels itself, or none
+    if (pAd->ApScanRunning || !may_move_rx_path(pAd)) { // the radio visits other channels itself, or none
         scan.ScanType = BGND_SCAN_NONE;
         return;
     }
     scan.IsSwitchChannel = elem->Priv == BGND_SCAN_AND_SWITCH;
     scan.ScanType = BGND_SCAN_FULL;
-    begin(pAd);
+    begin_bgnd_scan(pAd);
     BackgroundScanNextChannel(pAd, scan.ScanType);
 }
 
 static void BackgroundScanPartialAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s =====ScanType=%d===>\n", __func__, elem->Priv);
-    if (pAd->ApScanRunning || !path_may_leave(pAd))
+    if (pAd->ApScanRunning || !may_move_rx_path(pAd))
         return;
     if (!scan.ScanChannel) {
         LOG(LOG_SEC, LOG_TRACE, "%s First time===========>\n", __func__);
-        begin(pAd);
+        begin_bgnd_scan(pAd);
     }
     BackgroundScanNextChannel(pAd, u8(elem->Priv));
 }
@@ -158,15 +158,15 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, "%s channel index=%d====ScanTyep=%d ==========>\n", __func__, scan.ChannelIdx,
         scan.ScanType);
-    const PathGuard guard(scan);
-    if (!scan.PathAway) // another thread took the path back meanwhile
+    const RxPathLock guard(scan);
+    if (!scan.IsRxPathAway) // another thread took the path back meanwhile
         return;
     if (pAd->ApScanRunning) {
         VSMPSetTimer(&scan.DwellTimer, scan.ScanDuration);
         return;
     }
     BGND_SCAN_CHANNEL &channel = scan.ScanCh[scan.ChannelIdx];
-    read_counters(pAd, &channel);
+    read_busy_counters(pAd, &channel);
     LOG(LOG_SEC, LOG_TRACE,
         "ChannelIdx [%d].PCCA_TIME=%x, SCCA_TIEM=%x, EDCCA_TIME=%x, Band0TxTime=%x Mdrdy=%x ===============>\n",
         scan.ChannelIdx, channel.PCCA_TIME, channel.SCCA_TIME, channel.EDCCA_TIME, channel.Band0TxTime, channel.Mdrdy);
@@ -175,7 +175,7 @@ static void BackgroundScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
         BackgroundScanNextChannel(pAd, scan.ScanType);
         return;
     }
-    path_return(pAd, __func__);
+    return_rx_path(pAd, __func__);
     post_to_bgnd_scan(pAd, BGND_SCAN_MSG_WAIT_RUNNING);
 }
 
@@ -188,10 +188,10 @@ static void BackgroundScanWaitAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 static void BackgroundScanCancelAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "%s ===============>\n", __func__);
     VSMPCancelTimer(&scan.DwellTimer, nullptr);
-    path_return(pAd, __func__);
+    return_rx_path(pAd, __func__);
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
@@ -231,10 +231,10 @@ void BackgroundScanStart(VSMP_ADAPTER *pAd, u32 type)
 
 int BackgroundScanTest(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
 {
-    PATH_RECORD path;
+    RX_PATH_RECORD path;
     const u32 words[] = {channel_word, path_word};
     os_move_mem(&path, words, sizeof path);
-    return send_path(pAd, path);
+    return send_rx_path(pAd, path);
 }
 
 static void BackgroundScanTimeout(void *, void *context, void *, void *)
@@ -262,7 +262,7 @@ static void measure_noise(VSMP_ADAPTER *pAd)
     reg_update(pAd, control, restart, restart);
 }
 
-static void scan_for_better(VSMP_ADAPTER *pAd)
+static void start_scan_for_better_channel(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const u32 state = state_of(pAd);
@@ -277,7 +277,7 @@ static void scan_for_better(VSMP_ADAPTER *pAd)
         scan.ScanType = BGND_SCAN_NONE;
 }
 
-static void scan_next_part(VSMP_ADAPTER *pAd)
+static void start_next_partial_scan(VSMP_ADAPTER *pAd)
 {
     constexpr u32 quiet_us = 100000;
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
@@ -295,9 +295,9 @@ void ChannelQualityDetection(VSMP_ADAPTER *pAd)
     if (state_of(pAd) == BGND_SCAN_STATE_RUNNING)
         return;
     if (scan.DriverTriggerSupport && scan.Noisy > scan.NoisyThreshold && scan.IPIIdleTime > scan.IPIIdleThreshold)
-        scan_for_better(pAd);
+        start_scan_for_better_channel(pAd);
     else if (state_of(pAd) == BGND_SCAN_STATE_PARTIAL)
-        scan_next_part(pAd);
+        start_next_partial_scan(pAd);
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
@@ -321,7 +321,7 @@ static void BackgroundScanStateMachineInit(VSMP_ADAPTER *pAd)
                        kRows, BGND_SCAN_STATE_IDLE);
 }
 
-static void write_settings(VSMP_ADAPTER *pAd)
+static void write_measurement_registers(VSMP_ADAPTER *pAd)
 {
     constexpr struct {
         u32 offset, value;
@@ -337,7 +337,7 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
     scan.BgndScanSupport = can_receive_off_channel(pAd);
     scan.ScanDuration = 200;
     scan.BgnCacTime = 63000;
-    semaphore_init(scan.PathLock, 1);
+    semaphore_init(scan.RxPathSemaphore, 1);
     os_zero_mem(&pAd->Mlme.BgndScanMachine, sizeof pAd->Mlme.BgndScanMachine); // takes no messages
     if (!scan.BgndScanSupport) {
         LOG(LOG_SEC, LOG_TRACE, "Background scan doesn't support in current settings....\n");
@@ -348,7 +348,7 @@ void BackgroundScanInit(VSMP_ADAPTER *pAd)
     LOG(LOG_SEC, LOG_TRACE, "IsABand=%d, ScanBW=%d \n", scan.IsABand, scan.ScanBW);
     VSMPInitTimer(pAd, &scan.DwellTimer, vsmp_timer<BackgroundScanTimeout>, pAd, FALSE);
     VSMPInitTimer(pAd, &scan.ZeroWaitTimer, vsmp_timer<DfsZeroWaitTimeout>, pAd, FALSE);
-    write_settings(pAd);
+    write_measurement_registers(pAd);
     scan.PartialScanInterval = 10;
     scan.NoisyThreshold = 85;
     scan.BusyTimeThreshold = 600000;

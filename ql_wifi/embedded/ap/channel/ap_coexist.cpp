@@ -13,10 +13,10 @@
 
 namespace {
 
-constexpr u32 LISTEN_MS = 300;   // on each channel
-constexpr u32 FRESH = 5 * OS_HZ; // BSSs that start together listen once
+constexpr u32 DWELL_MS = 300;               // on each channel
+constexpr u32 SCAN_VALID_TICKS = 5 * OS_HZ; // BSSs that start together listen once
 
-s32 index_of(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
+s32 channel_list_index(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
 {
     for (u32 i = 0; i < count; i++)
         if (pAd->ChannelList[i].Channel == channel)
@@ -26,14 +26,14 @@ s32 index_of(const VSMP_ADAPTER *pAd, u8 channel, u32 count)
 
 s32 at_least_0(s32 i) { return i < 0 ? 0 : i; }
 
-struct Range {
+struct ScanRange {
     s32 secondary, first, last;
 };
 
 // The centre and five entries to each side.
-Range range_around(s32 p, s32 n, bool above)
+ScanRange range_around(s32 p, s32 n, bool above)
 {
-    Range r;
+    ScanRange r;
     r.secondary = above ? (p + 4 < n ? p + 4 : n - 1) : at_least_0(p - 4);
     r.first = at_least_0((above ? p : r.secondary) - 3);
     const s32 last = (above ? r.secondary : p) + 3;
@@ -41,7 +41,7 @@ Range range_around(s32 p, s32 n, bool above)
     return r;
 }
 
-void listen(VSMP_ADAPTER *pAd, const Range &range)
+void scan_channels_passively(VSMP_ADAPTER *pAd, const ScanRange &range)
 {
     LOG(LOG_SEC, LOG_TRACE, "Ready to do passive scanning for Channel[%d] to Channel[%d]!\n",
         pAd->ChannelList[range.first].Channel, pAd->ChannelList[range.last].Channel);
@@ -51,14 +51,14 @@ void listen(VSMP_ADAPTER *pAd, const Range &range)
         AsicSetChannel(pAd, channel, BW_20, channel, TRUE);
         LOG(LOG_SEC, LOG_ERROR, "SYNC - BBP R4 to 20MHz.l\n");
         if (may_sleep())
-            msleep(LISTEN_MS);
+            msleep(DWELL_MS);
         else
-            VsmpOsMsDelay(LISTEN_MS);
+            VsmpOsMsDelay(DWELL_MS);
     }
     pAd->bBssCoexScanning = FALSE;
 }
 
-bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
+bool would_disturb_other_networks(const VSMP_ADAPTER *pAd, const ScanRange &range, s32 p)
 {
     bool suffer = false;
     for (s32 i = range.first; i <= range.last; i++) {
@@ -77,13 +77,13 @@ bool others_would_suffer(const VSMP_ADAPTER *pAd, const Range &range, s32 p)
     return suffer;
 }
 
-bool has_listened(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
+bool was_scanned_recently(const VSMP_ADAPTER *pAd, u8 channel, u8 side)
 {
     return pAd->CoexScanChannel == channel && pAd->CoexScanSecondarySide == side &&
-           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexScanTime < FRESH;
+           VSMP_GetCurrentSystemTime(nullptr) - pAd->CoexScanTime < SCAN_VALID_TICKS;
 }
 
-void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
+void fall_back_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
@@ -94,17 +94,17 @@ void fall_back(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Opens the rings, which else stay closed until the start is complete: beacons of other networks come through them.
-void let_frames_in(VSMP_ADAPTER *pAd)
+void enable_rx_for_scan(VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP)) {
         LOG(LOG_SEC, LOG_TRACE, "Card still not enable Tx/Rx, enable it now!\n");
-        let_interrupts_in(pAd);
+        enable_interrupts(pAd);
         flags_set(&pAd->Flags, fVSMP_ADAPTER_START_UP);
     }
     VSMPEnableRxTx(pAd);
 }
 
-void look_around(VSMP_ADAPTER *pAd, const Range &range)
+void scan_for_overlapping_networks(VSMP_ADAPTER *pAd, const ScanRange &range)
 {
     for (s32 i = 0; i < pAd->ChannelListNum2G; i++)
         pAd->ChannelList[i].bEffectedChannel = 0;
@@ -112,8 +112,8 @@ void look_around(VSMP_ADAPTER *pAd, const Range &range)
     const bool may_have_requests = pAd->MacTab.Size || pAd->CoexFlags & COEX_FALLBACK_RUNNING;
     if (!may_have_requests) // else an old request for 20 MHz would never end
         pAd->BSSCoexist2040 = 0;
-    let_frames_in(pAd);
-    listen(pAd, range);
+    enable_rx_for_scan(pAd);
+    scan_channels_passively(pAd, range);
 }
 
 } // namespace
@@ -127,30 +127,30 @@ void APOverlappingBSSScan(VSMP_ADAPTER *pAd, WDEV *wdev)
             wlan_operate_get_ht_bw(wdev));
         return;
     }
-    const s32 n = pAd->ChannelListNum2G, p = index_of(pAd, wdev->channel, u32(n));
+    const s32 n = pAd->ChannelListNum2G, p = channel_list_index(pAd, wdev->channel, u32(n));
     if (p < 0) {
         LOG(LOG_SEC, LOG_ERROR, "2.4GHz: Cannot found the Control Channel(%d) in ChannelList, something wrong?\n",
             wdev->channel);
         return;
     }
     const u8 channel = wdev->channel, side = wlan_operate_get_ext_cha(wdev);
-    const Range range = range_around(p, n, side == EXT_CHA_ABOVE);
-    if (!has_listened(pAd, channel, side)) {
-        look_around(pAd, range);
+    const ScanRange range = range_around(p, n, side == EXT_CHA_ABOVE);
+    if (!was_scanned_recently(pAd, channel, side)) {
+        scan_for_overlapping_networks(pAd, range);
         pAd->CoexScanNeeds20MHz =
-            others_would_suffer(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
+            would_disturb_other_networks(pAd, range, p) && pAd->BssCoexApCnt > pAd->CommonCfg.BssCoexApCntThr;
         pAd->CoexScanChannel = channel;
         pAd->CoexScanSecondarySide = side;
         pAd->CoexScanTime = VSMP_GetCurrentSystemTime(nullptr);
     }
     if (pAd->CoexScanNeeds20MHz)
-        fall_back(pAd, wdev);
+        fall_back_to_20mhz(pAd, wdev);
 }
 
 int GetBssCoexEffectedChRange(VSMP_ADAPTER *pAd, WDEV *wdev, COEX_RANGE *range, u8 channel)
 {
     os_zero_mem(range, sizeof *range);
-    const s32 n = pAd->ChannelListNum, i = index_of(pAd, channel, u32(n));
+    const s32 n = pAd->ChannelListNum, i = channel_list_index(pAd, channel, u32(n));
     const bool is_5g = is_5g_channel(channel), above = wlan_operate_get_ext_cha(wdev) == EXT_CHA_ABOVE;
     if (i < 0) {
         if (is_5g)

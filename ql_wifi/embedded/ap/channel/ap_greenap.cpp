@@ -20,13 +20,13 @@ void greenap_on_off_by_band(VSMP_ADAPTER *pAd, u8 band, bool is_active, bool wan
         act(pAd, band);
 }
 
-void leave_everywhere(VSMP_ADAPTER *pAd)
+void disable_greenap_on_all_bands(VSMP_ADAPTER *pAd)
 {
     for (u8 band = 0; band < bands_of(pAd); band++)
         greenap_on_off_by_band(pAd, band, IsHcGreenAPActiveByBand(pAd, band), false);
 }
 
-void decide_everywhere(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
+void update_greenap_on_all_bands(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl)
 {
     greenap_check_allow_status(pAd, ctrl);
     for (u8 band = 0; band < bands_of(pAd); band++)
@@ -70,7 +70,7 @@ bool greenap_rule_3(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     return enter;
 }
 
-bool needs_one_chain(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool needs_only_one_rx_chain(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const BEAMFORMING bf{pAd->CommonCfg.ETxBfEnCond != 0, pAd->CommonCfg.ITxBfEn != 0};
     const u8 mode = entry.MaxHTPhyMode.MODE;
@@ -104,7 +104,7 @@ void greenap_check_peer_connection_status(VSMP_ADAPTER *pAd, u8 band, u8 was_act
     const bool enter = std::ranges::all_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         const bool counts = entry.InUse == 1 && entry.EntryType == ENTRY_TYPE_STA_CLIENT &&
                             entry.ConnectionType == CONN_TYPE_INFRA_STA && HcGetBandByWdev(entry.wdev) == band;
-        return !counts || needs_one_chain(pAd, entry);
+        return !counts || needs_only_one_rx_chain(pAd, entry);
     });
     LOG(LOG_SEC, LOG_TRACE, "%s::band_idx(%d), previous_greenap_active(%d),  greenap_allow(%d), greenap_enter(%d)\n",
         __func__, band, was_active, allowed, enter);
@@ -125,7 +125,7 @@ void greenap_check_when_if_down_up(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8)
     if (ctrl->suspend)
         return;
     LOG(LOG_SEC, LOG_TRACE, "%s\n", __func__);
-    decide_everywhere(pAd, ctrl);
+    update_greenap_on_all_bands(pAd, ctrl);
 }
 
 void greenap_exit(VSMP_ADAPTER *pAd, WDEV *wdev, GREENAP_CTRL *ctrl)
@@ -143,9 +143,9 @@ void greenap_proc(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u8 on)
     if (ctrl->suspend)
         return;
     if (on)
-        decide_everywhere(pAd, ctrl);
+        update_greenap_on_all_bands(pAd, ctrl);
     else
-        leave_everywhere(pAd);
+        disable_greenap_on_all_bands(pAd);
 }
 
 // --- suspended while all chains are needed --------------------------------------------------------------------------
@@ -155,7 +155,7 @@ void greenap_suspend(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
     BhLock guard{ctrl->lock};
     ctrl->suspend |= reason;
     LOG(LOG_SEC, LOG_TRACE, "%s, greenap->suspend(0x%x)\n", __func__, ctrl->suspend);
-    leave_everywhere(pAd);
+    disable_greenap_on_all_bands(pAd);
 }
 
 void greenap_resume(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
@@ -163,7 +163,7 @@ void greenap_resume(VSMP_ADAPTER *pAd, GREENAP_CTRL *ctrl, u32 reason)
     LOG(LOG_SEC, LOG_TRACE, "%s, reason(0x%x)\n", __func__, reason);
     BhLock guard{ctrl->lock};
     if (ctrl->greenap_cap)
-        decide_everywhere(pAd, ctrl);
+        update_greenap_on_all_bands(pAd, ctrl);
     ctrl->suspend &= ~reason;
     LOG(LOG_SEC, LOG_TRACE, "%s, greenap->suspend(0x%x)\n", __func__, ctrl->suspend);
 }

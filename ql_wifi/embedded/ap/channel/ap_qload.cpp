@@ -33,14 +33,14 @@ void clear_histograms(QLOAD_CTRL *load)
     os_zero_mem(load->SecBusyHistogram, sizeof load->SecBusyHistogram);
 }
 
-void set_threshold(QLOAD_CTRL *load, u32 period_ms)
+void set_busy_threshold(QLOAD_CTRL *load, u32 period_ms)
 {
     load->BusyTimeThreshold = u32(u64(period_ms) * load->AlarmTimeThreshold / 100) << 10;
 }
 
 // --- when it is too busy --------------------------------------------------------------------------------------------
 // Disconnects the first band's stations that support 20/40 MHz coexistence: another network may serve them with 40 MHz.
-void send_coexistent_away(VSMP_ADAPTER *pAd)
+void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
@@ -58,10 +58,10 @@ void send_coexistent_away(VSMP_ADAPTER *pAd)
     }
 }
 
-void narrow(VSMP_ADAPTER *pAd, WDEV *wdev)
+void narrow_bss_to_20mhz(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     LOG(LOG_SEC, LOG_TRACE, "qbss> Alarm! Change to 20 bw...\n");
-    send_coexistent_away(pAd);
+    deauth_coexistence_stations(pAd);
     wlan_operate_set_ht_bw(wdev, HT_BW_20M);
     wlan_operate_set_ext_cha(wdev, EXT_CHA_NONE);
     HcGetQloadCtrl(pAd)->AlarmIssued = TRUE;
@@ -70,7 +70,7 @@ void narrow(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 // Narrows the first band's BSSs to 20 MHz. If one was narrow already, the command thread looks for another channel. The
 // load is not measured until a BSS was narrowed, or that thread is done.
-void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
+void raise_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
 {
     load->FlgQloadAlarm = TRUE;
     load->AlarmTotal++;
@@ -80,7 +80,7 @@ void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
         if (!HcIsRadioAcq(wdev) || HcGetBandByWdev(wdev) != FIRST_BAND)
             continue;
         if (wlan_operate_get_ext_cha(wdev) && wlan_operate_get_ht_bw(wdev)) {
-            narrow(pAd, wdev);
+            narrow_bss_to_20mhz(pAd, wdev);
             is_done = true;
         } else {
             is_narrow = true;
@@ -95,7 +95,7 @@ void raise_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load)
         QBSS_LoadAlarmResume(pAd);
 }
 
-void judge(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
+void check_load_alarm(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
 {
     constexpr u8 hold_off = 100;
     if (!load->AlarmTimeThreshold) {
@@ -112,20 +112,20 @@ void judge(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, bool is_busy)
     if (load->AlarmHoldOff && ++load->AlarmHoldOff >= hold_off)
         load->AlarmHoldOff = load->OverThresholdCount = 0;
     if (fires)
-        raise_alarm(pAd, load);
+        raise_load_alarm(pAd, load);
 }
 
 // --- one band -------------------------------------------------------------------------------------------------------
 // Starts a period, and returns the length of the last one in ms. If it differs from those before, the alarm's threshold
 // changes with it.
-u32 begin_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
+u32 begin_load_period(const VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u32 now)
 {
     constexpr u32 tick_ms = 10;
     u32 period = std::max<u32>(pAd->CommonCfg.BeaconPeriod, 1);
     if (now && load->LastUpdateTick && load->LastUpdateTick < now) {
         period = (now - load->LastUpdateTick) * tick_ms;
         if (period != load->MeasuredPeriod) {
-            set_threshold(load, period);
+            set_busy_threshold(load, period);
             load->MeasuredPeriod = period;
         }
     }
@@ -138,7 +138,7 @@ void count_busy_time(u32 (&histogram)[QLOAD_BUCKET_NUM], u32 busy, u32 period)
     histogram[std::min<u32>((busy >> 10) * QLOAD_BUCKET_NUM / period, QLOAD_BUCKET_NUM - 1)]++;
 }
 
-bool reaches_threshold(const QLOAD_CTRL &load, u32 busy)
+bool is_over_busy_threshold(const QLOAD_CTRL &load, u32 busy)
 {
     return load.AlarmTimeThreshold && load.BusyTimeThreshold && busy >= load.BusyTimeThreshold;
 }
@@ -155,24 +155,24 @@ void add_to_utilization(QLOAD_CTRL *load)
     load->PriBusySum = 0;
 }
 
-void update(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_wide, u32 now)
+void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_wide, u32 now)
 {
     if (!load || !load->LoadEnabled || load->FlgQloadAlarm == 1)
         return;
-    const u32 period = begin_period(pAd, load, now);
-    const u32 total = ch_busy_total(pAd, band), since = total - load->SecBusySeen;
-    load->SecBusySeen = total;
+    const u32 period = begin_load_period(pAd, load, now);
+    const u32 total = ch_busy_total(pAd, band), since = total - load->LastSecBusyTotal;
+    load->LastSecBusyTotal = total;
     bool is_busy = false;
     if (is_wide) {
         load->LastSecBusyTime = since;
         count_busy_time(load->SecBusyHistogram, since, period);
-        is_busy = reaches_threshold(*load, since);
+        is_busy = is_over_busy_threshold(*load, since);
     }
     load->LastPriBusyTime = pAd->OneSecMibBucket.ChannelBusyTime[band]; // of a whole second
     const u32 primary = u32(u64(load->LastPriBusyTime) * period / 1000);
     count_busy_time(load->PriBusyHistogram, primary, period);
     add_to_utilization(load);
-    judge(pAd, load, is_busy || reaches_threshold(*load, primary));
+    check_load_alarm(pAd, load, is_busy || is_over_busy_threshold(*load, primary));
 }
 
 } // namespace
@@ -188,7 +188,7 @@ void QBSS_LoadInit(VSMP_ADAPTER *pAd)
         load->LoadEnabled = TRUE;
         load->SamplesPerUtilization = 5;
         load->AlarmNumThreshold = 10;
-        load->SecBusySeen = ch_busy_total(pAd, load != HcGetQloadCtrl(pAd));
+        load->LastSecBusyTotal = ch_busy_total(pAd, load != HcGetQloadCtrl(pAd));
         AsicSetChBusyStat(pAd, TRUE);
         QBSS_LoadAlarmReset(pAd);
     }
@@ -199,12 +199,12 @@ void QBSS_LoadUpdate(VSMP_ADAPTER *pAd, u32 now)
     BhOff guard; // asked by the beacon's tasklet, and by a thread
     QLOAD_CTRL *first = HcGetQloadCtrl(pAd);
     if (!pAd->CommonCfg.dbdc_mode) {
-        update(pAd, first, FIRST_BAND, HcGetBwByRf(pAd, HcGetRadioRfIC(pAd)) > BW_20, now);
+        update_channel_load(pAd, first, FIRST_BAND, HcGetBwByRf(pAd, HcGetRadioRfIC(pAd)) > BW_20, now);
         return;
     }
     for (const u8 rf : {RF_CAP_2G, RF_CAP_5G}) {
         QLOAD_CTRL *load = HcGetQloadCtrlByRf(pAd, rf);
-        update(pAd, load, load != first, HcGetBwByRf(pAd, rf) > BW_20, now);
+        update_channel_load(pAd, load, load != first, HcGetBwByRf(pAd, rf) > BW_20, now);
     }
 }
 
@@ -241,7 +241,7 @@ void QBSS_LoadAlarmReset(VSMP_ADAPTER *pAd)
     QLOAD_CTRL *load = HcGetQloadCtrl(pAd);
     load->AlarmIssued = load->AlarmHoldOff = load->FlgQloadAlarm = 0;
     load->AlarmTotal = 0;
-    set_threshold(load, pAd->CommonCfg.BeaconPeriod);
+    set_busy_threshold(load, pAd->CommonCfg.BeaconPeriod);
 }
 
 void QBSS_LoadAlarmResume(VSMP_ADAPTER *pAd) { HcGetQloadCtrl(pAd)->FlgQloadAlarm = FALSE; }

@@ -23,34 +23,34 @@ WDEV *main_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].wdev; }
 WDEV *scanning_wdev(VSMP_ADAPTER *pAd) { return pAd->ScanWdev ? pAd->ScanWdev : main_wdev(pAd); }
 
 // With two radios only the interface's own one may leave its channel.
-bool is_on_its_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
+bool is_on_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
     return HcGetBandByChannel(pAd, channel) == HcGetBandByWdev(wdev);
 }
 
-u8 next_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
+u8 next_scan_channel_on_band(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 after)
 {
     u8 channel = FindScanChannel(pAd, after);
-    while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_on_its_band(pAd, wdev, channel))
+    while (channel && !pAd->ScanCtrl.PartialScan.bScanning && !is_on_band_of(pAd, wdev, channel))
         channel = FindScanChannel(pAd, channel);
     return channel;
 }
 
 // A partial scan visits one channel for each request. Channels of the other band are left out.
-u8 first_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
+u8 first_scan_channel(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan;
     if (!partial.bScanning)
-        return next_on_band(pAd, wdev, 0);
+        return next_scan_channel_on_band(pAd, wdev, 0);
     u8 channel = FindPartialScanChannel(pAd);
-    while (partial.bScanning && (!channel || !is_on_its_band(pAd, wdev, channel))) {
+    while (partial.bScanning && (!channel || !is_on_band_of(pAd, wdev, channel))) {
         partial.NumOfChannels = 1;
         channel = FindPartialScanChannel(pAd);
     }
     return channel;
 }
 
-void tell_machine(VSMP_ADAPTER *pAd, u32 msg)
+void post_to_ap_sync(VSMP_ADAPTER *pAd, u32 msg)
 {
     MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, msg, 0, nullptr, u32(scanning_wdev(pAd)->wdev_idx));
     MlmeWakeUp(pAd);
@@ -101,22 +101,22 @@ int ApSiteSurvey_by_wdev(VSMP_ADAPTER *pAd, const SURVEY_SSID *ssid, u8 scan_typ
     return TRUE;
 }
 
-bool surveys_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_scanning_band_of(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return pAd->ApScanRunning && HcGetBandByWdev(scanning_wdev(pAd)) == HcGetBandByWdev(wdev);
 }
 
 // Both machines get the message, since a request may still wait in the queue. One without a survey drops it.
-bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool ApCancelScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const WDEV *by_parts = pAd->ScanCtrl.PartialScan.pwdev;
     if (by_parts && HcGetBandByWdev(by_parts) == HcGetBandByWdev(wdev)) {
         PartialScanInit(pAd); // its next part would find another channel, or bring the radio back to the old one
         pAd->ScanCtrl.IsCancelled = TRUE;
     }
-    if (!surveys_band_of(pAd, wdev))
+    if (!is_scanning_band_of(pAd, wdev))
         return false;
-    pAd->AutoChCtrl.Interrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
+    pAd->AutoChCtrl.ScanInterrupted = pAd->ApCfg.AutoChannelAtBootup == 1 || AutoChSelScanRunning(pAd);
     pAd->ApCfg.AutoChannelAtBootup = 0; // what it measured so far is no choice
     MlmeEnqueue(pAd, AP_SYNC_STATE_MACHINE, AP_SYNC_MSG_SCAN_CNCL, 0, nullptr, 0);
     MlmeEnqueue(pAd, AUTO_CH_SEL_STATE_MACHINE, AUTO_CH_SEL_MSG_SCAN_CNCL, 0, nullptr, 0);
@@ -124,10 +124,10 @@ bool ApCancelSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return true;
 }
 
-void ApEndSurvey(VSMP_ADAPTER *pAd, const WDEV *wdev)
+void ApEndScan(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 longest_ms = 1000, step_ms = 10;
-    if (is_current(pAd->mlmeTask) || !ApCancelSurvey(pAd, wdev))
+    if (is_current(pAd->mlmeTask) || !ApCancelScan(pAd, wdev))
         return;
     for (u32 ms = 0; (pAd->ApScanRunning || pAd->Mlme.bRunning) && ms < longest_ms; ms += step_ms)
         msleep(step_ms);
@@ -154,7 +154,7 @@ void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     os_move_mem(scan.Ssid, request.Ssid, request.SsidLen);
 
     pAd->ScanWdev = wdev;
-    scan.Channel = first_channel(pAd, wdev);
+    scan.Channel = first_scan_channel(pAd, wdev);
     HcBbpSetBwByChannel(pAd, BW_20, scan.Channel);
     LOG(LOG_SEC, LOG_TRACE, "SYNC - BBP R4 to 20MHz.l\n");
     if (pAd->ApCfg.AutoChannelAtBootup == 1)
@@ -165,14 +165,14 @@ void APMlmeScanReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void APScanTimeout(void *, void *context, void *, void *)
 {
     LOG(LOG_SEC, LOG_TRACE, "AP SYNC - Scan Timeout \n");
-    tell_machine(static_cast<VSMP_ADAPTER *>(context), AP_SYNC_MSG_SCAN_TIMEOUT);
+    post_to_ap_sync(static_cast<VSMP_ADAPTER *>(context), AP_SYNC_MSG_SCAN_TIMEOUT);
 }
 
 void APScanTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     WDEV *wdev = scanning_wdev(pAd);
     const u8 measured = pAd->ScanCtrl.Channel;
-    pAd->ScanCtrl.Channel = next_on_band(pAd, wdev, measured);
+    pAd->ScanCtrl.Channel = next_scan_channel_on_band(pAd, wdev, measured);
     if (pAd->ApCfg.AutoChannelAtBootup == 1)
         UpdateChannelInfo(pAd, measured, pAd->ApCfg.AutoChannelAlg, wdev);
     ScanNextChannel(pAd, OPMODE_AP, wdev);

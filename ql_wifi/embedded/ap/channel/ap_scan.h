@@ -13,12 +13,12 @@ struct SURVEY_SSID {
 // FALSE: it can't begin.
 int ApSiteSurvey(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel);
 int ApSiteSurvey_by_wdev(VSMP_ADAPTER *, const SURVEY_SSID *or_null, u8 scan_type, u8 choose_channel, WDEV *);
-bool surveys_band_of(VSMP_ADAPTER *, const WDEV *);
+bool is_scanning_band_of(VSMP_ADAPTER *, const WDEV *);
 // Before the access point moves or stops: brings the radio back, so that its stations hear of it. May sleep.
 // A survey of another radio than the interface's goes on.
-void ApEndSurvey(VSMP_ADAPTER *, const WDEV *);
+void ApEndScan(VSMP_ADAPTER *, const WDEV *);
 // The same, but queued, and for any context. false: no survey of this radio runs.
-bool ApCancelSurvey(VSMP_ADAPTER *, const WDEV *);
+bool ApCancelScan(VSMP_ADAPTER *, const WDEV *);
 
 // Actions of the sync machine.
 void APMlmeScanReqAction(VSMP_ADAPTER *, MLME_QUEUE_ELEM *);

@@ -19,14 +19,14 @@
 
 #include <algorithm>
 
-void forget_checked_channel(VSMP_ADAPTER *pAd)
+void clear_zero_wait_channel(VSMP_ADAPTER *pAd)
 {
     pAd->BgndScanCtrl.ZeroWaitCh = 0;
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
 // True if a client link uses the 5 GHz radio: on another channel it would lose its access point.
-static bool serves_link(VSMP_ADAPTER *pAd)
+static bool has_client_link_on_5g(VSMP_ADAPTER *pAd)
 {
     return std::any_of(std::begin(pAd->ApCfg.ApCliTab), std::end(pAd->ApCfg.ApCliTab), [](const APCLI_ENTRY &link) {
         return link.Enable && link.wdev.if_up_down_state && HcIsRadioAcq(&link.wdev) && link.wdev.PhyMode & WMODE_5G;
@@ -42,7 +42,7 @@ void DfsZeroWaitStart(VSMP_ADAPTER *pAd, u8 start)
     post_to_bgnd_scan(pAd, BGND_SCAN_MSG_ZERO_WAIT_START);
 }
 
-static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
+static u8 centre_of_zero_wait_channel(const BGND_SCAN_CTRL &scan)
 {
     const BGND_SCAN_CHANNEL *end = scan.ScanCh + scan.ChannelListNum;
     const BGND_SCAN_CHANNEL *found = std::find_if(
@@ -53,39 +53,39 @@ static u8 centre_of_checked(const BGND_SCAN_CTRL &scan)
     return centre;
 }
 
-static void end_listening(VSMP_ADAPTER *pAd, const char *who)
+static void end_off_channel_cac(VSMP_ADAPTER *pAd, const char *who)
 {
     VSMPCancelTimer(&pAd->BgndScanCtrl.ZeroWaitTimer, nullptr);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_IDLE;
     WrapDfsRadarDetectStop(pAd);
-    path_return(pAd, who);
+    return_rx_path(pAd, who);
 }
 
-static void move_to_checked(VSMP_ADAPTER *pAd)
+static void switch_to_checked_channel(VSMP_ADAPTER *pAd)
 {
     queue_channel_switch(pAd, &pAd->ApCfg.MBSSID[0].wdev, pAd->BgndScanCtrl.ZeroWaitCh);
 }
 
 void DfsZeroWaitStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
-    constexpr PATH_LINES lines{
+    constexpr RX_PATH_LOG_LINES lines{
         "DfsZeroWaitStartAction", "DfsZeroWaitStartAction Notify NotifyFunc=%x, Status=%d",
         "%s Start DFS Zero Wait Bandidx=%d,\tBW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n"};
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     const bool is_wanted = pAd->DfsParameter.ZeroWaitState == CAC && scan.ZeroWaitCh;
-    if (!is_wanted || !path_may_leave(pAd)) // another event has made the request obsolete
+    if (!is_wanted || !may_move_rx_path(pAd)) // another event has made the request obsolete
         return;
-    if (scan.PathAway)
-        end_listening(pAd, __func__);
+    if (scan.IsRxPathAway)
+        end_off_channel_cac(pAd, __func__);
     else if (pAd->DfsParameter.RddStarted) // or the path would get no detector
         WrapDfsRadarDetectStop(pAd);
     scan.RadarDetected = FALSE;
     BuildBgndScanChList(pAd);
-    const u8 centre = centre_of_checked(scan);
-    const auto leave = [&] { return path_leave(pAd, scan.ZeroWaitCh, centre, lines); };
+    const u8 centre = centre_of_zero_wait_channel(scan);
+    const auto leave = [&] { return move_rx_path_off_channel(pAd, scan.ZeroWaitCh, centre, lines); };
     if (!centre || send_twice(leave) != STATUS_OK)
-        return forget_checked_channel(pAd);
+        return clear_zero_wait_channel(pAd);
     pAd->Mlme.BgndScanMachine.CurrState = BGND_SCAN_STATE_ZERO_WAIT;
     RadarStateCheck(pAd, &pAd->ApCfg.MBSSID[0].wdev);
     DfsCacNormalStart(pAd);
@@ -104,7 +104,7 @@ void DfsZeroWaitTimeout(void *, void *context, void *, void *)
 }
 
 // --- and ends -------------------------------------------------------------------------------------------------------
-static void leave_after_radar(VSMP_ADAPTER *pAd)
+static void handle_zero_wait_radar(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,have radar(or repeater En during off-channel CAC), state=%d\n",
@@ -121,40 +121,40 @@ void DfsZeroWaitStopAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     LOG(LOG_SEC, LOG_TRACE, "[%s]RadarDetected=%d, state=%d\n", __func__, scan.RadarDetected, dfs.ZeroWaitState);
-    end_listening(pAd, __func__);
+    end_off_channel_cac(pAd, __func__);
     LOG(LOG_SEC, LOG_TRACE, "[%s]RadarDetected=%d, state=%d\n", __func__, scan.RadarDetected, dfs.ZeroWaitState);
     if (dfs.ZeroWaitState == DFS_ZW_MBSS_STOP)
         return;
     const bool passed = dfs.ZeroWaitState == DFS_OFF_CHNL_CAC_TIMEOUT;
     if (scan.RadarDetected == 1 || (passed && pAd->ApCfg.RepeaterEnable)) {
-        leave_after_radar(pAd);
+        handle_zero_wait_radar(pAd);
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "[%s]ZeroWaitStop,no radar, state=%d\n", __func__, dfs.ZeroWaitState);
     if (passed) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]Currstate:CAC_TIMEOUT, Switch to CH%d! \n", __func__, scan.ZeroWaitCh);
-        move_to_checked(pAd);
+        switch_to_checked_channel(pAd);
     }
 }
 
 // --- the band starts ------------------------------------------------------------------------------------------------
 // True if the second receive path can check the channel for radar. It hears 80 MHz at most.
-static bool can_check_aside(VSMP_ADAPTER *pAd, u8 channel)
+static bool can_run_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const u8 width = widest_on_5g(pAd);
+    const u8 width = max_bandwidth_on_5g(pAd);
     return pAd->DfsParameter.DfsZeroWaitSupport && pAd->BgndScanCtrl.BgndScanSupport && pAd->CommonCfg.IEEE80211H &&
-           width <= BW_80 && RadarChannelCheck(pAd, channel) && !is_block_closed(pAd, channel, width);
+           width <= BW_80 && RadarChannelCheck(pAd, channel) && !is_block_in_non_occupancy(pAd, channel, width);
 }
 
-u8 serve_meanwhile(VSMP_ADAPTER *pAd, u8 wanted)
+u8 begin_zero_wait(VSMP_ADAPTER *pAd, u8 wanted)
 {
-    forget_checked_channel(pAd);
-    if (!can_check_aside(pAd, wanted) || serves_link(pAd))
+    clear_zero_wait_channel(pAd);
+    if (!can_run_zero_wait_cac(pAd, wanted) || has_client_link_on_5g(pAd))
         return 0;
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
-    dfs.Bw = widest_on_5g(pAd); // also of networks that are closed while their band restarts
+    dfs.Bw = max_bandwidth_on_5g(pAd); // also of networks that are closed while their band restarts
     const u8 other = pAd->ApCfg.RepeaterEnable ? u8(0) : DfsRandomSelectChannel(pAd, &dfs, TRUE);
     if (!other) {
         dfs.DfsZeroWaitSupport = FALSE;
@@ -166,23 +166,23 @@ u8 serve_meanwhile(VSMP_ADAPTER *pAd, u8 wanted)
     return other;
 }
 
-void judge_start(VSMP_ADAPTER *pAd)
+void prepare_zero_wait_start(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (dfs.DfsZeroWaitSupport != 1 || is_announcing(pAd))
+    if (dfs.DfsZeroWaitSupport != 1 || is_channel_switch_announced(pAd))
         return;
     stop_listening_aside(pAd);
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G), state = dfs.ZeroWaitState;
     const bool serves_elsewhere = is_5g_channel(channel) && !RadarChannelCheck(pAd, channel) && state >= INIT_CAC &&
                                   state <= DFS_OFF_CHNL_CAC_TIMEOUT;
-    if (serves_elsewhere && can_check_aside(pAd, scan.ZeroWaitCh)) {
+    if (serves_elsewhere && can_run_zero_wait_cac(pAd, scan.ZeroWaitCh)) {
         dfs.ZeroWaitState = CAC; // the check begins anew
         return;
     }
-    if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && widest_on_5g(pAd) <= scan.ScanBW)
+    if (state == DFS_OFF_CHNL_CAC_TIMEOUT && scan.ZeroWaitCh == channel && max_bandwidth_on_5g(pAd) <= scan.ScanBW)
         return; // the channel has passed its check, and the band starts on it
-    const u8 other = serve_meanwhile(pAd, channel);
+    const u8 other = begin_zero_wait(pAd, channel);
     if (!other)
         return;
     HcUpdateChannel(pAd, other);
@@ -194,11 +194,11 @@ void judge_start(VSMP_ADAPTER *pAd)
 void stop_listening_aside(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (!scan.PathAway)
+    if (!scan.IsRxPathAway)
         return;
-    const PathGuard guard(scan);
+    const RxPathLock guard(scan);
     VSMPCancelTimer(&scan.DwellTimer, nullptr);
-    end_listening(pAd, __func__);
+    end_off_channel_cac(pAd, __func__);
     scan.ScanChannel = scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);
 }
@@ -225,7 +225,7 @@ void ZeroWaitUpdateForMbss(VSMP_ADAPTER *pAd, u8 stopped, u8 channel)
         return;
     if (stopped)
         dfs.ZeroWaitState = CAC;
-    judge_start(pAd);
+    prepare_zero_wait_start(pAd);
     LOG(LOG_SEC, LOG_TRACE, "[%s][NonDfs]New Mbss/CurCh=%d/%d,ZeroWaitCh=%d,stat=%d \n", __func__, channel,
         HcGetChannelByRf(pAd, RF_CAP_5G), pAd->BgndScanCtrl.ZeroWaitCh, dfs.ZeroWaitState);
 }

@@ -19,20 +19,20 @@
 
 #include <utility>
 
-static int choose_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
+static int start_selection_by_busy_time(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    end_announced_move(pAd, wdev); // else it would be announced until all channels are measured
+    finish_announced_channel_switch(pAd, wdev); // else it would be announced until all channels are measured
     return AutoChSelScanStart(pAd, wdev);
 }
 
 // Starts the choice of a channel. A client link shares that of its band's networks: typed there, algorithms 1 and 2
 // choose for the networks, and algorithm 3 (by busy time) does nothing.
-static int start_choice(VSMP_ADAPTER *pAd, u32 algorithm)
+static int start_channel_selection(VSMP_ADAPTER *pAd, u32 algorithm)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
     WDEV *wdev = link ? first_open_bss(pAd, HcGetBandByWdev(&link->wdev)) : wdev_of_request(pAd);
     if (algorithm == CHOOSE_BY_BUSY_TIME)
-        return link || !wdev || choose_by_busy_time(pAd, wdev);
+        return link || !wdev || start_selection_by_busy_time(pAd, wdev);
     if (link && !wdev)
         return FALSE;
     const SURVEY_SSID ssid{.Length = 1, .Ssid = {char('0' + algorithm)}}; // it asks for a network of that name
@@ -47,7 +47,7 @@ static int Set_AutoChannelSel_Proc(VSMP_ADAPTER *pAd, char *value)
     }
     const u32 algorithm = u32(value[0] - '0'), before = std::exchange(pAd->ApCfg.AutoChannelAlg, algorithm);
     LOG(LOG_CFG, LOG_OFF, "\33[42m%s: Alg = %d \33[m\n", __func__, algorithm);
-    if (start_choice(pAd, algorithm))
+    if (start_channel_selection(pAd, algorithm))
         return TRUE;
     pAd->ApCfg.AutoChannelAlg = before; // a running choice keeps its algorithm
     return FALSE;
@@ -103,7 +103,7 @@ static int Set_AP2040ReScan_Proc(VSMP_ADAPTER *pAd, char *)
     if (!bss || ate_running(pAd)) // a factory test has set the channel
         return FALSE;
     WDEV *wdev = &bss->wdev;
-    end_announced_move(pAd, wdev);
+    finish_announced_channel_switch(pAd, wdev);
     const u8 ht_bw = wlan_operate_get_ht_bw(wdev), ext_cha = wlan_operate_get_ext_cha(wdev);
     const u8 old_fallback = pAd->CoexFallbackTo20, old_requests = pAd->BSSCoexist2040;
     pAd->CoexScanChannel = 0;

@@ -9,35 +9,35 @@
 
 namespace {
 
-const char *text(bool is_so) { return is_so ? "TRUE" : "FALSE"; }
+const char *bool_text(bool is_so) { return is_so ? "TRUE" : "FALSE"; }
 
-bool has_pair(u8 channel) // of 5 GHz
+bool has_40mhz_partner(u8 channel) // of 5 GHz
 {
     return (channel >= 36 && channel <= 64) || (channel >= 100 && channel <= 136) || (channel >= 149 && channel <= 161);
 }
 
 // True: the channel may be chosen. One that was not measured would look clean: it may not.
-bool is_free(const CHANNEL_CHOICE &choice, u32 at)
+bool is_selectable_channel(const CHANNEL_CHOICE &choice, u32 at)
 {
     return choice.channels[at].Measured && !choice.channels[at].SkipList && !(choice.too_busy >> at & 1);
 }
 
-const CHANNELINFO *partner_of(const CHANNEL_CHOICE &choice, u8 channel)
+const CHANNELINFO *partner_channel_info(const CHANNEL_CHOICE &choice, u8 channel)
 {
-    if (!has_pair(channel))
+    if (!has_40mhz_partner(channel))
         return nullptr;
     const auto found = std::ranges::find(choice.channels, pair_partner(channel), &CHANNELINFO::PrimChannel);
     return found == choice.channels.end() ? nullptr : &*found;
 }
 
-void soil(const CHANNEL_CHOICE &choice, s32 at, u32 dirt)
+void add_interference(const CHANNEL_CHOICE &choice, s32 at, u32 dirt)
 {
     if (at >= 0 && at < s32(choice.channels.size()))
         choice.channels[u32(at)].Dirty += dirt;
 }
 
 // The first one that is not barred; when all are, the last that was tried.
-u8 any_channel(const CHANNEL_CHOICE &choice, const char *line)
+u8 random_allowed_channel(const CHANNEL_CHOICE &choice, const char *line)
 {
     const u32 num = u32(choice.channels.size());
     u8 channel = 0;
@@ -52,29 +52,30 @@ u8 any_channel(const CHANNEL_CHOICE &choice, const char *line)
 }
 
 // --- by the number of access points ---------------------------------------------------------------------------------
-void soil_neighbours(const CHANNEL_CHOICE &choice, s32 at)
+void add_interference_to_neighbours(const CHANNEL_CHOICE &choice, s32 at)
 {
     const u8 channel = choice.channels[u32(at)].PrimChannel;
     if (choice.is_5g) {
-        if (const CHANNELINFO *partner = choice.runs_40 ? partner_of(choice, channel) : nullptr)
-            soil(choice, s32(partner - choice.channels.data()), 1);
+        if (const CHANNELINFO *partner = choice.is_40mhz_operating ? partner_channel_info(choice, channel) : nullptr)
+            add_interference(choice, s32(partner - choice.channels.data()), 1);
         return;
     }
-    const s32 above = choice.runs_40 && choice.runs_side == EXT_CHA_BELOW ? 8 : 4;
-    const s32 below = choice.runs_40 && choice.runs_side == EXT_CHA_ABOVE ? 8 : 4;
+    const s32 above = choice.is_40mhz_operating && choice.operating_ext_cha == EXT_CHA_BELOW ? 8 : 4;
+    const s32 below = choice.is_40mhz_operating && choice.operating_ext_cha == EXT_CHA_ABOVE ? 8 : 4;
     for (s32 near = at - below; near <= at + above; near++)
         if (near != at)
-            soil(choice, near, 1);
+            add_interference(choice, near, 1);
 }
 
-u8 with_fewest(const CHANNEL_CHOICE &choice, u32 dirt)
+u8 channel_with_fewest_aps(const CHANNEL_CHOICE &choice, u32 dirt)
 {
     u32 fewest = 255;
     u8 channel = 0;
     for (u32 i = 0; i < choice.channels.size(); i++) {
         const CHANNELINFO &info = choice.channels[i];
         const bool stands_alone = info.PrimChannel == 140 || info.PrimChannel == 165;
-        if (!is_free(choice, i) || info.Dirty != dirt || info.ApCnt >= fewest || (choice.runs_40 && stands_alone))
+        if (!is_selectable_channel(choice, i) || info.Dirty != dirt || info.ApCnt >= fewest ||
+            (choice.is_40mhz_operating && stands_alone))
             continue;
         fewest = info.ApCnt;
         channel = info.PrimChannel;
@@ -88,7 +89,7 @@ u8 with_fewest(const CHANNEL_CHOICE &choice, u32 dirt)
 }
 
 // --- by the access points that were heard, and by false alarms of the receiver (false CCA) --------------------------
-void soil_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
+void add_interference_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
 {
     constexpr u32 by_distance[] = {32, 28, 24, 20, 16, 12, 8, 4}, itself = 40;
     const std::span<CHANNELINFO> channels = choice.channels;
@@ -105,41 +106,41 @@ void soil_around(const CHANNEL_CHOICE &choice, const BSSINFO &bss)
         return channels[u32(lower + 1)].PrimChannel - channels[u32(lower)].PrimChannel;
     };
     for (s32 i = 1; i <= above && at + i < num && apart(at + i - 1) <= 4; i++)
-        soil(choice, at + i, by_distance[i - 1]);
+        add_interference(choice, at + i, by_distance[i - 1]);
     for (s32 i = 1; i <= below && at - i >= 0; i++)
         if (apart(at - i) <= 4)
-            soil(choice, at - i, by_distance[i - 1]);
+            add_interference(choice, at - i, by_distance[i - 1]);
 }
 
 constexpr u32 FALSE_CCA_LIMIT = 100; // above it, a channel is chosen only if no other one is left
 
-struct SECONDARY { // where the other half of 40 MHz would be
+struct SECONDARY_CHANNELS { // where the other half of 40 MHz would be
     const CHANNELINFO *at[2];
     bool is_possible;
 };
 
-SECONDARY secondary_of(const CHANNEL_CHOICE &choice, u32 at)
+SECONDARY_CHANNELS secondary_of(const CHANNEL_CHOICE &choice, u32 at)
 {
-    if (!choice.wants_40)
+    if (!choice.is_40mhz_configured)
         return {{}, true};
     const std::span<CHANNELINFO> channels = choice.channels;
     if (choice.is_5g) {
-        const CHANNELINFO *partner = partner_of(choice, channels[at].PrimChannel);
+        const CHANNELINFO *partner = partner_channel_info(choice, channels[at].PrimChannel);
         return {{partner, nullptr}, partner != nullptr};
     }
     return {{at >= 4 ? &channels[at - 4] : nullptr, at + 4 < channels.size() ? &channels[at + 4] : nullptr}, true};
 }
 
-u8 least_dirty(const CHANNEL_CHOICE &choice)
+u8 channel_with_least_interference(const CHANNEL_CHOICE &choice)
 {
     u32 least = ~0u;
     u8 channel = 0, other[2]{};
     for (u32 i = 0; i < choice.channels.size(); i++) {
         const CHANNELINFO &info = choice.channels[i];
-        if (!choice.is_5g && choice.wants_40 && info.PrimChannel == 14)
+        if (!choice.is_5g && choice.is_40mhz_configured && info.PrimChannel == 14)
             break;
-        const SECONDARY second = secondary_of(choice, i);
-        if (!is_free(choice, i) || info.FalseCCA > FALSE_CCA_LIMIT || !second.is_possible)
+        const SECONDARY_CHANNELS second = secondary_of(choice, i);
+        if (!is_selectable_channel(choice, i) || info.FalseCCA > FALSE_CCA_LIMIT || !second.is_possible)
             continue;
         u32 dirt = info.Dirty;
         for (const CHANNELINFO *half : second.at)
@@ -157,18 +158,19 @@ u8 least_dirty(const CHANNEL_CHOICE &choice)
         channel);
     LOG(LOG_SEC, LOG_TRACE, "Min Dirty = %u\n", least);
     LOG(LOG_SEC, LOG_TRACE, "ExChannel = %d , %d\n", other[0], other[1]);
-    LOG(LOG_SEC, LOG_TRACE, "BW        = %s\n", choice.wants_40 ? "40" : "20");
+    LOG(LOG_SEC, LOG_TRACE, "BW        = %s\n", choice.is_40mhz_configured ? "40" : "20");
     return channel;
 }
 
-u8 least_fooled(const CHANNEL_CHOICE &choice)
+u8 channel_with_least_false_cca(const CHANNEL_CHOICE &choice)
 {
     u32 least = ~0u;
     u8 channel = 0;
     for (u32 i = 0; i < choice.channels.size(); i++) {
         const CHANNELINFO &info = choice.channels[i];
-        const CHANNELINFO *partner = choice.is_5g ? partner_of(choice, info.PrimChannel) : nullptr;
-        if (!is_free(choice, i) || info.FalseCCA <= FALSE_CCA_LIMIT || (choice.is_5g && choice.wants_40 && !partner))
+        const CHANNELINFO *partner = choice.is_5g ? partner_channel_info(choice, info.PrimChannel) : nullptr;
+        if (!is_selectable_channel(choice, i) || info.FalseCCA <= FALSE_CCA_LIMIT ||
+            (choice.is_5g && choice.is_40mhz_configured && !partner))
             continue;
         const u32 sum = info.FalseCCA + info.Dirty + (partner ? partner->FalseCCA + partner->Dirty : 0);
         if (sum >= least)
@@ -183,12 +185,12 @@ u8 least_fooled(const CHANNEL_CHOICE &choice)
 }
 
 // --- by busy time ---------------------------------------------------------------------------------------------------
-struct GROUP { // channels that would be used together
+struct CHANNEL_GROUP { // channels that would be used together
     const CHANNELINFO *busiest, *quietest;
 };
-using GROUPS = std::array<GROUP, MAX_CHANNEL_ENTRIES>;
+using CHANNEL_GROUPS = std::array<CHANNEL_GROUP, MAX_CHANNEL_ENTRIES>;
 
-u32 group(const CHANNEL_CHOICE &choice, GROUPS *groups)
+u32 group(const CHANNEL_CHOICE &choice, CHANNEL_GROUPS *groups)
 {
     u32 num = 0;
     for (const CHANNELINFO &info : choice.channels) {
@@ -198,7 +200,7 @@ u32 group(const CHANNEL_CHOICE &choice, GROUPS *groups)
             (*groups)[num++] = {&info, &info};
             continue;
         }
-        GROUP &last = (*groups)[num - 1];
+        CHANNEL_GROUP &last = (*groups)[num - 1];
         if (info.chanbusytime > last.busiest->chanbusytime)
             last.busiest = &info;
         if (info.chanbusytime < last.quietest->chanbusytime)
@@ -207,7 +209,7 @@ u32 group(const CHANNEL_CHOICE &choice, GROUPS *groups)
     return num;
 }
 
-u8 any_candidate(const CHANNEL_CHOICE &choice) // if no channel was measured
+u8 random_candidate_channel(const CHANNEL_CHOICE &choice) // if no channel was measured
 {
     const u32 num = u32(choice.channels.size());
     for (u32 i = 0; i < num; i++) {
@@ -220,9 +222,9 @@ u8 any_candidate(const CHANNEL_CHOICE &choice) // if no channel was measured
     return 0;
 }
 
-void bring_quietest_forward(std::span<GROUP> groups)
+void move_quietest_group_first(std::span<CHANNEL_GROUP> groups)
 {
-    const auto busy = [](const GROUP &one) { return one.busiest->chanbusytime; };
+    const auto busy = [](const CHANNEL_GROUP &one) { return one.busiest->chanbusytime; };
     if (!groups.empty())
         std::iter_swap(groups.begin(), std::ranges::min_element(groups, {}, busy));
 }
@@ -233,41 +235,41 @@ u8 choose_by_ap_count(const CHANNEL_CHOICE &choice)
 {
     for (u32 i = 0; i < choice.channels.size(); i++)
         if (choice.channels[i].ApCnt) {
-            soil(choice, s32(i), 30);
-            soil_neighbours(choice, s32(i));
+            add_interference(choice, s32(i), 30);
+            add_interference_to_neighbours(choice, s32(i));
         }
     for (const CHANNELINFO &info : choice.channels)
         LOG(LOG_SEC, LOG_TRACE, "Channel %d : Dirty = %ld, ApCnt=%ld, Busy Time = %d, Skip Channel = %s\n",
-            info.PrimChannel, info.Dirty, info.ApCnt, info.chanbusytime, text(info.SkipList));
+            info.PrimChannel, info.Dirty, info.ApCnt, info.chanbusytime, bool_text(info.SkipList));
 
     for (u32 i = 0; i < choice.channels.size(); i++)
-        if (is_free(choice, i) && !choice.channels[i].Dirty) {
+        if (is_selectable_channel(choice, i) && !choice.channels[i].Dirty) {
             const u8 channel = choice.channels[i].PrimChannel;
             LOG(LOG_SEC, LOG_TRACE,
                 "Rule 1 APCnt : dirtiness == 0 (no one used and no interference) ==> Select Channel %d\n", channel);
             return channel;
         }
     for (u32 dirt = 30; dirt <= 32; dirt++)
-        if (const u8 channel = with_fewest(choice, dirt))
+        if (const u8 channel = channel_with_fewest_aps(choice, dirt))
             return channel;
-    return any_channel(choice, "Rule 3 APCnt : Randomly Select  ==> Select Channel %d\n");
+    return random_allowed_channel(choice, "Rule 3 APCnt : Randomly Select  ==> Select Channel %d\n");
 }
 
 u8 choose_by_false_cca(const CHANNEL_CHOICE &choice)
 {
     for (const BSSINFO &bss : choice.heard) {
         LOG(LOG_SEC, LOG_TRACE, " ch%d bssid=%pM\n", bss.Channel, bss.Bssid);
-        soil_around(choice, bss);
+        add_interference_around(choice, bss);
     }
     for (const CHANNELINFO &info : choice.channels)
         LOG(LOG_SEC, LOG_TRACE, "Channel %d : Dirty = %ld, False CCA = %u, Busy Time = %u, Skip Channel = %s\n",
-            info.PrimChannel, info.Dirty, info.FalseCCA, info.chanbusytime, text(info.SkipList));
+            info.PrimChannel, info.Dirty, info.FalseCCA, info.chanbusytime, bool_text(info.SkipList));
 
-    if (const u8 channel = least_dirty(choice))
+    if (const u8 channel = channel_with_least_interference(choice))
         return channel;
-    if (const u8 channel = least_fooled(choice))
+    if (const u8 channel = channel_with_least_false_cca(choice))
         return channel;
-    return any_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
+    return random_allowed_channel(choice, "Rule 3 CCA value : Randomly Select ==> Select Channel %d\n");
 }
 
 BUSY_TIME_CHOICE choose_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split)
@@ -276,18 +278,18 @@ BUSY_TIME_CHOICE choose_by_busy_time(const CHANNEL_CHOICE &choice, bool is_split
     for (const CHANNELINFO &info : choice.channels)
         if (is_candidate(info))
             LOG(LOG_SEC, LOG_OFF, "Channel %3d : Busy Time = %6u, Skip Channel = %s, BwCap = %s\n", info.PrimChannel,
-                info.chanbusytime, text(info.SkipChannel), text(info.BwCap));
-    GROUPS groups;
+                info.chanbusytime, bool_text(info.SkipChannel), bool_text(info.BwCap));
+    CHANNEL_GROUPS groups;
     const u32 num = group(choice, &groups);
     if (!num)
-        return {any_candidate(choice), 0};
-    bring_quietest_forward({groups.data(), num});
+        return {random_candidate_channel(choice), 0};
+    move_quietest_group_first({groups.data(), num});
     const CHANNELINFO &primary = *groups[0].quietest;
     is_split = is_split && num >= 3;
     LOG(LOG_SEC, LOG_TRACE, "Rule 3 Channel Busy time value : Select Primary Channel %d \n", primary.PrimChannel);
     u8 second_centre = 0;
     if (is_split) {
-        bring_quietest_forward({groups.data() + 1, num - 1});
+        move_quietest_group_first({groups.data() + 1, num - 1});
         second_centre = vht_cent_ch_freq(groups[1].busiest->PrimChannel, VHT_BW_80M);
         LOG(LOG_SEC, LOG_TRACE, "Rule 3 Channel Busy time value : Select Secondary Central Channel %d \n",
             second_centre);

@@ -10,8 +10,8 @@ struct CHANNEL_CHOICE {
     std::span<const BSSINFO> heard;
     u64 too_busy; // a bit for each channel
     u8 is_5g, random;
-    u8 wants_40;           // as configured
-    u8 runs_40, runs_side; // as the BSS works at this moment: EXT_CHA_*
+    u8 is_40mhz_configured;                   // as configured
+    u8 is_40mhz_operating, operating_ext_cha; // as the BSS works at this moment: EXT_CHA_*
 };
 
 // Each answers 0 when nothing may be chosen.

@@ -22,11 +22,11 @@ void BuildBgndScanChList(VSMP_ADAPTER *pAd)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     scan.IsABand = (HcGetRadioPhyMode(pAd) & WMODE_5G) != 0;
-    scan.ScanBW = scan.IsABand ? std::min<u8>(widest_on_5g(pAd), BW_80) : u8(BW_20);
+    scan.ScanBW = scan.IsABand ? std::min<u8>(max_bandwidth_on_5g(pAd), BW_80) : u8(BW_20);
     scan.ChannelListNum = 0;
     for (u32 i = 0; i < std::min<u32>(pAd->ChannelListNum, BGND_SCAN_CHANNEL_NUM); i++) {
         const CHANNEL_ENTRY &entry = pAd->ChannelList[i];
-        const u8 centre = scan.IsABand ? centre_of(pAd, entry.Channel, scan.ScanBW) : entry.Channel;
+        const u8 centre = scan.IsABand ? centre_channel_of(pAd, entry.Channel, scan.ScanBW) : entry.Channel;
         if (is_5g_channel(entry.Channel) != (scan.IsABand != 0) || centre == 0)
             continue;
         const u8 dfs = scan.IsABand ? entry.DfsReq : u8(0);

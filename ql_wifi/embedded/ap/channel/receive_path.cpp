@@ -12,21 +12,21 @@
 
 #include <algorithm>
 
-enum : u8 { GO_AWAY = 6, GO_ON = 7, COME_BACK = 8 }; // reasons
-static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_PATHS = 0x3, SECOND_PATHS = 0xC;
+enum : u8 { PATH_START = 6, PATH_NEXT = 7, PATH_STOP = 8 }; // reasons
+static constexpr u8 NOTIFY_AWAY = 0x4F, FIRST_RX_PATHS = 0x3, SECOND_RX_PATHS = 0xC;
 
-int send_path(VSMP_ADAPTER *pAd, const PATH_RECORD &path)
+int send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_RECORD &path)
 {
     const auto word = [](u8 a, u8 b, u8 c, u8 d) { return u32(a) | u32(b) << 8 | u32(c) << 16 | u32(d) << 24; };
     return QlCmdBgndScan(pAd, word(path.control_channel, path.central_channel, path.bw, path.tx_streams),
                          word(path.rx_path, path.reason, path.band, path.reserved));
 }
 
-static int log_and_send(VSMP_ADAPTER *pAd, const PATH_LINES &lines, const PATH_RECORD &path)
+static int log_and_send_rx_path(VSMP_ADAPTER *pAd, const RX_PATH_LOG_LINES &lines, const RX_PATH_RECORD &path)
 {
     LOG(LOG_SEC, LOG_TRACE, lines.record, lines.who, path.band, path.bw, path.control_channel, path.central_channel,
         path.reason, path.rx_path);
-    return send_path(pAd, path);
+    return send_rx_path(pAd, path);
 }
 
 static void enable_mu_mimo(VSMP_ADAPTER *pAd, bool on)
@@ -37,18 +37,18 @@ static void enable_mu_mimo(VSMP_ADAPTER *pAd, bool on)
         SetMuEnableProc(pAd, value);
 }
 
-static PATH_RECORD elsewhere(const BGND_SCAN_CTRL &scan, u8 channel, u8 centre, u8 reason)
+static RX_PATH_RECORD off_channel_path(const BGND_SCAN_CTRL &scan, u8 channel, u8 centre, u8 reason)
 {
     return {.control_channel = channel,
             .central_channel = centre,
             .bw = scan.ScanBW,
             .tx_streams = 2,
-            .rx_path = SECOND_PATHS,
+            .rx_path = SECOND_RX_PATHS,
             .reason = reason,
             .band = 1};
 }
 
-static PATH_RECORD where_we_serve(const CHANNEL_SWITCH_CFG &operating, u8 tx_streams, u8 rx_path, u8 reason)
+static RX_PATH_RECORD operating_channel_path(const CHANNEL_SWITCH_CFG &operating, u8 tx_streams, u8 rx_path, u8 reason)
 {
     return {.control_channel = operating.ControlChannel,
             .central_channel = operating.CentralChannel,
@@ -65,30 +65,31 @@ bool can_receive_off_channel(const VSMP_ADAPTER *pAd)
     return rx_antennas > 2 && !cfg.dbdc_mode && cfg.vht_bw != VHT_BW_160M && cfg.vht_bw != VHT_BW_80P80M;
 }
 
-bool path_may_leave(VSMP_ADAPTER *pAd) { return !ate_running(pAd) && !IsHcAllSupportedBandsRadioOff(pAd); }
+bool may_move_rx_path(VSMP_ADAPTER *pAd) { return !ate_running(pAd) && !IsHcAllSupportedBandsRadioOff(pAd); }
 
-int path_leave(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
+int move_rx_path_off_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     LOG(LOG_SEC, LOG_TRACE, lines.notice, NOTIFY_AWAY, 1);
-    scan.PathAway = TRUE;
+    scan.IsRxPathAway = TRUE;
     may_fail(QlCmdBgndScanNotify(pAd, 1u << 8 | NOTIFY_AWAY)); // a notice: the paths go all the same
     BfSwitch(pAd, FALSE);
     enable_mu_mimo(pAd, false);
-    int status = log_and_send(pAd, lines, elsewhere(scan, channel, centre, GO_AWAY));
+    int status = log_and_send_rx_path(pAd, lines, off_channel_path(scan, channel, centre, PATH_START));
     if (status == 0)
-        status = log_and_send(pAd, lines, where_we_serve(pAd->Operating[0], 2, FIRST_PATHS, GO_AWAY));
+        status =
+            log_and_send_rx_path(pAd, lines, operating_channel_path(pAd->Operating[0], 2, FIRST_RX_PATHS, PATH_START));
     if (status != 0)
-        path_return(pAd, lines.who);
+        return_rx_path(pAd, lines.who);
     return status;
 }
 
-int path_next(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const PATH_LINES &lines)
+int move_rx_path_to_next_channel(VSMP_ADAPTER *pAd, u8 channel, u8 centre, const RX_PATH_LOG_LINES &lines)
 {
-    return log_and_send(pAd, lines, elsewhere(pAd->BgndScanCtrl, channel, centre, GO_ON));
+    return log_and_send_rx_path(pAd, lines, off_channel_path(pAd->BgndScanCtrl, channel, centre, PATH_NEXT));
 }
 
-static u8 all_paths(const CHANNEL_SWITCH_CFG &operating)
+static u8 all_rx_paths(const CHANNEL_SWITCH_CFG &operating)
 {
     constexpr u8 max_streams = 4;
     if (operating.RxStream > max_streams)
@@ -96,21 +97,21 @@ static u8 all_paths(const CHANNEL_SWITCH_CFG &operating)
     return u8((1u << std::min(operating.RxStream, max_streams)) - 1);
 }
 
-void path_return(VSMP_ADAPTER *pAd, const char *who)
+void return_rx_path(VSMP_ADAPTER *pAd, const char *who)
 {
     BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
-    if (!scan.PathAway)
+    if (!scan.IsRxPathAway)
         return;
-    scan.PathAway = FALSE;
-    const PATH_LINES lines{
+    scan.IsRxPathAway = FALSE;
+    const RX_PATH_LOG_LINES lines{
         .who = who,
         .record = "%s Stop Scan Bandidx=%d, BW=%d, CtrlCh=%d, CenCh=%d, Reason=%d, RxPath=%d\n",
     };
     const CHANNEL_SWITCH_CFG &radio = pAd->Operating[0];
     const u8 notice = u8(radio.TxStream * 32 + 15);
-    const PATH_RECORD back = where_we_serve(radio, radio.TxStream, all_paths(radio), COME_BACK);
-    if (log_and_send(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
-        may_fail(send_path(pAd, back));
+    const RX_PATH_RECORD back = operating_channel_path(radio, radio.TxStream, all_rx_paths(radio), PATH_STOP);
+    if (log_and_send_rx_path(pAd, lines, back) != 0) // once more: else the band would keep only half of its antennas
+        may_fail(send_rx_path(pAd, back));
     LOG(LOG_SEC, LOG_TRACE, "Background scan Notify NotifyFunc=%x, Status=%d\n", notice, 0);
     may_fail(QlCmdBgndScanNotify(pAd, notice));
     BfSwitch(pAd, TRUE);

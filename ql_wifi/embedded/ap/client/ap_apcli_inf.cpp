@@ -158,7 +158,7 @@ void ApCli_Remove(VSMP_ADAPTER *pAd)
         WDEV *wdev = &link.wdev;
         if (!link.DevCreated)
             continue;
-        remove_further_device(pAd, wdev);
+        remove_additional_net_device(pAd, wdev);
         link.DevCreated = pAd->ApCfg.ApCliInfInit = FALSE;
     }
 }
@@ -215,7 +215,7 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
         return;
     if (alone)
-        judge_start(pAd);
+        prepare_zero_wait_start(pAd);
     start_radio(pAd, wdev);
 }
 
@@ -266,7 +266,7 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 // Disconnects the repeater clients over the link one by one, then the link, and waits for each.
 static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
-    const RestartTurn turn(pAd); // a completion serves one waiting thread at a time
+    const RestartLock turn(pAd); // a completion serves one waiting thread at a time
     each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
         completion_init(client.client->Done);
         if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
@@ -296,7 +296,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // keeps the link from joining anew during the wait
     give_up_search(pAd, *link);
-    bring_radio_back(pAd, &link->wdev);
+    end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
         take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
         wait_until_idle(*link);
@@ -323,7 +323,7 @@ int ApCli_VirtualIF_Open(NetDevice *net_dev)
     if (!pAd)
         return -1;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    return open_further_device(net_dev, CMD_VSPRIV_IOCTL_APC_OPEN, CMD_VSPRIV_IOCTL_APC_CLOSE, __func__);
+    return open_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_APC_OPEN, CMD_VSPRIV_IOCTL_APC_CLOSE, __func__);
 }
 
 int ApCli_VirtualIF_Close(NetDevice *net_dev)
@@ -333,7 +333,7 @@ int ApCli_VirtualIF_Close(NetDevice *net_dev)
     if (!pAd)
         return -1;
     LOG(LOG_CLIENT, LOG_TRACE, "%s: ===> %s\n", __func__, VsmpOsGetNetDevName(net_dev));
-    return close_further_device(net_dev, CMD_VSPRIV_IOCTL_APC_CLOSE);
+    return close_additional_net_device(net_dev, CMD_VSPRIV_IOCTL_APC_CLOSE);
 }
 
 // --- connecting -----------------------------------------------------------------------------------------------------

@@ -508,7 +508,7 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
 
 static void end_all_clients(VSMP_ADAPTER *pAd)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++) {
         REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i];
         if (!client.CliInUse)

@@ -171,7 +171,7 @@ void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     if (!is_disabled_by_search(link))
         return;
-    ApEndSurvey(pAd, &link.wdev);
+    ApEndScan(pAd, &link.wdev);
     link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
     link.Enable = 1;
 }

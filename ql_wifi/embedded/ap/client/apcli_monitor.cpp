@@ -81,7 +81,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
     if (!ScanRunning(pAd))
         RepeaterLinkMonitor(pAd);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        if (surveys_band_of(pAd, &link.wdev)) {
+        if (is_scanning_band_of(pAd, &link.wdev)) {
             if (link.bValid) // beacons missed during a scan do not count
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
@@ -121,7 +121,7 @@ static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
     const bool is_wide_enough = uses_all_of(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
-                                uses_all_of(list, tuned_width(radio_of_5g(pAd)));
+                                uses_all_of(list, tuned_bandwidth(radio_of_5g(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (list.Channel == link.wdev.channel && is_looked_for(link, list) && is_wide_enough)
             link.PeerExist = TRUE;

@@ -88,7 +88,7 @@ static bool is_silent(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 
 static bool is_closed(VSMP_ADAPTER *pAd, u8 channel)
 {
-    return is_5g_channel(channel) && is_block_closed(pAd, channel, widest_on_5g(pAd));
+    return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
 }
 
 // Takes the band back if the link has not found its root access point 10 s after a move. The announcement was forged or

@@ -365,7 +365,7 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 // radio is set to the full width at its end.
 bool may_widen(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
-    return !is_5g_channel(wdev.channel) || is_announcing(pAd) || !DfsRadarChannelCheck(pAd);
+    return !is_5g_channel(wdev.channel) || is_channel_switch_announced(pAd) || !DfsRadarChannelCheck(pAd);
 }
 
 // Sets the link to its configured width. If the radio is narrower and can't be widened, the link goes down to 40 or 20
@@ -385,7 +385,7 @@ void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
 void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
-    if (is_narrow && may_widen(pAd, wdev) && !(is_5g && is_announcing(pAd)))
+    if (is_narrow && may_widen(pAd, wdev) && !(is_5g && is_channel_switch_announced(pAd)))
         ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 

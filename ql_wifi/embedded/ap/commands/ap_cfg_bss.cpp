@@ -20,10 +20,10 @@
 
 // --- its name -------------------------------------------------------------------------------------------------------
 // A station that logged in to a network of another name has not logged in to this one.
-void name_bss(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
+void set_bss_ssid(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const char *ssid, u32 len)
 {
     if (bss->SsidLen != len || !os_equal_mem(bss->Ssid, ssid, len))
-        forget_log_ins(pAd, bss->wdev.func_idx);
+        delete_cached_pmks(pAd, bss->wdev.func_idx);
     os_zero_mem(bss->Ssid, sizeof bss->Ssid);
     os_move_mem(bss->Ssid, ssid, len);
     bss->SsidLen = u8(len);
@@ -35,7 +35,7 @@ int Set_AP_SSID_Proc(VSMP_ADAPTER *pAd, char *ssid)
     const std::size_t len = std::strlen(ssid);
     if (!bss || len > SSID_LEN_MAX)
         return FALSE;
-    name_bss(pAd, bss, ssid, u32(len));
+    set_bss_ssid(pAd, bss, ssid, u32(len));
     const int taken = restart_band_of(pAd, &bss->wdev);
     LOG(LOG_CFG, LOG_TRACE, "I/F(vn%d) Set_SSID_Proc::(Len=%d,Ssid=%s)\n", bss->wdev.func_idx, bss->SsidLen, bss->Ssid);
     return taken;
@@ -45,13 +45,13 @@ static void hide_ssid(WDEV *wdev, s32 hide) // protected setup of version 2 need
 {
     MBSS_ENTRY *bss = bss_of(wdev);
     bss->HideSSID = u8(hide);
-    settle_wps(wdev->sys_handle, bss);
+    update_wps_enabled(wdev->sys_handle, bss);
 }
 
 // --- its beacons ----------------------------------------------------------------------------------------------------
 // The firmware's clock is set by the records: a period that it does not take is not announced either.
 template <class Period>
-static int set_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
+static int set_beacon_or_dtim_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 least, u16 most)
 {
     const u16 wanted = u16(number(value));
     if (wanted < least || wanted > most)
@@ -67,14 +67,14 @@ static int set_period(VSMP_ADAPTER *pAd, Period &period, const char *value, u16 
 
 static int Set_DtimPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_period(pAd, pAd->ApCfg.DtimPeriod, value, 1, 255);
+    const int taken = set_beacon_or_dtim_period(pAd, pAd->ApCfg.DtimPeriod, value, 1, 255);
     LOG(LOG_CFG, LOG_TRACE, "Set_DtimPeriod_Proc::(DtimPeriod=%d)\n", pAd->ApCfg.DtimPeriod);
     return taken;
 }
 
 static int Set_BeaconPeriod_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    const int taken = set_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
+    const int taken = set_beacon_or_dtim_period(pAd, pAd->CommonCfg.BeaconPeriod, value, 20, 1023);
     if (taken)
         QBSS_LoadAlarmReset(pAd); // it counts in beacons
     LOG(LOG_CFG, LOG_TRACE, "Set_BeaconPeriod_Proc::(BeaconPeriod=%d)\n", pAd->CommonCfg.BeaconPeriod);

@@ -6,5 +6,5 @@
 struct MBSS_ENTRY;
 struct VSMP_ADAPTER;
 
-void name_bss(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
+void set_bss_ssid(VSMP_ADAPTER *, MBSS_ENTRY *, const char *ssid, u32 len);
 int Set_AP_SSID_Proc(VSMP_ADAPTER *, char *ssid); // of the request's network. May sleep

@@ -10,27 +10,27 @@
 #include <utility>
 
 template <class... Args>
-static void say(const char *text, const Args &...args) // always
+static void print_message(const char *text, const Args &...args) // always
 {
     log_args<log_line>(LOG_ANY, LOG_OFF, text, args...);
 }
 
-static MBSS_ENTRY *target(VSMP_ADAPTER *pAd) // null, and said why
+static MBSS_ENTRY *bss_of_mcast_command(VSMP_ADAPTER *pAd) // null, and said why
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
-        say("Do nothing! This device interface is NOT AP mode!\n");
+        print_message("Do nothing! This device interface is NOT AP mode!\n");
     else if (pAd->OS_Handle->ioctl_if >= pAd->ApCfg.BssidNum)
-        say("Invalid device interface!\n");
+        print_message("Invalid device interface!\n");
     else
         return bss;
     return nullptr;
 }
 
-static bool cck_has(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
+static bool is_cck_mcs(u32 mcs) { return (mcs & ~8u) < 4; } // the upper half with the short preamble
 
 // Into the records of the BSSs that run. FALSE: the firmware did not take it for all.
-static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
+static int apply_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer)
 {
     int taken = TRUE;
     for (u32 i = 0; i < pAd->ApCfg.BssidNum; i++) {
@@ -38,14 +38,14 @@ static int apply(VSMP_ADAPTER *pAd, const WDEV &issuer)
         if (is_5g_channel(wdev.channel) != is_5g_channel(issuer.channel) ||
             send_changed_bss_record(pAd, &wdev) == STATUS_OK)
             continue;
-        say("Fail to apply the bssinfo, BSSID=%d!\n", i);
+        print_message("Fail to apply the bssinfo, BSSID=%d!\n", i);
         taken = FALSE;
     }
     return taken;
 }
 
 // All BSSs of the band keep one rate, also those that start later.
-static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
+static int set_group_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const bool is_5g = is_5g_channel(issuer.channel);
@@ -53,17 +53,17 @@ static int set_rate(VSMP_ADAPTER *pAd, const WDEV &issuer, TX_RATE_WORD rate)
     u8 &typed = is_5g ? cfg.McastByCommand5G : cfg.McastByCommand2G;
     const TX_RATE_WORD before = std::exchange(wanted, rate);
     const u8 typed_before = std::exchange(typed, u8(TRUE));
-    if (apply(pAd, issuer))
+    if (apply_group_rate(pAd, issuer))
         return TRUE;
     wanted = before;
     typed = typed_before;
-    apply(pAd, issuer);
+    apply_group_rate(pAd, issuer);
     return FALSE;
 }
 
 static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
 {
-    const MBSS_ENTRY *bss = target(pAd);
+    const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
         return FALSE;
     const WDEV &wdev = bss->wdev;
@@ -79,11 +79,11 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         break;
     case MCAST_CCK:
         if (is_5g) {
-            say("We could not set CCK mode for multicast frames in 5G band!\n");
+            print_message("We could not set CCK mode for multicast frames in 5G band!\n");
             return FALSE;
         }
         rate.MODE = MODE_CCK;
-        if (!cck_has(rate.MCS))
+        if (!is_cck_mcs(rate.MCS))
             rate.MCS = 3;
         break;
     case MCAST_OFDM:
@@ -96,7 +96,7 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         break;
     case MCAST_VHT:
         if (!is_5g) {
-            say("We could not set VHT mode for multicast frames in 2.4G band!\n");
+            print_message("We could not set VHT mode for multicast frames in 2.4G band!\n");
             return FALSE;
         }
         rate.MODE = MODE_VHT;
@@ -104,44 +104,44 @@ static int Set_McastPhyMode(VSMP_ADAPTER *pAd, char *value)
         rate.MCS = std::min<u16>(rate.MCS, 9);
         break;
     default:
-        say("unknown Muticast PhyMode %d.\n", mode);
-        say("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
+        print_message("unknown Muticast PhyMode %d.\n", mode);
+        print_message("0:Disable, 1:CCK, 2:OFDM, 3:HTMIX, 4:VHT.\n");
         return FALSE;
     }
-    return set_rate(pAd, wdev, rate);
+    return set_group_rate(pAd, wdev, rate);
 }
 
 static int Set_McastMcs(VSMP_ADAPTER *pAd, char *value)
 {
-    const MBSS_ENTRY *bss = target(pAd);
+    const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
         return FALSE;
     const u8 mcs = u8(os_str_tol(value, nullptr, 10));
     TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
     if (mcs >= 16)
-        say("Mcs must be in range of 0 to 15\n");
-    else if (rate.MODE == MODE_CCK && !cck_has(mcs))
-        say("MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
+        print_message("Mcs must be in range of 0 to 15\n");
+    else if (rate.MODE == MODE_CCK && !is_cck_mcs(mcs))
+        print_message("MCS must in range of 0 ~ 3 and 8 ~ 11 for CCK Mode.\n");
     else if (rate.MODE == MODE_OFDM && mcs > 7)
-        say("MCS must in range from 0 to 7 for OFDM Mode.\n");
+        print_message("MCS must in range from 0 to 7 for OFDM Mode.\n");
     else if (rate.MODE == MODE_VHT && mcs > 9)
-        say("MCS must in range from 0 to 9 for VHT Mode.\n");
+        print_message("MCS must in range from 0 to 9 for VHT Mode.\n");
     else {
         rate.MCS = mcs & 0x3F;
-        return set_rate(pAd, bss->wdev, rate);
+        return set_group_rate(pAd, bss->wdev, rate);
     }
     return FALSE;
 }
 
 static int Show_McastRate(VSMP_ADAPTER *pAd, char *)
 {
-    const MBSS_ENTRY *bss = target(pAd);
+    const MBSS_ENTRY *bss = bss_of_mcast_command(pAd);
     if (!bss)
         return FALSE;
     const TX_RATE_WORD rate = configured_group_rate(pAd, &bss->wdev);
-    say("Mcast PhyMode = %d\n", u32(rate.MODE));
-    say("Mcast Mcs = %d\n", u32(rate.MCS));
-    say("Mcast BW = %d\n", u32(rate.BW));
+    print_message("Mcast PhyMode = %d\n", u32(rate.MODE));
+    print_message("Mcast Mcs = %d\n", u32(rate.MCS));
+    print_message("Mcast BW = %d\n", u32(rate.BW));
     return TRUE;
 }
 

@@ -13,11 +13,11 @@
 #include "ql_wifi/os/linux/user.h"
 #include "ql_wifi/records/adapter.h"
 
-static int nothing(VSMP_ADAPTER *, const IOCTL_CALL &) { return 0; }
+static int ignore_ioctl(VSMP_ADAPTER *, const IOCTL_CALL &) { return 0; }
 static int priv_set(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlSet(pAd, call.req); }
 static int priv_show(VSMP_ADAPTER *pAd, const IOCTL_CALL &call) { return VSMPAPPrivIoctlShow(pAd, call.req); }
 
-static int prepare(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int prepare_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *query = static_cast<IOCTL_TARGET_QUERY *>(call.data);
     query->status = VSMP_AP_IoctlPrepare(pAd, query);
@@ -25,11 +25,11 @@ static int prepare(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 // At the first open the chip's bring-up starts the main BSS instead.
-static int main_open(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+static int open_main_bss(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     pAd->ApCfg.MBSSID[0].wdev.allow_beacon = TRUE;
     if (pAd->VirtualIfCnt != 0)
-        open_on_running_card(pAd, 0);
+        open_bss_on_running_card(pAd, 0);
     LOG(LOG_OS, LOG_TRACE, "AP interface up for vn_%x\n", 0);
     return 0;
 }
@@ -46,7 +46,7 @@ static int mbss_remove(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
     return 0;
 }
 template <int (*Action)(NetDevice *)>
-static int on_device(VSMP_ADAPTER *, const IOCTL_CALL &call)
+static int run_on_device(VSMP_ADAPTER *, const IOCTL_CALL &call)
 {
     return Action(static_cast<NetDevice *>(call.data));
 }
@@ -58,31 +58,31 @@ static int renew_beacons(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 
 // --- who it is ------------------------------------------------------------------------------------------------------
-static const APCLI_ENTRY *connected_link(VSMP_ADAPTER *pAd) // of the request's interface, or null
+static const APCLI_ENTRY *connected_link_of_request(VSMP_ADAPTER *pAd) // of the request's interface, or null
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
     return link && link->bValid ? link : nullptr;
 }
 
-static const u8 *own_bssid(VSMP_ADAPTER *pAd) // of the request's BSS, or null
+static const u8 *bssid_of_request(VSMP_ADAPTER *pAd) // of the request's BSS, or null
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss ? bss->wdev.bssid : nullptr;
 }
 
-static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int query_ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *addr = static_cast<u8 *>(call.data);
     os_zero_mem(addr, ADDR_LEN);
     const u8 *from = nullptr;
     if (call.extra == IOCTL_IF_TYPE_APCLI) {
-        const APCLI_ENTRY *link = connected_link(pAd);
+        const APCLI_ENTRY *link = connected_link_of_request(pAd);
         const MAC_TABLE_ENTRY *root = link ? root_ap_of(pAd, *link) : nullptr;
         if (!root)
             return 0;
         from = root->Addr;
     } else {
-        from = own_bssid(pAd);
+        from = bssid_of_request(pAd);
     }
     if (from)
         os_move_mem(addr, from, ADDR_LEN);
@@ -90,19 +90,19 @@ static int ap_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
     return 0;
 }
 
-static int hardware_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int query_hardware_address(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    const u8 *bssid = own_bssid(pAd);
+    const u8 *bssid = bssid_of_request(pAd);
     return !bssid || copy_to_user(call.req->pointer, bssid, ADDR_LEN) ? 0 : -T_EFAULT;
 }
 
-static int ssid_of(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int query_ssid(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     auto *req = static_cast<SSID_REQ *>(call.data);
     req->ssid = nullptr;
     req->length = 0;
     if (req->priv_flags == IOCTL_IF_TYPE_APCLI) {
-        if (const APCLI_ENTRY *link = connected_link(pAd)) {
+        if (const APCLI_ENTRY *link = connected_link_of_request(pAd)) {
             req->ssid = link->Ssid;
             req->length = link->SsidLen;
         }
@@ -114,22 +114,22 @@ static int ssid_of(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
-    {CMD_VSPRIV_IOCTL_BBP, nothing},
-    {CMD_VSPRIV_IOCTL_RF, nothing},
+    {CMD_VSPRIV_IOCTL_BBP, ignore_ioctl},
+    {CMD_VSPRIV_IOCTL_RF, ignore_ioctl},
     {CMD_VSPRIV_IOCTL_PRIV_SET, priv_set},
     {CMD_VSPRIV_IOCTL_PRIV_SHOW, priv_show},
     {CMD_VSPRIV_IOCTL_AP_BEACON_UPDATE, renew_beacons},
-    {CMD_VSPRIV_IOCTL_MBSS_OPEN, on_device<MBSS_Open>},
-    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, on_device<MBSS_Close>},
+    {CMD_VSPRIV_IOCTL_MBSS_OPEN, run_on_device<MBSS_Open>},
+    {CMD_VSPRIV_IOCTL_MBSS_CLOSE, run_on_device<MBSS_Close>},
     {CMD_VSPRIV_IOCTL_MBSS_INIT, mbss_init},
     {CMD_VSPRIV_IOCTL_MBSS_REMOVE, mbss_remove},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, on_device<ext_mbss_hw_cr_enable>},
-    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, on_device<ext_mbss_hw_cr_disable>},
-    {CMD_VSPRIV_IOCTL_MAIN_OPEN, main_open},
-    {CMD_VSPRIV_IOCTL_PREPARE, prepare},
-    {CMD_VSPRIV_IOCTL_SIOCGIWAP, ap_address},
-    {CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, hardware_address},
-    {CMD_VSPRIV_IOCTL_SIOCGIWESSID, ssid_of},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_ENABLE, run_on_device<ext_mbss_hw_cr_enable>},
+    {CMD_VSPRIV_IOCTL_MBSS_CR_DISABLE, run_on_device<ext_mbss_hw_cr_disable>},
+    {CMD_VSPRIV_IOCTL_MAIN_OPEN, open_main_bss},
+    {CMD_VSPRIV_IOCTL_PREPARE, prepare_ioctl},
+    {CMD_VSPRIV_IOCTL_SIOCGIWAP, query_ap_address},
+    {CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, query_hardware_address},
+    {CMD_VSPRIV_IOCTL_SIOCGIWESSID, query_ssid},
 };
 
 int VSMP_AP_IoctlHandle(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, u32 code, u32 subcode, void *data, uptr extra)

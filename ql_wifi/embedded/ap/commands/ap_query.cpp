@@ -21,7 +21,7 @@ namespace {
 
 // --- queries of one value ----------------------------------------------------------------------------------------
 template <class Value, u32 (*Read)(const INFO_REQUEST &), VALUE_LINE LINE>
-int one_value(const INFO_REQUEST &r)
+int query_value(const INFO_REQUEST &r)
 {
     const u32 value = Read(r);
     const int status = answer_record(r, Value(value));
@@ -29,11 +29,11 @@ int one_value(const INFO_REQUEST &r)
         LOG(LOG_CFG, LOG_TRACE, LINE.text, value);
     return status;
 }
-#define ONE_VALUE(Value, line, ...)                                                                                    \
-    one_value<Value, [](const INFO_REQUEST &r) -> u32 { return __VA_ARGS__; }, VALUE_LINE(line)>
+#define QUERY_VALUE(Value, line, ...)                                                                                  \
+    query_value<Value, [](const INFO_REQUEST &r) -> u32 { return __VA_ARGS__; }, VALUE_LINE(line)>
 
 template <VALUE_LINE LINE>
-int address(const INFO_REQUEST &r)
+int query_address(const INFO_REQUEST &r)
 {
     if (LINE.text[0])
         LOG(LOG_CFG, LOG_TRACE, LINE.text);
@@ -69,7 +69,7 @@ int bssid(const INFO_REQUEST &r)
     return status;
 }
 
-int phy_mode(const INFO_REQUEST &r)
+int query_phy_mode(const INFO_REQUEST &r)
 {
     const u8 mode = r.wdev->PhyMode;
     const int status = answer_record(r, le32(mode));
@@ -90,20 +90,20 @@ int channel(const INFO_REQUEST &r)
     return status;
 }
 
-int version(const INFO_REQUEST &r)
+int query_version(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_VERSION_INFO \n");
     return answer(r.req, {reinterpret_cast<const u8 *>(DRIVER_VERSION), sizeof DRIVER_VERSION - 1});
 }
 
-int nothing(const INFO_REQUEST &)
+int query_nothing(const INFO_REQUEST &)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_QUERY_SIGNAL_CONTEXT \n");
     return 0;
 }
 
 // --- records -----------------------------------------------------------------------------------------------------
-int access_list(const INFO_REQUEST &r)
+int query_access_list(const INFO_REQUEST &r)
 {
     const u16 declared = r.req->length;
     if (declared < sizeof r.bss->AccessControlList)
@@ -113,7 +113,7 @@ int access_list(const INFO_REQUEST &r)
     return status;
 }
 
-int link_status(const INFO_REQUEST &r)
+int query_link_status(const INFO_REQUEST &r)
 {
     const MAC_TABLE_ENTRY *pEntry = root_ap_of(r.pAd, *r.link);
     if (!pEntry || !over_client_link(pEntry))
@@ -122,7 +122,7 @@ int link_status(const INFO_REQUEST &r)
     return answer_record(r, le32(secured));
 }
 
-int card_statistics(const INFO_REQUEST &r)
+int query_card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
@@ -140,10 +140,10 @@ int card_statistics(const INFO_REQUEST &r)
     return answer_record(r, record);
 }
 
-int bss_statistics(const INFO_REQUEST &r)
+int query_bss_statistics(const INFO_REQUEST &r)
 {
     const NET_COUNTERS &c = r.bss->counters;
-    const CAST_COUNTERS &cast = r.bss->cast;
+    const GROUP_FRAME_COUNTERS &cast = r.bss->cast;
     const auto to_one = [](u32 all, u64 multicast, u64 broadcast) { return all - u32(multicast + broadcast); };
     const u32 record[14] = {c.TxCount,
                             c.RxCount,
@@ -162,7 +162,7 @@ int bss_statistics(const INFO_REQUEST &r)
     return answer_record(r, record);
 }
 
-int uuid(const INFO_REQUEST &r)
+int query_uuid(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_UUID \n");
     char text[37] = {};
@@ -170,7 +170,7 @@ int uuid(const INFO_REQUEST &r)
     return answer_record(r, text);
 }
 
-int setup_profile(const INFO_REQUEST &r)
+int query_wps_profile(const INFO_REQUEST &r)
 {
     if (r.link)
         LOG(LOG_CFG, LOG_TRACE,
@@ -186,14 +186,14 @@ int setup_profile(const INFO_REQUEST &r)
     return answer_record(r, profile);
 }
 
-int setup_peer(const INFO_REQUEST &r)
+int query_wps_peer(const INFO_REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::VS_OID_WSC_QUERY_PEER_INFO_ON_RUNNING \n");
     return r.wsc->WscState < WSC_STATE_RX_M2D ? -T_EFAULT : answer_record(r, r.wsc->WscPeerInfo);
 }
 
 // The link with the device's number: "vn1" asks about "apcli1".
-const APCLI_ENTRY &link_of_number(const INFO_REQUEST &r)
+const APCLI_ENTRY &link_numbered_like_request(const INFO_REQUEST &r)
 {
     const u32 idx = r.pAd->OS_Handle->ioctl_if;
     if (idx >= MAX_APCLI_NUM)
@@ -212,61 +212,63 @@ int by(const INFO_REQUEST &r)
 }
 
 constexpr INFO_ROW kQueries[] = {
-    {0x103, ONE_VALUE(u8, "Query::OID_802_11_NETWORK_TYPES_SUPPORTED \n", r.pAd->RfIcType)},
-    {0x402, nothing},
-    {0x507, ONE_VALUE(le32, "Query::VS_OID_802_11_COUNTRY_REGION (=%lu)\n", r.pAd->CommonCfg.CountryRegion)},
+    {0x103, QUERY_VALUE(u8, "Query::OID_802_11_NETWORK_TYPES_SUPPORTED \n", r.pAd->RfIcType)},
+    {0x402, query_nothing},
+    {0x507, QUERY_VALUE(le32, "Query::VS_OID_802_11_COUNTRY_REGION (=%lu)\n", r.pAd->CommonCfg.CountryRegion)},
     {0x509, ssid, CMD_FOR_LINK},
     {0x50A, bssid},
-    {0x50C, phy_mode},
-    {0x50F, ONE_VALUE(le32, "Query::VS_OID_802_11_PREAMBLE(=%lu)\n", r.pAd->CommonCfg.TxPreamble)},
-    {0x511, ONE_VALUE(le32, "Query::OID_802_11_AUTHENTICATION_MODE \n",
-                      SecAuthModeNewToOld(configured_auth_mode(r.wdev->SecConfig)))},
-    {0x522, ONE_VALUE(u8, "Query::OID_802_11_TX_PACKET_BURST (=%d)\n", r.pAd->CommonCfg.bEnableTxBurst)},
-    {0x52A, access_list, CMD_FOR_BSS},
-    {0x52C, ONE_VALUE(u8, "Query::OID_802_11_CHANNEL_WIDTH (=%lu)\n", wlan_config_get_ht_bw(r.wdev))},
-    {0x52D, ONE_VALUE(le32, "Query::OID_802_11_BEACON_PERIOD (=%lu)\n", r.pAd->CommonCfg.BeaconPeriod)},
-    {0x52E, ONE_VALUE(le32, "Query::OID_802_11_HT_STBC(=%u)\n", wlan_config_get_ht_stbc(r.wdev) != 0)},
-    {0x52F, ONE_VALUE(u8, "Query::OID_802_11_UAPSD (=%d)\n", r.bss->UapsdCapable), CMD_FOR_BSS},
-    {0x530, ONE_VALUE(u8, "Query::OID_802_11_COEXISTENCE (=%d)\n", r.pAd->CommonCfg.bBssCoexEnable)},
+    {0x50C, query_phy_mode},
+    {0x50F, QUERY_VALUE(le32, "Query::VS_OID_802_11_PREAMBLE(=%lu)\n", r.pAd->CommonCfg.TxPreamble)},
+    {0x511, QUERY_VALUE(le32, "Query::OID_802_11_AUTHENTICATION_MODE \n",
+                        SecAuthModeNewToOld(configured_auth_mode(r.wdev->SecConfig)))},
+    {0x522, QUERY_VALUE(u8, "Query::OID_802_11_TX_PACKET_BURST (=%d)\n", r.pAd->CommonCfg.bEnableTxBurst)},
+    {0x52A, query_access_list, CMD_FOR_BSS},
+    {0x52C, QUERY_VALUE(u8, "Query::OID_802_11_CHANNEL_WIDTH (=%lu)\n", wlan_config_get_ht_bw(r.wdev))},
+    {0x52D, QUERY_VALUE(le32, "Query::OID_802_11_BEACON_PERIOD (=%lu)\n", r.pAd->CommonCfg.BeaconPeriod)},
+    {0x52E, QUERY_VALUE(le32, "Query::OID_802_11_HT_STBC(=%u)\n", wlan_config_get_ht_stbc(r.wdev) != 0)},
+    {0x52F, QUERY_VALUE(u8, "Query::OID_802_11_UAPSD (=%d)\n", r.bss->UapsdCapable), CMD_FOR_BSS},
+    {0x530, QUERY_VALUE(u8, "Query::OID_802_11_COEXISTENCE (=%d)\n", r.pAd->CommonCfg.bBssCoexEnable)},
     {0x531,
-     ONE_VALUE(le32, "Query::OID_802_11_AMSDU (=%lu)\n", (r.pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) != 0)},
-    {0x532, ONE_VALUE(le32, "Query::OID_802_11_AMPDU (=%lu)\n", (r.pAd->CommonCfg.REGBACapability & BA_CAP_AUTO) != 0)},
+     QUERY_VALUE(le32, "Query::OID_802_11_AMSDU (=%lu)\n", (r.pAd->CommonCfg.BACapability & BA_CAP_AMSDU_ENABLE) != 0)},
+    {0x532,
+     QUERY_VALUE(le32, "Query::OID_802_11_AMPDU (=%lu)\n", (r.pAd->CommonCfg.REGBACapability & BA_CAP_AUTO) != 0)},
     {0x534, by<VSMPAPGetAssoMacTable, VALUE_LINE("Query::OID_802_11_ASSOLIST \n")>},
     {0x535, by<VSMPGetCurrentCred, VALUE_LINE("Query::OID_802_11_CURRENT_CRED \n")>, CMD_FOR_BSS},
     {0x540, by<Dot1xIoctlQueryRadiusConf, VALUE_LINE("Query::Get Radius setting(3445)\n")>, CMD_FOR_BSS},
     {0x549, by<VSMPIoctlQueryStaAid, VALUE_LINE("")>},
-    {0x608, version},
-    {0x60B, link_status, CMD_FOR_LINK},
-    {0x60E, card_statistics},
-    {0x614, ONE_VALUE(le32, "Query::VS_OID_802_11_TX_POWER_LEVEL_1 (=%lu)\n",
-                      r.pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(r.wdev)])},
-    {0x617, ONE_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
-    {0x63E, ONE_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
-    {0x67D, bss_statistics, CMD_FOR_BSS},
+    {0x608, query_version},
+    {0x60B, query_link_status, CMD_FOR_LINK},
+    {0x60E, query_card_statistics},
+    {0x614, QUERY_VALUE(le32, "Query::VS_OID_802_11_TX_POWER_LEVEL_1 (=%lu)\n",
+                        r.pAd->CommonCfg.TxPowerPercentage[HcGetBandByWdev(r.wdev)])},
+    {0x617, QUERY_VALUE(le32, "Query::OID_802_11_SET_IEEE8021X \n", r.wdev->SecConfig.IEEE8021X == TRUE)},
+    {0x63E, QUERY_VALUE(u8, "Query::VS_OID_802_11_QUERY_WMM (=%d)\n", r.wdev->bWmmCapable)},
+    {0x67D, query_bss_statistics, CMD_FOR_BSS},
     {0x712, channel},
-    {0x713, address<VALUE_LINE("")>, CMD_FOR_BSS},
-    {0x74A, ONE_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_of_number(r).WscControl.WscPinCode)},
-    {0x74D, ONE_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
-    {0x74E, ONE_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
-    {0x74F, ONE_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},
-    {0x750, setup_profile},
-    {0x751, ONE_VALUE(le32, "Query::VS_OID_WSC_QUERY_STATUS \n", r.wsc->WscStatus)},
-    {0x752, ONE_VALUE(le32, "Query::VS_OID_WSC_PIN_CODE \n", r.wsc->WscPinCode)},
-    {0x753, uuid},
-    {0x75C, setup_peer, CMD_FOR_BSS},
-    {0x760, address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
-    {0x973, ONE_VALUE(u8, "Query::OID_802_11_WIFISPECTRUM_GET_CAPTURE_BW CaptureBw = %d\n",
-                      Get_Icap_WifiSpec_Bw_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
-    {0x974, ONE_VALUE(le16, "Query::OID_802_11_WIFISPECTRUM_GET_CENTRAL_FREQ CentralFreq = %d\n",
-                      Get_Icap_WifiSpec_CentralFreq_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
+    {0x713, query_address<VALUE_LINE("")>, CMD_FOR_BSS},
+    {0x74A,
+     QUERY_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_numbered_like_request(r).WscControl.WscPinCode)},
+    {0x74D, QUERY_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
+    {0x74E, QUERY_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
+    {0x74F, QUERY_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},
+    {0x750, query_wps_profile},
+    {0x751, QUERY_VALUE(le32, "Query::VS_OID_WSC_QUERY_STATUS \n", r.wsc->WscStatus)},
+    {0x752, QUERY_VALUE(le32, "Query::VS_OID_WSC_PIN_CODE \n", r.wsc->WscPinCode)},
+    {0x753, query_uuid},
+    {0x75C, query_wps_peer, CMD_FOR_BSS},
+    {0x760, query_address<VALUE_LINE("Query::VS_OID_WSC_MAC_ADDRESS \n")>, CMD_FOR_BSS},
+    {0x973, QUERY_VALUE(u8, "Query::OID_802_11_WIFISPECTRUM_GET_CAPTURE_BW CaptureBw = %d\n",
+                        Get_Icap_WifiSpec_Bw_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
+    {0x974, QUERY_VALUE(le16, "Query::OID_802_11_WIFISPECTRUM_GET_CENTRAL_FREQ CentralFreq = %d\n",
+                        Get_Icap_WifiSpec_CentralFreq_Info(r.pAd, Get_Icap_WifiSpec_Capture_Node_Info(r.pAd)))},
 };
 
-int information(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+int serve_information_ioctl(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return call.subcode & OID_SET_FLAG ? VSMPAPSetInformation(pAd, call.req, call.subcode)
                                        : VSMPAPQueryInformation(pAd, call.req, call.subcode);
 }
-constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_INFORMATION, information}};
+constexpr IOCTL_CODE_ROW kCodes[] = {{CMD_VSPRIV_IOCTL_INFORMATION, serve_information_ioctl}};
 
 } // namespace
 

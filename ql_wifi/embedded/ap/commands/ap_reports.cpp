@@ -35,7 +35,7 @@ u32 per_mille(u64 part, u64 whole) { return whole ? u32(part * 1000 / whole) : 0
 // --- who is associated -----------------------------------------------------------------------------------------------
 bool is_associated(const MAC_TABLE_ENTRY &entry) { return entry.Sst == SST_ASSOC && can_associate(entry.EntryType); }
 
-bool add_peer(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
+bool add_station_row(VSMP_ADAPTER *pAd, ReplyText &text, const MAC_TABLE_ENTRY &entry)
 {
     const TX_RATE_WORD rate = entry.HTPhyMode;
     const u32 mcs = rate.MCS, streams = rate.MODE == MODE_VHT ? (mcs >> 4) + 1 : mcs / 8 + 1;
@@ -64,7 +64,7 @@ struct StationRecord {
 };
 WIRE_SIZE(StationRecord, 10);
 
-bool take_station(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *req, StationRecord *record)
+bool read_station_record(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *req, StationRecord *record)
 {
     if (req->length != sizeof *record) {
         LOG(LOG_CFG, LOG_ERROR, "%s : the length is mis-match\n", who);
@@ -98,7 +98,7 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         TX_STATISTIC counts;
         if (is_associated(entry) && answers)
             answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
-        if (is_associated(entry) && !add_peer(pAd, text, entry))
+        if (is_associated(entry) && !add_station_row(pAd, text, entry))
             break;
     }
     if (text.send(&declared) == -T_ENOMEM)
@@ -110,7 +110,7 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     StationRecord record;
-    if (!take_station(pAd, __func__, req, &record))
+    if (!read_station_record(pAd, __func__, req, &record))
         return;
     const u8 *a = record.addr;
     const MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, a);
@@ -127,7 +127,7 @@ void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 void VSMPIoctlSetIdleTimeout(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     StationRecord record;
-    if (!take_station(pAd, __func__, req, &record))
+    if (!read_station_record(pAd, __func__, req, &record))
         return;
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, record.addr);
     if (!pEntry) {
@@ -165,14 +165,14 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 // --- "stat" ---------------------------------------------------------------------------------------------------------
 namespace {
 
-void add_rate(ReplyText &text, const char *name, u64 failed, u64 good)
+void add_error_rate(ReplyText &text, const char *name, u64 failed, u64 good)
 {
     const u32 errors = per_mille(failed, failed + good);
     text.add("%s= %ld, PER=%ld.%1ld%%\n", name, failed, errors / 10, errors % 10);
 }
 
 // The first one of the band that there is.
-const MAC_TABLE_ENTRY *peer_on_band(VSMP_ADAPTER *pAd, u8 band)
+const MAC_TABLE_ENTRY *first_peer_on_band(VSMP_ADAPTER *pAd, u8 band)
 {
     for (u32 i = 1; i < std::size(pAd->MacTab.Content); i++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[i];
@@ -199,7 +199,7 @@ TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool 
 void add_signal(VSMP_ADAPTER *pAd, ReplyText &text, u8 band, bool answers)
 {
     static constexpr s8 nobody[4] = {-127, -127, -127, -127};
-    const MAC_TABLE_ENTRY *peer = peer_on_band(pAd, band);
+    const MAC_TABLE_ENTRY *peer = first_peer_on_band(pAd, band);
     const s8 *rssi = peer ? peer->AvgRssi : nobody;
     text.add("RSSI                            = %ld %ld %ld %ld\n", rssi[0], rssi[1], rssi[2], rssi[3]);
     if (!peer)
@@ -232,7 +232,7 @@ void add_aggregates(VSMP_ADAPTER *pAd, ReplyText &text, u8 band)
     for (u32 i = 0; i < std::size(names); i++)
         text.add("%s= %ld\n", names[i], ampdu.Range[i]);
     text.add("AMPDU Tx success                = %ld\n", ampdu.Success);
-    add_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
+    add_error_rate(text, "AMPDU Tx fail count             ", ampdu.Fail, ampdu.Success);
 }
 
 void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
@@ -259,14 +259,14 @@ int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         text.add("CurrentTemperature              = %d\n", temperature);
     text.add("Tx success                      = %ld\n", sent);
     if (sent)
-        add_rate(text, "Tx fail count                   ", pAd->TxFailCount, sent);
+        add_error_rate(text, "Tx fail count                   ", pAd->TxFailCount, sent);
     else
         text.add("Tx fail count                   = %ld, PER=0.0%%\n", pAd->TxFailCount);
     text.add("Rx success                      = %ld\n", received);
     text.add("Current BW Tx count             = %ld\n", pAd->TxCurBwCount);
     text.add("Other BW Tx count               = %ld\n", pAd->TxOtherBwCount);
     text.add("Rx ICV Error                    = %ld\n", pAd->RxIcvErrorCount[0] + pAd->RxIcvErrorCount[1]);
-    add_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, received);
+    add_error_rate(text, "Rx with CRC                     ", pAd->RxWithCrc, received);
     text.add("Rx with PhyErr                  = %ld\n", 0);
     text.add("Rx with PlcpErr                 = %ld\n", 0);
     text.add("Rx drop due to out of resource  = %ld\n", pAd->RxNoResource);
@@ -295,7 +295,7 @@ struct E2P_ACCESS {
 };
 
 // Hexadecimal digits, the last four of which count.
-bool read_word(const char *text, u32 most, u16 *word)
+bool parse_word(const char *text, u32 most, u16 *word)
 {
     u32 value;
     if (!*text || std::strlen(text) > most || !parse_hex_string(text, &value))
@@ -304,16 +304,16 @@ bool read_word(const char *text, u32 most, u16 *word)
     return true;
 }
 
-bool read_access(char *token, E2P_ACCESS *access)
+bool parse_eeprom_access(char *token, E2P_ACCESS *access)
 {
     char *value = std::strchr(token, '=');
     if (value)
         *value++ = 0;
     access->writes = value;
-    return read_word(token, 4, &access->address) && (!value || read_word(value, 8, &access->value));
+    return parse_word(token, 4, &access->address) && (!value || parse_word(value, 8, &access->value));
 }
 
-void add_image(VSMP_ADAPTER *pAd, ReplyText &text)
+void add_eeprom_image(VSMP_ADAPTER *pAd, ReplyText &text)
 {
     constexpr u16 row = 8;
     for (u16 at = 0; at < EEPROM_SIZE; at += row) {
@@ -334,7 +334,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     ReplyText text(pAd, req);
     text.add("\n");
     if (req->length < 2) {
-        add_image(pAd, text);
+        add_eeprom_image(pAd, text);
         return text.send(req);
     }
     if (const int status = copy_request_text(req, command))
@@ -346,7 +346,7 @@ int VSMPAPIoctlE2PROM(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     bool writes = false;
     for (u32 i = 0; i < num; i++) {
         trim_end(tokens[i]);
-        if (!read_access(tokens[i], &accesses[i]))
+        if (!parse_eeprom_access(tokens[i], &accesses[i]))
             return -T_EINVAL;
         writes |= accesses[i].writes;
     }

@@ -32,17 +32,17 @@ namespace {
 
 // The whole record and nothing behind it, or the error for another length.
 template <class Record>
-int take_exactly(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
+int read_record(const INFO_REQUEST &r, Record *record, int other_length = -T_EINVAL)
 {
     return r.req->length == sizeof *record ? take(r.req, record) : other_length;
 }
 
 // --- daemons --------------------------------------------------------------------------------------------------------
 template <u32 OS_HANDLE::*Pid>
-int daemon_pid(const INFO_REQUEST &r)
+int set_daemon_pid(const INFO_REQUEST &r)
 {
     le32 pid;
-    if (const int status = take_exactly(r, &pid, -T_EFAULT))
+    if (const int status = read_record(r, &pid, -T_EFAULT))
         return status;
     r.pAd->OS_Handle->*Pid = pid;
     constexpr bool is_iapp = Pid == &OS_HANDLE::IappPid;
@@ -61,7 +61,7 @@ int by(const INFO_REQUEST &r)
 int remove_station(const INFO_REQUEST &r)
 {
     u8 a[ADDR_LEN];
-    if (const int status = take_exactly(r, &a, -T_EFAULT))
+    if (const int status = read_record(r, &a, -T_EFAULT))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%pM)\n", a);
     if (!find_station(r.pAd, a))
@@ -71,10 +71,10 @@ int remove_station(const INFO_REQUEST &r)
     return 0;
 }
 
-int deauthenticate(const INFO_REQUEST &r)
+int request_deauth(const INFO_REQUEST &r)
 {
     DEAUTH_REQ request;
-    if (const int status = take_exactly(r, &request))
+    if (const int status = read_record(r, &request))
         return status;
     LOG(LOG_CFG, LOG_TRACE, "Set::OID_802_11_DEAUTHENTICATION\n");
     if (!MacTableLookup(r.pAd, request.Addr))
@@ -92,12 +92,12 @@ int deauthenticate(const INFO_REQUEST &r)
 int ssid(const INFO_REQUEST &r)
 {
     SSID_RECORD record;
-    if (const int status = take_exactly(r, &record))
+    if (const int status = read_record(r, &record))
         return status;
     if (record.length == 0 || record.length > SSID_LEN_MAX)
         return -T_EINVAL;
     const u32 len = u32(strnlen(record.text, record.length));
-    name_bss(r.pAd, r.bss, record.text, len);
+    set_bss_ssid(r.pAd, r.bss, record.text, len);
     SEC_CONFIG &sec = r.wdev->SecConfig;
     u8 pmk[LEN_PMK]; // which is made of the name
     if (sec.AuthMode & AKM_KIND_PSK &&
@@ -113,7 +113,7 @@ int ssid(const INFO_REQUEST &r)
 int encryption(const INFO_REQUEST &r)
 {
     le32 value;
-    if (const int status = take_exactly(r, &value))
+    if (const int status = read_record(r, &value))
         return status;
     const u32 cipher = SecEncryModeOldToNew(value & 0xFFFF);
     if (!cipher)
@@ -128,7 +128,7 @@ int authentication(const INFO_REQUEST &r)
 {
     constexpr u32 modes = 10;
     le32 value;
-    if (const int status = take_exactly(r, &value))
+    if (const int status = read_record(r, &value))
         return status;
     if (value >= modes)
         return -T_EINVAL;
@@ -139,7 +139,7 @@ int authentication(const INFO_REQUEST &r)
     return restart_band_of(r.pAd, r.wdev) ? 0 : -T_EIO;
 }
 
-int passphrase(const INFO_REQUEST &r)
+int store_passphrase(const INFO_REQUEST &r)
 {
     struct {
         le32 length;
@@ -171,7 +171,7 @@ int passphrase(const INFO_REQUEST &r)
     return good ? 0 : -T_EINVAL;
 }
 
-int uuid(const INFO_REQUEST &r)
+int set_uuid(const INFO_REQUEST &r)
 {
     char text[36];
     u8 bytes[16];
@@ -183,7 +183,7 @@ int uuid(const INFO_REQUEST &r)
         LOG(LOG_CFG, LOG_TRACE, "UUID ASCII string: %s\n", r.wsc->Wsc_Uuid_Str);
         return 0;
     }
-    if (const int status = take_exactly(r, &bytes))
+    if (const int status = read_record(r, &bytes))
         return status;
     os_move_mem(r.wsc->Wsc_Uuid_E, bytes, sizeof bytes);
     for (const u8 byte : bytes)
@@ -192,7 +192,7 @@ int uuid(const INFO_REQUEST &r)
     return 0;
 }
 
-int scan_status(const INFO_REQUEST &r) // a question, by a code that sets
+int query_scan_status(const INFO_REQUEST &r) // a question, by a code that sets
 {
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_11_SCAN_STATUS \n");
     return answer_record(r, u8(ScanRunning(r.pAd)));
@@ -200,7 +200,7 @@ int scan_status(const INFO_REQUEST &r) // a question, by a code that sets
 
 // --- airtime: what a command does, without its text -----------------------------------------------------------------
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
-int airtime_switch(const INFO_REQUEST &r)
+int set_airtime_switch(const INFO_REQUEST &r)
 {
     u8 on;
     if (const int status = take(r.req, &on))
@@ -213,7 +213,7 @@ int airtime_switch(const INFO_REQUEST &r)
 
 // A value for each group from the first one on. The list ends where the payload does, whatever its head says.
 template <PRIV_CMD_PROC Command, VALUE_LINE LINE, u16 CODE>
-int airtime_list(const INFO_REQUEST &r)
+int set_airtime_list(const INFO_REQUEST &r)
 {
     struct {
         u8 num, reserved1;
@@ -241,7 +241,7 @@ int airtime_base(const INFO_REQUEST &) { return 0; }
 // --- captures of samples --------------------------------------------------------------------------------------------
 constexpr int NOT_DONE = -1; // what tools expect
 
-int capture(const INFO_REQUEST &r)
+int start_capture(const INFO_REQUEST &r)
 {
     struct {
         le32 trigger, ring, event, node, length, stop_cycle, mac_event, address_low, address_high, band;
@@ -266,7 +266,7 @@ int capture(const INFO_REQUEST &r)
     return QlCmdWifiSpectrumParamSet(r.pAd, icap) == STATUS_OK ? 0 : NOT_DONE;
 }
 
-int capture_ended(const INFO_REQUEST &r)
+int query_capture_end(const INFO_REQUEST &r)
 {
     const int status = QlCmdWifiSpectrumResultGet(r.pAd) ? NOT_DONE : 0;
     LOG(LOG_CFG, LOG_TRACE, "OID_802_11_WIFISPECTRUM_GET_CAPTURE_STOP_INFO Status : %d\n", status);
@@ -276,36 +276,36 @@ int capture_ended(const INFO_REQUEST &r)
 int save_samples(const INFO_REQUEST &r) { return QlCmdWifiSpectrumRawDataProc(r.pAd) == STATUS_OK ? 0 : NOT_DONE; }
 
 constexpr INFO_ROW kSets[] = {
-    {0x404, daemon_pid<&OS_HANDLE::IappPid>},
-    {0x405, daemon_pid<&OS_HANDLE::ApdPid>},
+    {0x404, set_daemon_pid<&OS_HANDLE::IappPid>},
+    {0x405, set_daemon_pid<&OS_HANDLE::ApdPid>},
     {0x406, remove_station},
     {0x509, ssid, CMD_FOR_BSS},
     {0x510, encryption, CMD_FOR_BSS},
     {0x511, authentication, CMD_FOR_BSS},
-    {0x526, deauthenticate},
-    {0x52B, passphrase, CMD_FOR_BSS},
-    {0x536, scan_status},
+    {0x526, request_deauth},
+    {0x52B, store_passphrase, CMD_FOR_BSS},
+    {0x536, query_scan_status},
     {0x541, by<VSMPIoctlAddPMKIDCache>, CMD_FOR_BSS},
     {0x542, by<Dot1xIoctlRadiusData>, CMD_FOR_BSS},
     {0x543, by<Dot1xIoctlAddWPAKey>, CMD_FOR_BSS},
     {0x544, by<Dot1xIoctlStaticWepCopy>, CMD_FOR_BSS},
     {0x545, by<VSMPIoctlSetIdleTimeout>},
-    {0x753, uuid, CMD_FOR_BSS},
+    {0x753, set_uuid, CMD_FOR_BSS},
     {0x754, set_selected_registrar, CMD_FOR_BSS},
     {0x755, take_eap_message, CMD_FOR_BSS},
     {0x75A, read_wireless_profile, CMD_FOR_BSS},
     {0x75B, write_wireless_profile, CMD_FOR_BSS},
     {0x960, airtime_base},
-    {0x961, airtime_list<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
-    {0x962, airtime_list<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
-    {0x963, airtime_switch<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
-    {0x964, airtime_switch<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
-    {0x965, airtime_list<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
-    {0x966, airtime_list<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
-    {0x967, airtime_list<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
-    {0x968, airtime_list<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
-    {0x970, capture},
-    {0x971, capture_ended},
+    {0x961, set_airtime_list<set_vow_airtime_ctrl_en, "OID_802_11_VOW_BW_AT_EN(0x%08x) -> val %d\n", 0x961>},
+    {0x962, set_airtime_list<set_vow_bw_ctrl_en, "OID_802_11_VOW_BW_TPUT_EN(0x%08x) -> val %d\n", 0x962>},
+    {0x963, set_airtime_switch<set_vow_airtime_fairness_en, "OID_802_11_VOW_ATF_EN(0x%08x) -> val %d\n", 0x963>},
+    {0x964, set_airtime_switch<set_vow_rx_airtime_en, "OID_802_11_VOW_RX_EN(0x%08x) -> val %d\n", 0x964>},
+    {0x965, set_airtime_list<set_vow_max_rate, "OID_802_11_VOW_GROUP_MAX_RATE(0x%08x) -> val %d\n", 0x965>},
+    {0x966, set_airtime_list<set_vow_min_rate, "OID_802_11_VOW_GROUP_MIN_RATE(0x%08x) -> val %d\n", 0x966>},
+    {0x967, set_airtime_list<set_vow_max_ratio, "OID_802_11_VOW_GROUP_MAX_RATIO(0x%08x) -> val %d\n", 0x967>},
+    {0x968, set_airtime_list<set_vow_min_ratio, "OID_802_11_VOW_GROUP_MIN_RATIO(0x%08x) -> val %d\n", 0x968>},
+    {0x970, start_capture},
+    {0x971, query_capture_end},
     {0x972, save_samples},
 };
 

@@ -61,30 +61,30 @@ void RadarStateCheck(VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 // --- a move is announced --------------------------------------------------------------------------------------------
 template <class Action>
-static void each_on_5g(VSMP_ADAPTER *pAd, Action action)
+static void for_each_5g_interface(VSMP_ADAPTER *pAd, Action action)
 {
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && is_5g_channel(wdev->channel))
             action(wdev);
 }
 
-void take_back_move(VSMP_ADAPTER *pAd)
+void cancel_announced_channel_switch(VSMP_ADAPTER *pAd)
 {
-    pAd->Dot11_H.Announces = FALSE;
-    each_on_5g(pAd, [pAd](WDEV *wdev) {
+    pAd->Dot11_H.IsSwitchAnnounced = FALSE;
+    for_each_5g_interface(pAd, [pAd](WDEV *wdev) {
         wdev->csa_count = 0;
         UpdateBeaconHandler(pAd, wdev, BCN_REASON_IE_CHANGE);
     });
 }
 
-bool is_announcing(const VSMP_ADAPTER *pAd)
+bool is_channel_switch_announced(const VSMP_ADAPTER *pAd)
 {
-    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.Announces;
+    return pAd->Dot11_H.RDMode == RD_SWITCHING_MODE && pAd->Dot11_H.IsSwitchAnnounced;
 }
 
 bool is_about_to_switch(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return is_5g_channel(wdev->channel) && is_announcing(pAd);
+    return is_5g_channel(wdev->channel) && is_channel_switch_announced(pAd);
 }
 
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
@@ -98,14 +98,14 @@ void ChannelSwitchingCountDownProc(VSMP_ADAPTER *pAd)
 }
 
 // --- a move ends ----------------------------------------------------------------------------------------------------
-static void forget_zero_wait(VSMP_ADAPTER *pAd)
+static void reset_zero_wait(VSMP_ADAPTER *pAd)
 {
     if (pAd->ApCfg.RepeaterEnable)
         pAd->DfsParameter.DfsZeroWaitSupport = FALSE;
     pAd->DfsParameter.ZeroWaitState = DFS_ZW_IDLE;
 }
 
-static void settle_zero_wait(VSMP_ADAPTER *pAd)
+static void update_zero_wait_after_switch(VSMP_ADAPTER *pAd)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const u8 state = pAd->DfsParameter.ZeroWaitState;
@@ -114,14 +114,14 @@ static void settle_zero_wait(VSMP_ADAPTER *pAd)
     } else if (state == DFS_OFF_CHNL_CAC_TIMEOUT) {
         LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]DFS_OFF_CHNL_CAC_TIMEOUT\n", name);
         if (pAd->ApCfg.RepeaterEnable)
-            forget_zero_wait(pAd);
+            reset_zero_wait(pAd);
     } else {
         LOG(LOG_SEC, LOG_TRACE, "[%s][ZeroWait]AP start on NonDFS CH\n", name);
-        forget_zero_wait(pAd);
+        reset_zero_wait(pAd);
     }
 }
 
-static void allow_sending(VSMP_ADAPTER *pAd, bool heard_radar)
+static void enable_tx_after_switch(VSMP_ADAPTER *pAd, bool heard_radar)
 {
     constexpr const char *name = "Dot11HCntDownTimeoutAction";
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
@@ -134,23 +134,23 @@ static void allow_sending(VSMP_ADAPTER *pAd, bool heard_radar)
         LOG(LOG_SEC, LOG_OFF, "[%s]Bypass ZeroWait case3~5 to do DfsTxStart\n", name);
         return;
     }
-    DfsLetSend(pAd, 0);
+    DfsEnableTx(pAd, 0);
     LOG(LOG_SEC, LOG_OFF, "[%s]Do SetDfsTxStart\n", name);
 }
 
 // Starts the 5 GHz band on its new channel. Each BSS's last beacon asks for that, and only the first request counts.
 void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (pAd->Dot11_H.RDMode != RD_SWITCHING_MODE)
         return;
-    pAd->Dot11_H.Announces = FALSE;
-    each_on_5g(pAd, [](WDEV *wdev) { wdev->csa_count = 0; });
+    pAd->Dot11_H.IsSwitchAnnounced = FALSE;
+    for_each_5g_interface(pAd, [](WDEV *wdev) { wdev->csa_count = 0; });
 
     const bool zero_wait = dfs.DfsZeroWaitSupport == 1;
     if (zero_wait)
-        settle_zero_wait(pAd);
+        update_zero_wait_after_switch(pAd);
     const bool heard_radar = std::exchange(pAd->BgndScanCtrl.RadarDetected, FALSE); // the restart may clear it
     // After radar the band counts as silent until it starts on the new channel: else its stop would wait for data that
     // the firmware holds back, up to 3 s.
@@ -159,6 +159,6 @@ void Dot11HCntDownTimeoutAction(VSMP_ADAPTER *pAd)
     if (dfs.DfsStopWifi)
         return;
     if (!zero_wait)
-        DfsLetSendAfterRestart(pAd, __func__);
-    allow_sending(pAd, heard_radar);
+        DfsEnableTxAfterRestart(pAd, __func__);
+    enable_tx_after_switch(pAd, heard_radar);
 }

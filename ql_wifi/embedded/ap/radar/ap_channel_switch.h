@@ -11,7 +11,8 @@ void RadarStateCheck(VSMP_ADAPTER *, const WDEV *); // decides whether a BSS sta
 // Of the 5 GHz band. Mode 1: the channel that radar closes for the shortest time; else the first one. 0: none.
 u8 get_channel_by_reference(const VSMP_ADAPTER *, u8 mode);
 
-bool is_announcing(const VSMP_ADAPTER *); // true: beacons announce a move, and the band is still on its old channel
+bool is_channel_switch_announced(
+    const VSMP_ADAPTER *); // true: beacons announce a move, and the band is still on its old channel
 // True: the interface's band announces a channel switch. The end of the switch starts the interface on the new channel.
 bool is_about_to_switch(const VSMP_ADAPTER *, const WDEV *);
-void take_back_move(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons
+void cancel_announced_channel_switch(VSMP_ADAPTER *); // removes the announcement from the 5 GHz BSSs' beacons

@@ -22,7 +22,7 @@
 
 // --- the band as it is ----------------------------------------------------------------------------------------------
 // From the check's beginning until the BSSs serve there, the channel that is judged is the checked one.
-static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
+static bool uses_zero_wait_channel(const DFS_PARAMETERS &dfs)
 {
     const u8 state = dfs.ZeroWaitState;
     return dfs.DfsZeroWaitSupport == 1 &&
@@ -30,7 +30,7 @@ static bool judges_checked_channel(const DFS_PARAMETERS &dfs)
 }
 
 // "checked": the channel that the second receive path listens on, or 0.
-static void take_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
+static void set_dfs_channels(DFS_PARAMETERS &dfs, u8 channel, u8 centre2, u8 checked)
 {
     if (dfs.Bw == BW_8080) {
         const u8 other = u8(centre2 - 2);
@@ -52,8 +52,8 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     dfs.Bw = decide_phy_bw_by_channel(pAd, channel);
-    take_channels(dfs, channel, pAd->CommonCfg.vht_cent_ch2,
-                  judges_checked_channel(dfs) ? pAd->BgndScanCtrl.ZeroWaitCh : u8(0));
+    set_dfs_channels(dfs, channel, pAd->CommonCfg.vht_cent_ch2,
+                     uses_zero_wait_channel(dfs) ? pAd->BgndScanCtrl.ZeroWaitCh : u8(0));
     dfs.RDMode = pAd->Dot11_H.RDMode;
     dfs.IEEE80211H = pAd->CommonCfg.IEEE80211H;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
@@ -67,20 +67,20 @@ DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *pAd)
     return &dfs;
 }
 
-const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_band(pAd)]; }
+const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *pAd) { return pAd->Operating[detector_of_5g(pAd)]; }
 
 // Two neighbouring segments of 80+80 MHz are noted as 160 MHz, as the firmware is told: the second channel tells them
 // apart.
-u8 tuned_width(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
+u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &radio) { return radio.ControlChannel2 ? u8(BW_8080) : radio.Bw; }
 
-DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *pAd)
+DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS *dfs = DfsGetSysParameters(pAd);
     const BGND_SCAN_CTRL &scan = pAd->BgndScanCtrl;
     const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
-    const bool aside = scan.PathAway && judges_checked_channel(*dfs);
-    dfs->Bw = aside ? scan.ScanBW : tuned_width(radio);
-    take_channels(*dfs, radio.ControlChannel, radio.ControlChannel2, aside ? scan.ZeroWaitCh : u8(0));
+    const bool aside = scan.IsRxPathAway && uses_zero_wait_channel(*dfs);
+    dfs->Bw = aside ? scan.ScanBW : tuned_bandwidth(radio);
+    set_dfs_channels(*dfs, radio.ControlChannel, radio.ControlChannel2, aside ? scan.ZeroWaitCh : u8(0));
     return dfs;
 }
 
@@ -106,11 +106,11 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // --- the firmware's detectors ---------------------------------------------------------------------------------------
-u8 detector_of_band(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
+u8 detector_of_5g(const VSMP_ADAPTER *pAd) { return pAd->CommonCfg.dbdc_mode ? 1 : 0; }
 
 void DfsSetScanRunning(VSMP_ADAPTER *pAd, u8 band, u8 running)
 {
-    if (band == detector_of_band(pAd)) // a scan of the other radio doesn't matter
+    if (band == detector_of_5g(pAd)) // a scan of the other radio doesn't matter
         pAd->DfsParameter.DfsScanRunning = running;
 }
 
@@ -122,35 +122,35 @@ int qlRddControl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
     return status;
 }
 
-[[nodiscard]] static int control_band(VSMP_ADAPTER *pAd, u8 control)
+[[nodiscard]] static int send_rdd_control(VSMP_ADAPTER *pAd, u8 control)
 {
-    return qlRddControl(pAd, control, detector_of_band(pAd), 0);
+    return qlRddControl(pAd, control, detector_of_5g(pAd), 0);
 }
 
 // For settings that no later step repeats.
-static void try_control_band(VSMP_ADAPTER *pAd, u8 control)
+static void try_rdd_control(VSMP_ADAPTER *pAd, u8 control)
 {
-    may_fail(send_twice([=] { return control_band(pAd, control); })); // the band serves without
+    may_fail(send_twice([=] { return send_rdd_control(pAd, control); })); // the band serves without
 }
 
 void DfsSetCalibration(VSMP_ADAPTER *pAd, u8 off)
 {
     LOG(LOG_SEC, LOG_TRACE, off ? "Disable DFS calibration in firmware. \n" : "Enable DFS calibration in firmware. \n");
     if (off)
-        try_control_band(pAd, RDD_CTRL_DISABLE_CAL);
+        try_rdd_control(pAd, RDD_CTRL_DISABLE_CAL);
 }
 
 void DFsSetFalseAlarmPrevent(VSMP_ADAPTER *pAd, u8 on)
 {
     if (on)
-        try_control_band(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
+        try_rdd_control(pAd, RDD_CTRL_FALSE_ALARM_PREVENT);
 }
 
 void DfsBFSoundingRecovery(VSMP_ADAPTER *pAd)
 {
     if (pAd->Dot11_H.RDMode != RD_SILENCE_MODE)
         return;
-    try_control_band(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
+    try_rdd_control(pAd, RDD_CTRL_BF_SOUNDING_RECOVERY);
     LOG(LOG_SEC, LOG_TRACE, "%s: Complete! \n", __func__);
 }
 
@@ -204,7 +204,7 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *pAd)
 {
     if (pAd->DfsParameter.PulseDbgMode)
         return;
-    DFS_PARAMETERS &dfs = *DfsGetHeardParameters(pAd);
+    DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band0Ch is %d", dfs.Band0Ch);
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRadarDetectStart]: Band1Ch is %d", dfs.Band1Ch);
     LOG_PIECE(LOG_SEC, LOG_TRACE, "[WrapDfsRadarDetectStart]: ");
@@ -227,10 +227,10 @@ void WrapDfsRadarDetectStop(VSMP_ADAPTER *pAd)
         may_fail(qlRddControl(pAd, RDD_CTRL_STOP, detector, 0)); // a detector that goes on does no harm
 }
 
-bool covers_widths(VSMP_ADAPTER *pAd, u8 channel)
+bool covers_5g_bandwidth(VSMP_ADAPTER *pAd, u8 channel)
 {
     const CHANNEL_SWITCH_CFG &radio = radio_of_5g(pAd);
-    const u8 width = decide_phy_bw_by_channel(pAd, channel), tuned = tuned_width(radio);
+    const u8 width = decide_phy_bw_by_channel(pAd, channel), tuned = tuned_bandwidth(radio);
     const bool same_half = width != BW_8080 || radio.ControlChannel2 == pAd->CommonCfg.vht_cent_ch2;
     return same_half && (width == tuned || width < std::min<u8>(tuned, BW_160));
 }
@@ -241,12 +241,12 @@ static bool detects_real_radar(const DFS_PARAMETERS &dfs)
     return dfs.RddStarted && !dfs.DetRateMode && !dfs.PulseDbgMode;
 }
 
-bool listens_already(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
            HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
-           covers_widths(pAd, wdev->channel);
+           covers_5g_bandwidth(pAd, wdev->channel);
 }
 
 void restart_detectors(VSMP_ADAPTER *pAd)
@@ -274,7 +274,7 @@ static bool DfsCacRestrictBand(const VSMP_ADAPTER *pAd, const DFS_PARAMETERS &df
     return within(dfs.Band0Ch, is_korea && dfs.Bw == BW_40 ? 124 : 116);
 }
 
-static void settle_check_times(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
+static void set_cac_times(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
 {
     constexpr u8 by_channel = 255;
     constexpr u32 minute_ms = 60000;
@@ -286,7 +286,7 @@ static void settle_check_times(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs)
     pAd->BgndScanCtrl.BgnCacTime = dfs.DfsZeroWaitCacTime == by_channel ? usual_ms : dfs.DfsZeroWaitCacTime * minute_ms;
 }
 
-static const char *line_of_normal_start(const DFS_PARAMETERS &dfs)
+static const char *normal_start_log_line(const DFS_PARAMETERS &dfs)
 {
     if (!dfs.DfsZeroWaitSupport)
         return "[%s]DFS Normal start! \n";
@@ -297,16 +297,16 @@ static const char *line_of_normal_start(const DFS_PARAMETERS &dfs)
 void DfsCacNormalStart(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = *DfsGetSysParameters(pAd);
-    settle_check_times(pAd, dfs);
+    set_cac_times(pAd, dfs);
     LOG(LOG_SEC, LOG_TRACE, "[%s]DfsCacTime=%d/BgnCacTime=%ld\n", __func__, dfs.DfsZeroWaitCacTime,
         pAd->BgndScanCtrl.BgnCacTime);
     LOG(LOG_SEC, LOG_TRACE, "[%s]RDMode=%d/ZeroWaitState=%d\n", __func__, dfs.RDMode, dfs.ZeroWaitState);
     if (dfs.RDMode == RD_SILENCE_MODE) {
         LOG(LOG_SEC, LOG_TRACE, "[APStartUp][QL_DFS]CAC time start !!!!!\n\n\n\n");
-        dfs.CheckRefused = control_band(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
+        dfs.CacRefused = send_rdd_control(pAd, RDD_CTRL_CAC_START) != STATUS_OK;
     } else if (dfs.RDMode == RD_NORMAL_MODE) {
-        LOG(LOG_SEC, LOG_TRACE, line_of_normal_start(dfs), __func__);
-        dfs.CheckRefused = control_band(pAd, RDD_CTRL_NORMAL_START) != STATUS_OK;
+        LOG(LOG_SEC, LOG_TRACE, normal_start_log_line(dfs), __func__);
+        dfs.CacRefused = send_rdd_control(pAd, RDD_CTRL_NORMAL_START) != STATUS_OK;
     }
 }
 
@@ -317,12 +317,12 @@ static void DfsCacEndUpdate(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE) // the next check has begun
         return;
-    if (control_band(pAd, RDD_CTRL_CAC_END) != STATUS_OK)
-        pAd->DfsParameter.CheckRefused = TRUE;
+    if (send_rdd_control(pAd, RDD_CTRL_CAC_END) != STATUS_OK)
+        pAd->DfsParameter.CacRefused = TRUE;
     pAd->Mlme.DfsMachine.CurrState = DFS_ST_IN_SERVICE;
 }
 
-void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
+void DfsEnableTx(VSMP_ADAPTER *pAd, u8 band)
 {
     pAd->DfsParameter.TxStartRefused = QlCmdSetDfsTxStart(pAd, band) == STATUS_OK ? 0 : band + 1;
 }
@@ -330,7 +330,7 @@ void DfsLetSend(VSMP_ADAPTER *pAd, u8 band)
 // Repeats each second what the firmware has refused. Data that the chip still has for a closed channel stays there
 // until the band has left: it is not released while the band restarts, nor while it rests because all its channels are
 // closed.
-static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
+static void DfsRetryRefusedCommands(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     if (pAd->ApCfg.IsRestarting || dfs.RestartWanted)
@@ -338,16 +338,16 @@ static void DfsStartAgain(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
     const u8 channel = HcGetChannelByRf(pAd, RF_CAP_5G);
     const bool rests = IsHcRadioCurStatOffByChannel(pAd, channel) || (dfs.DfsStopWifi && is_5g_channel(channel));
     if (dfs.TxStartRefused && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE && !rests)
-        DfsLetSend(pAd, dfs.TxStartRefused - 1);
-    if (!dfs.CheckRefused)
+        DfsEnableTx(pAd, dfs.TxStartRefused - 1);
+    if (!dfs.CacRefused)
         return;
     DfsCacNormalStart(pAd);
-    if (!dfs.CheckRefused) // until now the firmware took no beacons
+    if (!dfs.CacRefused) // until now the firmware took no beacons
         UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
 }
 
 // --- the BSSs start again -------------------------------------------------------------------------------------------
-static void ask_for_restart(VSMP_ADAPTER *pAd)
+static void request_dfs_restart(VSMP_ADAPTER *pAd)
 {
     pAd->DfsParameter.RestartWanted = TRUE;
     VSEnqueueInternalCmd(pAd, CMDTHREAD_DFS_RESTART, nullptr, 0);
@@ -358,7 +358,7 @@ static void ask_for_restart(VSMP_ADAPTER *pAd)
 static void DfsChannelSwitchTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *)
 {
     if (!DfsDetRateModeCheck(pAd, RD_SILENCE_MODE))
-        ask_for_restart(pAd);
+        request_dfs_restart(pAd);
 }
 
 // Starts the 5 GHz radio on the band's new channel if no interface is open there, which would have started it. On the
@@ -384,11 +384,11 @@ void restart_5g(VSMP_ADAPTER *pAd, const char *caller)
     pAd->DfsParameter.Class2DeauthDisable = FALSE;
 }
 
-void DfsLetSendAfterRestart(VSMP_ADAPTER *pAd, const char *caller)
+void DfsEnableTxAfterRestart(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (pAd->CommonCfg.dbdc_mode)
         LOG(LOG_SEC, LOG_OFF, "[%s] SetDfsTxStart\n", caller);
-    DfsLetSend(pAd, detector_of_band(pAd));
+    DfsEnableTx(pAd, detector_of_5g(pAd));
 }
 
 void DfsRestartAction(VSMP_ADAPTER *pAd)
@@ -400,11 +400,14 @@ void DfsRestartAction(VSMP_ADAPTER *pAd)
     dfs.RestartWanted = FALSE;
     restart_5g(pAd, name);
     if (!dfs.DfsStopWifi)
-        DfsLetSendAfterRestart(pAd, name);
+        DfsEnableTxAfterRestart(pAd, name);
 }
 
 // --- once a second --------------------------------------------------------------------------------------------------
-static void post(VSMP_ADAPTER *pAd, u32 message) { MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0); }
+static void post_to_dfs_machine(VSMP_ADAPTER *pAd, u32 message)
+{
+    MlmeEnqueue(pAd, DFS_STATE_MACHINE, message, 0, nullptr, 0);
+}
 
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
 {
@@ -413,19 +416,19 @@ void DfsNonOccupancyCountDown(VSMP_ADAPTER *pAd)
         if (pAd->ChannelList[i].NonOccupancy)
             pAd->ChannelList[i].NonOccupancy--;
     // A move that is being announced ends by itself first. A channel that a new region lacks is left by the start.
-    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_closed(pAd, dfs.PrimCh, BW_20))
+    if (dfs.DfsStopWifi != 1 || dfs.RDMode == RD_SWITCHING_MODE || is_block_in_non_occupancy(pAd, dfs.PrimCh, BW_20))
         return;
     dfs.DfsStopWifi = FALSE;
-    post(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
+    post_to_dfs_machine(pAd, DFS_MSG_CH_SWITCH_TIMEOUT);
 }
 
-void DfsRepeatLostWork(VSMP_ADAPTER *pAd)
+void DfsRetryFailedSteps(VSMP_ADAPTER *pAd)
 {
-    if (pAd->DfsParameter.CheckRefused || pAd->DfsParameter.TxStartRefused)
-        post(pAd, DFS_MSG_START_AGAIN);
+    if (pAd->DfsParameter.CacRefused || pAd->DfsParameter.TxStartRefused)
+        post_to_dfs_machine(pAd, DFS_MSG_START_AGAIN);
     if (pAd->DfsParameter.RestartWanted)
-        ask_for_restart(pAd);
-    if (is_announcing(pAd)) // beacons count down as well, but none are sent while channels are measured
+        request_dfs_restart(pAd);
+    if (is_channel_switch_announced(pAd)) // beacons count down as well, but none are sent while channels are measured
         ChannelSwitchingCountDownProc(pAd);
 }
 
@@ -434,20 +437,20 @@ static bool is_associated_on_5g(const MAC_TABLE_ENTRY &entry)
     return entry.Sst == SST_ASSOC && entry.wdev && is_5g_channel(entry.wdev->channel) && can_associate(entry.EntryType);
 }
 
-static void judge_throughput(VSMP_ADAPTER *pAd, u32 mbps)
+static void adapt_detectors_to_throughput(VSMP_ADAPTER *pAd, u32 mbps)
 {
     constexpr u32 high = 600;
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     LOG(LOG_SEC, LOG_TRACE, "Check TXTP: %d. \n", mbps);
     if (dfs.RddStarted == 1 && mbps > high) {
         LOG(LOG_SEC, LOG_TRACE, "Suspend RDD due to high TP. \n");
-        post(pAd, DFS_MSG_RADAR_DETECT_STOP);
+        post_to_dfs_machine(pAd, DFS_MSG_RADAR_DETECT_STOP);
         MlmeWakeUp(pAd);
         dfs.RddTpState = 1;
     }
     if (dfs.RddTpState == 1 && mbps <= high) {
         LOG(LOG_SEC, LOG_TRACE, "Resume RDD due to low TP. \n");
-        post(pAd, DFS_MSG_TXTP_HIGH_TO_LOW);
+        post_to_dfs_machine(pAd, DFS_MSG_TXTP_HIGH_TO_LOW);
     }
 }
 
@@ -457,19 +460,19 @@ void DfsCheckRDDByTXTP(VSMP_ADAPTER *pAd)
     for (u32 wcid = 0; wcid < std::min<u32>(HcGetMaxStaNum(pAd), MAX_LEN_OF_MAC_TABLE); wcid++) {
         if (!is_associated_on_5g(pAd->MacTab.Content[wcid]))
             continue;
-        judge_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
+        adapt_detectors_to_throughput(pAd, pAd->MacTab.Content[wcid].AvgTxBytes >> 17);
         has_station = true;
     }
     if (!has_station && pAd->DfsParameter.RddTpState == 1) // the busy one has left
-        judge_throughput(pAd, 0);
+        adapt_detectors_to_throughput(pAd, 0);
 }
 
 // --- its machine ----------------------------------------------------------------------------------------------------
 static constexpr StateMachineRow kRows[] = {
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CAC_END_UPDATE, DfsCacEndUpdate},
     {DFS_ST_BEFORE_CAC_END, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
-    {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsStartAgain},
-    {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsStartAgain},
+    {DFS_ST_BEFORE_CAC_END, DFS_MSG_START_AGAIN, DfsRetryRefusedCommands},
+    {DFS_ST_IN_SERVICE, DFS_MSG_START_AGAIN, DfsRetryRefusedCommands},
     {DFS_ST_IN_SERVICE, DFS_MSG_CH_SWITCH_TIMEOUT, DfsChannelSwitchTimeoutAction},
     {DFS_ST_IN_SERVICE, DFS_MSG_RADAR_DETECT_STOP,
      [](VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *) { WrapDfsRadarDetectStop(pAd); }},
@@ -485,7 +488,7 @@ void DfsParamInit(VSMP_ADAPTER *pAd)
     dfs.PulseDbgMode = dfs.DetRateMode = 0;
     dfs.DfsStopWifi = dfs.DfsScanRunning = dfs.Class2DeauthDisable = 0;
     dfs.ZeroWaitCacSecond = dfs.RestartWanted = 0;
-    dfs.CheckRefused = dfs.TxStartRefused = 0;
+    dfs.CacRefused = dfs.TxStartRefused = 0;
     dfs.dbdc_mode = pAd->CommonCfg.dbdc_mode;
     pAd->Dot11_H.ZeroWaitChMovingTime = 3;
 

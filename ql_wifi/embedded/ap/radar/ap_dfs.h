@@ -17,14 +17,15 @@ u8 DfsSwitchCheck(VSMP_ADAPTER *, u8 channel);                     // 1: TX cali
 
 void DfsSetScanRunning(VSMP_ADAPTER *, u8 band, u8 running);
 void WrapDfsRddReportHandle(VSMP_ADAPTER *, u8 detector);
-bool heed_radar(VSMP_ADAPTER *, u8 channel); // radar that a station reported. False: we don't send on that channel
+bool handle_radar_heard_by_station(VSMP_ADAPTER *,
+                                   u8 channel); // radar that a station reported. False: we don't send on that channel
 void DfsCacEndHandle(VSMP_ADAPTER *, u8 event);
 void ChannelSwitchingCountDownProc(VSMP_ADAPTER *); // at each beacon that announces a move. The last one ends it
 
 // Once a second.
 void DfsNonOccupancyCountDown(VSMP_ADAPTER *);
-void DfsCheckRDDByTXTP(VSMP_ADAPTER *); // detectors rest while the stations are busy
-void DfsRepeatLostWork(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
+void DfsCheckRDDByTXTP(VSMP_ADAPTER *);   // detectors rest while the stations are busy
+void DfsRetryFailedSteps(VSMP_ADAPTER *); // repeats what a full queue or the firmware refused
 
 u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *, u8 no_radar); // 0: none without radar
 
@@ -34,10 +35,10 @@ void WrapDfsRadarDetectStart(VSMP_ADAPTER *);
 void WrapDfsRadarDetectStop(VSMP_ADAPTER *);
 // True: the 5 GHz radio is tuned to the whole width that its interfaces want on this channel. A radio on 80+80 MHz does
 // not cover 160 MHz, nor 80+80 MHz with another second segment.
-bool covers_widths(VSMP_ADAPTER *, u8 channel);
+bool covers_5g_bandwidth(VSMP_ADAPTER *, u8 channel);
 // True: the detectors already listen on its channel for other interfaces, and with the width that the band will have
 // with this one. It needs no check of its own.
-bool listens_already(VSMP_ADAPTER *, const WDEV *);
+bool is_covered_by_detectors(VSMP_ADAPTER *, const WDEV *);
 // Detectors that run listen anew, on the channel and with the width that the radio has now. One in a test is left
 // alone.
 void restart_detectors(VSMP_ADAPTER *);
@@ -52,14 +53,14 @@ void restart_5g(VSMP_ADAPTER *, const char *caller); // stays down while no chan
 // --- for the other files of this room -------------------------------------------------------------------------------
 DFS_PARAMETERS *DfsGetSysParameters(VSMP_ADAPTER *); // as the band is now
 // As the detectors listen. They follow the radio, which an interface that closes and a link that opens leave as it is.
-DFS_PARAMETERS *DfsGetHeardParameters(VSMP_ADAPTER *);
+DFS_PARAMETERS *DfsGetDetectorParameters(VSMP_ADAPTER *);
 [[nodiscard]] int qlRddControl(VSMP_ADAPTER *, u8 control, u8 detector,
                                u8 input); // RDD_CTRL_*. 0, or the status of the failure
 // Lets the band send data again after radar. Repeated each second until the firmware takes it.
-void DfsLetSend(VSMP_ADAPTER *, u8 band);
-void DfsLetSendAfterRestart(VSMP_ADAPTER *, const char *caller); // the same for the 5 GHz band, with its log line
-u8 detector_of_band(const VSMP_ADAPTER *);                       // the detector of the 5 GHz band
-const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *);     // as it is tuned, whatever its BSSs are set to
-u8 tuned_width(const CHANNEL_SWITCH_CFG &);                      // BW_*
+void DfsEnableTx(VSMP_ADAPTER *, u8 band);
+void DfsEnableTxAfterRestart(VSMP_ADAPTER *, const char *caller); // the same for the 5 GHz band, with its log line
+u8 detector_of_5g(const VSMP_ADAPTER *);                          // the detector of the 5 GHz band
+const CHANNEL_SWITCH_CFG &radio_of_5g(const VSMP_ADAPTER *);      // as it is tuned, whatever its BSSs are set to
+u8 tuned_bandwidth(const CHANNEL_SWITCH_CFG &);                   // BW_*
 // TRUE: the move that ends was caused by a detector test, and the band is back on its old channel.
 int DfsDetRateModeCheck(VSMP_ADAPTER *, u8 mode);

@@ -19,11 +19,11 @@
 enum : u8 { FOR_CHOICE = 1, FOR_BYPASS = 2, FOR_BOTH = 3 };
 static constexpr u8 ANY_REGION = 255;
 
-struct BARRED_ROW {
+struct NARROW_CHANNEL_ROW {
     u8 width, region, who;
     u8 first, last;
 };
-static constexpr BARRED_ROW kBarred[] = {
+static constexpr NARROW_CHANNEL_ROW kNarrowChannels[] = {
     {BW_40, ANY_REGION, FOR_BOTH, 140, 140},    {BW_40, ANY_REGION, FOR_BOTH, 165, 165},
     {BW_40, RD_REGION_FCC, FOR_BOTH, 116, 116}, {BW_80, ANY_REGION, FOR_BOTH, 132, 140},
     {BW_80, ANY_REGION, FOR_BOTH, 165, 165},    {BW_80, RD_REGION_FCC, FOR_BOTH, 116, 116},
@@ -31,16 +31,16 @@ static constexpr BARRED_ROW kBarred[] = {
     {BW_160, ANY_REGION, FOR_BYPASS, 132, 255}, {BW_160, RD_REGION_FCC, FOR_BYPASS, 116, 116},
 };
 
-static bool is_barred(u8 who, u8 bw, u8 region, u8 channel)
+static bool is_barred_for_bandwidth(u8 who, u8 bw, u8 region, u8 channel)
 {
     const u8 width = bw == BW_8080 ? u8(BW_80) : bw;
-    return std::any_of(std::begin(kBarred), std::end(kBarred), [=](const BARRED_ROW &row) {
+    return std::any_of(std::begin(kNarrowChannels), std::end(kNarrowChannels), [=](const NARROW_CHANNEL_ROW &row) {
         return row.width == width && row.who & who && (row.region == ANY_REGION || row.region == region) &&
                channel >= row.first && channel <= row.last;
     });
 }
 
-static u8 configured_width(const WDEV *wdev)
+static u8 configured_bandwidth(const WDEV *wdev)
 {
     if (wlan_config_get_ht_bw(wdev) == HT_BW_20M)
         return BW_20;
@@ -57,27 +57,27 @@ static u8 configured_width(const WDEV *wdev)
 }
 
 // True: the interface uses the 5 GHz radio. Networks count also while their band restarts, and they are closed.
-static bool uses_radio(const WDEV &wdev)
+static bool uses_5g_radio(const WDEV &wdev)
 {
     return wdev.PhyMode & WMODE_5G &&
            (wdev.wdev_type == WDEV_TYPE_AP ? wdev.allow_beacon != 0 : HcIsRadioAcq(&wdev) != 0);
 }
 
-u8 widest_on_5g(VSMP_ADAPTER *pAd)
+u8 max_bandwidth_on_5g(VSMP_ADAPTER *pAd)
 {
     u8 widest = BW_20;
     for (const WDEV *wdev : pAd->wdev_list) {
-        if (!wdev || !uses_radio(*wdev))
+        if (!wdev || !uses_5g_radio(*wdev))
             continue;
         const u8 max_width = wdev->PhyMode & WMODE_AC ? u8(BW_8080) : wdev->PhyMode & WMODE_AN ? u8(BW_40) : u8(BW_20);
-        widest = std::max(widest, std::min(configured_width(wdev), max_width));
+        widest = std::max(widest, std::min(configured_bandwidth(wdev), max_width));
     }
     return widest;
 }
 
 u8 WrapDfsByPassChannel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    return is_barred(FOR_BYPASS, configured_width(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
+    return is_barred_for_bandwidth(FOR_BYPASS, configured_bandwidth(wdev), DfsGetSysParameters(pAd)->RDRegion, channel);
 }
 
 // --- one at random --------------------------------------------------------------------------------------------------
@@ -91,7 +91,7 @@ bool is_on_skip_list(const VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // True: the region has all channels that this width needs.
-static bool carries(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+static bool region_allows_bandwidth(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     constexpr u32 flags[] = {0, CHANNEL_40M_CAP, CHANNEL_80M_CAP, CHANNEL_160M_CAP};
     const u32 needed = flags[std::min<u32>(bw == BW_8080 ? u32(BW_80) : bw, BW_160)];
@@ -99,9 +99,9 @@ static bool carries(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
     return entry && (entry->Flags & needed) == needed;
 }
 
-static bool fits_band(const DFS_PARAMETERS &dfs, u8 channel)
+static bool has_room_for_bandwidth(const DFS_PARAMETERS &dfs, u8 channel)
 {
-    if (!is_barred(FOR_CHOICE, dfs.Bw, dfs.RDRegion, channel))
+    if (!is_barred_for_bandwidth(FOR_CHOICE, dfs.Bw, dfs.RDRegion, channel))
         return true;
     if (dfs.Bw != BW_160)
         LOG(LOG_SEC, LOG_TRACE, dfs.Bw == BW_40 ? "[%s]: New BW40 Bypass Ch%d\n" : "[%s]: New BW80 Bypass Ch%d\n",
@@ -113,18 +113,18 @@ static bool may_be_chosen(VSMP_ADAPTER *pAd, const DFS_PARAMETERS &dfs, const DF
 {
     if (!dfs.IEEE80211H)
         return true;
-    return !is_block_closed(pAd, entry.Channel, dfs.Bw) && !is_on_skip_list(pAd, entry.Channel) &&
-           !(no_radar && RadarChannelCheck(pAd, entry.Channel)) && carries(pAd, entry.Channel, dfs.Bw) &&
-           fits_band(dfs, entry.Channel);
+    return !is_block_in_non_occupancy(pAd, entry.Channel, dfs.Bw) && !is_on_skip_list(pAd, entry.Channel) &&
+           !(no_radar && RadarChannelCheck(pAd, entry.Channel)) &&
+           region_allows_bandwidth(pAd, entry.Channel, dfs.Bw) && has_room_for_bandwidth(dfs, entry.Channel);
 }
 
-u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u8 spared_block)
+u8 DfsRandomSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, u8 no_radar, u8 excluded_block)
 {
     u8 candidates[DFS_CHANNEL_NUM];
     u32 num = 0;
     const DFS_CHANNEL *opens_first = nullptr;
     for (const DFS_CHANNEL &entry : std::span(dfs->DfsChannelList, dfs->ChannelListNum)) {
-        if (!is_5g_channel(entry.Channel) || (spared_block && block_of(entry.Channel) == spared_block))
+        if (!is_5g_channel(entry.Channel) || (excluded_block && block_of(entry.Channel) == excluded_block))
             continue;
         if (!opens_first || entry.NonOccupancy < opens_first->NonOccupancy)
             opens_first = &entry;
@@ -148,7 +148,7 @@ u8 WrapDfsRandomSelectChannel(VSMP_ADAPTER *pAd, u8 no_radar)
 }
 
 // --- after radar ----------------------------------------------------------------------------------------------------
-static void choose_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
+static void choose_dfs_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
 {
     u8 *segments[] = {&dfs->Band0Ch, &dfs->Band1Ch};
     for (u32 i = 0; i < 2 && dfs->Band0Ch != dfs->Band1Ch; i++) {
@@ -164,7 +164,7 @@ static void choose_segments(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
     dfs->PrimBand = dfs->PrimCh != dfs->Band0Ch;
 }
 
-static void choose_band(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, const char *line)
+static void choose_dfs_channel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs, const char *line)
 {
     if (const u8 channel = DfsRandomSelectChannel(pAd, dfs, FALSE))
         dfs->Band0Ch = channel;
@@ -176,24 +176,24 @@ void DfsSelectChannel(VSMP_ADAPTER *pAd, DFS_PARAMETERS *dfs)
     LOG(LOG_SEC, LOG_TRACE, "[%s]:RadarDetected[1]=%d, pDfsParam->DfsChBand[0]=%d\n", __func__, dfs->RadarDetected[1],
         dfs->DfsChBand[0]);
     if (dfs->Bw == BW_8080) {
-        choose_segments(pAd, dfs);
+        choose_dfs_segments(pAd, dfs);
         return;
     }
     const bool upper = dfs->RadarDetected[1] && dfs->DfsChBand[0];
     if ((dfs->RadarDetected[0] && dfs->DfsChBand[0]) ||
         (dfs->Bw == BW_160 && dfs->RadarDetected[1] && dfs->DfsChBand[1]))
-        choose_band(pAd, dfs, "[DfsSelectChannel]: Single band, selected is %d\n");
+        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]: Single band, selected is %d\n");
     if (upper && dfs->dbdc_mode)
-        choose_band(pAd, dfs, "[DfsSelectChannel]: DBDC band, selected is %d\n");
+        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]: DBDC band, selected is %d\n");
     if (upper && dfs->DfsZeroWaitSupport)
-        choose_band(pAd, dfs, "[DfsSelectChannel]:DFS zero wait,New Ch=%d\n");
+        choose_dfs_channel(pAd, dfs, "[DfsSelectChannel]:DFS zero wait,New Ch=%d\n");
     dfs->PrimCh = dfs->Band0Ch;
     dfs->PrimBand = 0;
 }
 
 void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
 {
-    DFS_PARAMETERS *dfs = DfsGetHeardParameters(pAd);
+    DFS_PARAMETERS *dfs = DfsGetDetectorParameters(pAd);
     DfsSelectChannel(pAd, dfs);
     if (dfs->Bw == BW_8080)
         pAd->CommonCfg.vht_cent_ch2 = block_of(dfs->PrimBand ? dfs->Band0Ch : dfs->Band1Ch);
@@ -202,7 +202,7 @@ void WrapDfsSelectChannel(VSMP_ADAPTER *pAd)
 void leave_closed_channel(VSMP_ADAPTER *pAd)
 {
     const bool obeys = pAd->CommonCfg.IEEE80211H && !pAd->DfsParameter.DetRateMode;
-    if (!obeys || !is_block_closed(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
+    if (!obeys || !is_block_in_non_occupancy(pAd, HcGetChannelByRf(pAd, RF_CAP_5G), BW_20))
         return;
     const u8 other = get_channel_by_reference(pAd, 1);
     HcUpdateChannel(pAd, other);
@@ -211,7 +211,7 @@ void leave_closed_channel(VSMP_ADAPTER *pAd)
 }
 
 // --- centres --------------------------------------------------------------------------------------------------------
-u8 centre_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+u8 centre_channel_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     if (bw == BW_20)
         return channel;
@@ -222,7 +222,7 @@ u8 centre_of(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 
 u8 DfsGetCentCh(VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
-    const u8 centre = centre_of(pAd, channel, bw);
+    const u8 centre = centre_channel_of(pAd, channel, bw);
     if (bw > BW_80 || (bw == BW_40 && !N_ChannelGroupCheck(pAd, channel)))
         LOG(LOG_SEC, LOG_ERROR, "[%s]Error!Unexpected Bw=%d!!\n", __func__, bw);
     LOG(LOG_SEC, LOG_TRACE, "[%s]Control/Central Ch=%d/%d;Bw=%d\n", __func__, channel, centre, bw);

@@ -13,11 +13,11 @@ void DfsSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *);
 void leave_closed_channel(VSMP_ADAPTER *);
 // One outside the 80 MHz block with this centre (0: anywhere). If no channel carries the width, the one that opens
 // first, and DfsStopWifi while radar closes that one, too. Without radar there may be none: 0.
-u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 spared_block = 0);
-bool is_on_skip_list(const VSMP_ADAPTER *, u8 channel); // true: the profile excludes it from automatic choices
-u8 widest_on_5g(VSMP_ADAPTER *);                        // BW_*: as its open interfaces are set
-u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);     // BW_20 to BW_80; 0: it can't be that wide
-u8 centre_of(const VSMP_ADAPTER *, u8 channel, u8 bw);  // the same, without a log line
+u8 DfsRandomSelectChannel(VSMP_ADAPTER *, DFS_PARAMETERS *, u8 no_radar, u8 excluded_block = 0);
+bool is_on_skip_list(const VSMP_ADAPTER *, u8 channel);        // true: the profile excludes it from automatic choices
+u8 max_bandwidth_on_5g(VSMP_ADAPTER *);                        // BW_*: as its open interfaces are set
+u8 DfsGetCentCh(VSMP_ADAPTER *, u8 channel, u8 bw);            // BW_20 to BW_80; 0: it can't be that wide
+u8 centre_channel_of(const VSMP_ADAPTER *, u8 channel, u8 bw); // the same, without a log line
 
 // The pairs of 40 MHz are fixed on 5 GHz: 36 and 40, 44 and 48, ... 149 and 153.
 constexpr bool is_lower_half(u8 channel) { return channel & 4; }

@@ -67,7 +67,7 @@ static int Set_DfsNonOccupancyClean_Proc(VSMP_ADAPTER *pAd, char *value)
     for (u32 i = pAd->ChannelListNum2G; i < pAd->ChannelListNum; i++) // radar closes no channel on 2.4 GHz
         pAd->ChannelList[i].NonOccupancy = u16(seconds);
     if (!seconds)
-        os_zero_mem(pAd->ClosedFor, sizeof pAd->ClosedFor);
+        os_zero_mem(pAd->NonOccupancyByChannel, sizeof pAd->NonOccupancyByChannel);
     LOG(LOG_CFG, LOG_TRACE, "After Set_DfsNonOccupancyClean_Proc:\n");
     show_channels(pAd);
     return TRUE;
@@ -109,7 +109,7 @@ static int Set_RadarDetectStart_Proc(VSMP_ADAPTER *pAd, char *value)
     LOG(LOG_CFG, LOG_TRACE, "In Set_RadarDetectStart_Proc: \n");
     if (test > 5)
         return TRUE;
-    if (is_announcing(pAd)) // the band may flee from real radar: a test would take this move back
+    if (is_channel_switch_announced(pAd)) // the band may flee from real radar: a test would take this move back
         Dot11HCntDownTimeoutAction(pAd);
     const u8 control = test < 3 ? RDD_CTRL_TEST_MODE_A : RDD_CTRL_TEST_MODE_B;
     const u8 mode = u8(test % 3 + 1); // detector 0, detector 1, both
@@ -159,7 +159,7 @@ int DfsDetRateModeCheck(VSMP_ADAPTER *pAd, u8 mode)
     }
     HcUpdateChannel(pAd, pAd->Dot11_H.OrgCh);
     pAd->Dot11_H.RDMode = mode;
-    take_back_move(pAd);
+    cancel_announced_channel_switch(pAd);
     return TRUE;
 }
 
@@ -170,7 +170,7 @@ static int Set_DfsPulseInfoMode_Proc(VSMP_ADAPTER *pAd, char *)
     u8 &on = pAd->DfsParameter.PulseDbgMode;
     const u8 before = on;
     on = TRUE; // before the request: no other thread may start the detectors meanwhile
-    if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_band(pAd), 0) == STATUS_OK)
+    if (qlRddControl(pAd, RDD_CTRL_PULSE_MODE, detector_of_5g(pAd), 0) == STATUS_OK)
         return TRUE;
     on = before;
     return FALSE;
@@ -184,7 +184,7 @@ static int Set_DfsPulseInfoRead_Proc(VSMP_ADAPTER *pAd, char *)
     LOG(LOG_CFG, LOG_TRACE, "In Set_DfsPulseInfoRead_Proc: \n");
     pAd->DfsParameter.PulseDbgMode = FALSE;
     const bool read = QlCmdFwLog2Host(pAd, n9, to_host) == STATUS_OK &&
-                      qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_band(pAd), 0) == STATUS_OK;
+                      qlRddControl(pAd, RDD_CTRL_PULSE_READ, detector_of_5g(pAd), 0) == STATUS_OK;
     may_fail(QlCmdFwLog2Host(pAd, n9, off));                                  // refused: it only goes on with its log
     if (pAd->CommonCfg.IEEE80211H && pAd->Dot11_H.RDMode == RD_NORMAL_MODE) { // else the silence would never end
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;

@@ -31,7 +31,7 @@ u16 CheckLargestNOP(const VSMP_ADAPTER *pAd)
 }
 
 // --- with its width -------------------------------------------------------------------------------------------------
-bool reaches(u8 primary, u8 bw, u8 channel)
+bool is_within_bandwidth(u8 primary, u8 bw, u8 channel)
 {
     const auto shares_block = [=](u8 vht_bw) {
         return vht_cent_ch_freq(channel, vht_bw) == vht_cent_ch_freq(primary, vht_bw);
@@ -51,23 +51,23 @@ bool reaches(u8 primary, u8 bw, u8 channel)
     }
 }
 
-bool is_block_closed(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
+bool is_block_in_non_occupancy(const VSMP_ADAPTER *pAd, u8 channel, u8 bw)
 {
     return std::any_of(pAd->ChannelList, pAd->ChannelList + pAd->ChannelListNum, [=](const CHANNEL_ENTRY &entry) {
-        return entry.NonOccupancy && reaches(channel, bw, entry.Channel);
+        return entry.NonOccupancy && is_within_bandwidth(channel, bw, entry.Channel);
     });
 }
 
 // --- radar ----------------------------------------------------------------------------------------------------------
-void close_channels(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
+void start_non_occupancy(VSMP_ADAPTER *pAd, u8 primary, u8 bw)
 {
     constexpr u16 half_an_hour = 1800;
     for (CHANNEL_ENTRY &entry : std::span(pAd->ChannelList, pAd->ChannelListNum))
-        if (is_5g_channel(entry.Channel) && reaches(primary, bw, entry.Channel))
+        if (is_5g_channel(entry.Channel) && is_within_bandwidth(primary, bw, entry.Channel))
             entry.NonOccupancy = half_an_hour;
-    for (u32 channel = LAST_2G_CHANNEL + 1; channel < std::size(pAd->ClosedFor); channel++)
-        if (reaches(primary, bw, u8(channel)))
-            pAd->ClosedFor[channel] = half_an_hour; // a region that lacks the channel may change back
+    for (u32 channel = LAST_2G_CHANNEL + 1; channel < std::size(pAd->NonOccupancyByChannel); channel++)
+        if (is_within_bandwidth(primary, bw, u8(channel)))
+            pAd->NonOccupancyByChannel[channel] = half_an_hour; // a region that lacks the channel may change back
 }
 
 void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
@@ -76,22 +76,22 @@ void DfsSetNonOccupancy(VSMP_ADAPTER *pAd, const DFS_PARAMETERS *dfs)
     const bool lower = dfs->DfsChBand[0], upper = dfs->DfsChBand[1];
     const bool is_split = dfs->Bw == BW_8080; // one segment for each report
     if (is_split ? lower && dfs->RadarDetected[0] : lower || (upper && dfs->Bw == BW_160))
-        close_channels(pAd, dfs->Band0Ch, dfs->Bw);
+        start_non_occupancy(pAd, dfs->Band0Ch, dfs->Bw);
     else if (is_split && upper && dfs->RadarDetected[1])
-        close_channels(pAd, dfs->Band1Ch, dfs->Bw);
+        start_non_occupancy(pAd, dfs->Band1Ch, dfs->Bw);
 }
 
-void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetHeardParameters(pAd)); }
+void WrapDfsSetNonOccupancy(VSMP_ADAPTER *pAd) { DfsSetNonOccupancy(pAd, DfsGetDetectorParameters(pAd)); }
 
 // --- another list ---------------------------------------------------------------------------------------------------
 void DfsSaveNonOccupancy(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        pAd->ClosedFor[pAd->ChannelList[i].Channel] = pAd->ChannelList[i].NonOccupancy;
+        pAd->NonOccupancyByChannel[pAd->ChannelList[i].Channel] = pAd->ChannelList[i].NonOccupancy;
 }
 
 void DfsRecoverNonOccupancy(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
-        pAd->ChannelList[i].NonOccupancy = std::exchange(pAd->ClosedFor[pAd->ChannelList[i].Channel], 0);
+        pAd->ChannelList[i].NonOccupancy = std::exchange(pAd->NonOccupancyByChannel[pAd->ChannelList[i].Channel], 0);
 }

@@ -32,7 +32,7 @@ static int DfsRddReportHandle(DFS_PARAMETERS *dfs, u8 detector)
     return dfs->RadarDetected[detector] = TRUE;
 }
 
-static void end_check_aside(VSMP_ADAPTER *pAd)
+static void end_zero_wait_after_radar(VSMP_ADAPTER *pAd)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     dfs.ZeroWaitState = DFS_ZW_NEW_CHANNEL;
@@ -43,64 +43,64 @@ static void end_check_aside(VSMP_ADAPTER *pAd)
 }
 
 // --- and away -------------------------------------------------------------------------------------------------------
-static void take_channel(VSMP_ADAPTER *pAd, u8 channel)
+static void set_5g_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
     if (HcUpdateChannel(pAd, channel) != 0)
         LOG(LOG_SEC, LOG_ERROR, "[%s]: Update Channel %d faild, not support this RF\n", HANDLER, channel);
     store_band_channel(pAd, channel);
 }
 
-static void announce_move(VSMP_ADAPTER *pAd, u8 channel)
+static void announce_switch_after_radar(VSMP_ADAPTER *pAd, u8 channel)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     DOT11_H &move = pAd->Dot11_H;
     move.RDMode = RD_SWITCHING_MODE;
     move.CSCount = 0;
     move.NewCh = channel;
-    take_channel(pAd, channel);
+    set_5g_channel(pAd, channel);
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState != CAC)
         dfs.ZeroWaitState = DFS_ZW_NEW_CHANNEL;
     LOG(LOG_SEC, LOG_OFF, "[%s]Update Uniform Ch=%d \n", HANDLER, channel);
     HcUpdateCsaCntByChannel(pAd, channel);
 }
 
-static void check_elsewhere(VSMP_ADAPTER *pAd, u8 channel)
+static void restart_on_new_channel(VSMP_ADAPTER *pAd, u8 channel)
 {
-    take_channel(pAd, channel);
+    set_5g_channel(pAd, channel);
     if (pAd->DfsParameter.DfsZeroWaitSupport)
         pAd->BgndScanCtrl.RadarDetected = FALSE;
     MlmeEnqueue(pAd, DFS_STATE_MACHINE, DFS_MSG_CH_SWITCH_TIMEOUT, 0, nullptr, 0);
     MlmeWakeUp(pAd);
 }
 
-static void cancel_scan(VSMP_ADAPTER *pAd)
+static void cancel_bgnd_scan(VSMP_ADAPTER *pAd)
 {
     const u32 state = pAd->Mlme.BgndScanMachine.CurrState;
     if (state == BGND_SCAN_STATE_RUNNING || state == BGND_SCAN_STATE_PARTIAL)
         post_to_bgnd_scan(pAd, BGND_SCAN_MSG_CANCEL);
 }
 
-static void end_survey(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move
+static void cancel_5g_scan(VSMP_ADAPTER *pAd) // else the stations wouldn't hear the announced move
 {
     for (const WDEV *wdev : pAd->wdev_list)
-        if (wdev && is_5g_channel(wdev->channel) && ApCancelSurvey(pAd, wdev)) {
-            pAd->AutoChCtrl.Interrupted = FALSE; // the band can't wait for a better choice
+        if (wdev && is_5g_channel(wdev->channel) && ApCancelScan(pAd, wdev)) {
+            pAd->AutoChCtrl.ScanInterrupted = FALSE; // the band can't wait for a better choice
             return;
         }
 }
 
-static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
+static void leave_radar_channel(VSMP_ADAPTER *pAd, u8 mode)
 {
     DFS_PARAMETERS &dfs = pAd->DfsParameter;
     const u8 old_channel = channel_on_air(pAd, HcGetChannelByRf(pAd, RF_CAP_5G));
     const u8 phy_mode = HcGetPhyModeByRf(pAd, is_5g_channel(dfs.Band0Ch) ? RF_CAP_5G : RF_CAP_2G);
     WrapDfsSelectChannel(pAd);
-    cancel_scan(pAd);
-    end_survey(pAd);
+    cancel_bgnd_scan(pAd);
+    cancel_5g_scan(pAd);
     LOG(LOG_SEC, LOG_OFF, "[%s]:SrvMonitor State & RadarDetected=%d, UniformCh is Ch=%d,\n", HANDLER,
         pAd->BgndScanCtrl.RadarDetected, old_channel);
     pAd->BgndScanCtrl.RadarDetected = TRUE;
-    const u8 chosen = dfs.PrimCh, other = serve_meanwhile(pAd, chosen), target = other ? other : chosen;
+    const u8 chosen = dfs.PrimCh, other = begin_zero_wait(pAd, chosen), target = other ? other : chosen;
     if (other) {
         LOG(LOG_SEC, LOG_TRACE, "[%s]New ZeroWait Ch=%d/%d \n", HANDLER, chosen, chosen);
         LOG(LOG_SEC, LOG_TRACE, "[%s]New Band0 Channel %d for DFS zero wait! \n", HANDLER, other);
@@ -111,12 +111,12 @@ static void leave_channel(VSMP_ADAPTER *pAd, u8 mode)
     pAd->Dot11_H.OrgCh = old_channel;
     part_for_radar(pAd, old_channel, target);
     if (mode == RD_NORMAL_MODE) {
-        announce_move(pAd, target);
-        if (is_announcing(pAd))
+        announce_switch_after_radar(pAd, target);
+        if (is_channel_switch_announced(pAd))
             return;
         pAd->Dot11_H.RDMode = mode; // no open interface announces it: the band restarts at once
     }
-    check_elsewhere(pAd, target);
+    restart_on_new_channel(pAd, target);
 }
 
 // --- a report -------------------------------------------------------------------------------------------------------
@@ -127,7 +127,7 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (dfs.RDMode == RD_SILENCE_MODE && !dfs.DetRateMode)
         pAd->Dot11_H.RDCount = 0;
     const u8 mode = dfs.RDMode = pAd->Dot11_H.RDMode;
-    dfs.TxStartRefused = u8(detector_of_band(pAd) + 1); // after each report the firmware holds data back
+    dfs.TxStartRefused = u8(detector_of_5g(pAd) + 1); // after each report the firmware holds data back
     LOG(LOG_SEC, LOG_OFF, "[WrapDfsRddReportHandle]:  Radar detected !!!!!!!!!!!!!!!!!\n");
     if (!DfsRddReportHandle(&dfs, detector) && dfs.ZeroWaitCacSecond != 1)
         return;
@@ -142,23 +142,23 @@ void WrapDfsRddReportHandle(VSMP_ADAPTER *pAd, u8 detector)
     if (mode == RD_SWITCHING_MODE) // the band leaves already, and starts on no closed channel
         return;
     if (dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC && !dfs.ZeroWaitCacSecond) {
-        end_check_aside(pAd);
+        end_zero_wait_after_radar(pAd);
         return;
     }
     dfs.ZeroWaitCacSecond = FALSE;
-    leave_channel(pAd, mode);
+    leave_radar_channel(pAd, mode);
 }
 
 // Treats what a station has heard like a report of our own detector.
-bool heed_radar(VSMP_ADAPTER *pAd, u8 channel)
+bool handle_radar_heard_by_station(VSMP_ADAPTER *pAd, u8 channel)
 {
-    const DFS_PARAMETERS &dfs = *DfsGetHeardParameters(pAd);
+    const DFS_PARAMETERS &dfs = *DfsGetDetectorParameters(pAd);
     const bool is_split = dfs.Bw == BW_8080;
-    if (dfs.DfsChBand[0] && reaches(dfs.Band0Ch, dfs.Bw, channel)) {
-        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_band(pAd));
+    if (dfs.DfsChBand[0] && is_within_bandwidth(dfs.Band0Ch, dfs.Bw, channel)) {
+        WrapDfsRddReportHandle(pAd, is_split ? u8(0) : detector_of_5g(pAd));
         return true;
     }
-    if (is_split && dfs.DfsChBand[1] && reaches(dfs.Band1Ch, dfs.Bw, channel)) {
+    if (is_split && dfs.DfsChBand[1] && is_within_bandwidth(dfs.Band1Ch, dfs.Bw, channel)) {
         WrapDfsRddReportHandle(pAd, 1);
         return true;
     }

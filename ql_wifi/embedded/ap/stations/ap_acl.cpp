@@ -11,7 +11,7 @@
 #include "ql_wifi/os/linux/time.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr u32 FAREWELL_DELAY_US = 5000; // the frame leaves before the station's entry does
+static constexpr u32 DISASSOC_DELAY_US = 5000; // the frame leaves before the station's entry does
 
 bool is_on_access_list(const ACCESS_CONTROL_LIST &list, const u8 *addr)
 {
@@ -64,7 +64,7 @@ void ApUpdateAccessControlList(VSMP_ADAPTER *pAd, u8 bss_idx)
         LOG(LOG_SEC, LOG_ERROR, "ASSOC - Send DISASSOC  Reason = %d frame  TO %x %x %x %x %x %x \n",
             REASON_NOT_ADMITTED, addr[0], addr[1], addr[2], addr[3], addr[4], addr[5]);
         dismiss(pAd, pEntry, FrameKind::Disassoc, REASON_NOT_ADMITTED, [](int) {
-            VsmpusecDelay(FAREWELL_DELAY_US);
+            VsmpusecDelay(DISASSOC_DELAY_US);
             return true;
         });
     }

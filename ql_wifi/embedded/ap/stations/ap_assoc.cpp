@@ -35,9 +35,9 @@ namespace {
 
 constexpr u32 HANDSHAKE_DELAY_MS = 100; // from the answer to the first message
 
-const char *name(const Joining &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
+const char *name(const AssocContext &j) { return j.is_reassoc ? "ReASSOC" : "ASSOC"; }
 
-bool find_station_and_bss(Joining &j)
+bool find_station_and_bss(AssocContext &j)
 {
     const u8 *a = j.info.Addr2;
     j.pEntry = MacTableLookup(j.pAd, a);
@@ -75,17 +75,20 @@ bool find_station_and_bss(Joining &j)
 
 // --- after the answer --------------------------------------------------------------------------------------------
 
-void take_addresses(Joining &j)
+void set_handshake_addresses(AssocContext &j)
 {
     SEC_HANDSHAKE &handshake = j.pEntry->SecConfig.Handshake;
     os_move_mem(handshake.AAddr, j.wdev->bssid, ADDR_LEN);
     os_move_mem(handshake.SAddr, j.pEntry->Addr, ADDR_LEN);
 }
 
-void arm_handshake(const Joining &j) { VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY_MS); }
+void schedule_handshake(const AssocContext &j)
+{
+    VSMPModTimer(&j.pEntry->SecConfig.Start4WayTimer, HANDSHAKE_DELAY_MS);
+}
 
 // TRUE: the station and this BSS share a key from an earlier log-in.
-bool has_cached_pmk(Joining &j)
+bool find_cached_pmk(AssocContext &j)
 {
     u32 count = 0;
     const u8 *ids = WPA_ExtractSuiteFromRSNIE(j.info.RsnIe, j.info.RsnIeLen, RSNIE_PMKID_LIST, &count);
@@ -99,7 +102,7 @@ bool has_cached_pmk(Joining &j)
     return false;
 }
 
-void start_keys(Joining &j)
+void start_station_keys(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     SEC_CONFIG &sec = pEntry->SecConfig;
@@ -111,18 +114,18 @@ void start_keys(Joining &j)
         }
         pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // 0: it may begin a setup, which ends the handshake
         forget_setup_peer(j.mbss->WscControl, pEntry->Addr);
-        take_addresses(j);
+        set_handshake_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
-        arm_handshake(j);
+        schedule_handshake(j);
         return;
     }
     if (sec.AuthMode & AKM_WPA2 && pEntry->RsnIeLen) {
-        if (has_cached_pmk(j)) {
+        if (find_cached_pmk(j)) {
             if (!pEntry->EnqueueEapolStartTimerRunning && !pEntry->WscCapable) {
                 pEntry->EnqueueEapolStartTimerRunning = 1;
                 sec.Handshake.WpaState = WPA_STATE_PMK_READY;
-                take_addresses(j);
-                arm_handshake(j);
+                set_handshake_addresses(j);
+                schedule_handshake(j);
                 LOG(LOG_SEC, LOG_ERROR, "ASSOC - 2.PMKID matched and start key cache algorithm\n");
             }
             return;
@@ -132,7 +135,7 @@ void start_keys(Joining &j)
     if (sec.AuthMode & AKM_KIND_8021X || (j.wdev->SecConfig.IEEE8021X && !pEntry->WscCapable)) {
         if (!pEntry->EnqueueEapolStartTimerRunning) {
             pEntry->EnqueueEapolStartTimerRunning = 2;
-            arm_handshake(j);
+            schedule_handshake(j);
         }
     } else if (uses_wep(j)) {
         const u8 idx = j.wdev->SecConfig.DefaultKeyId;
@@ -150,14 +153,14 @@ void start_keys(Joining &j)
     }
 }
 
-void welcome(Joining &j)
+void complete_association(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->EnqueueEapolStartTimerRunning = 0;
     j.wdev->ForbidTx &= ~u32(FORBID_TX_NOT_READY);
     if (j.tr->PortSecured == PORT_SECURED) // else the handshake first has to prove that the address is its own
-        welcome_to_house(pAd, pEntry);
+        handle_authorized_station(pAd, pEntry);
     pEntry->IsReassocSta = j.is_reassoc;
 
     if (pEntry->MaxHTPhyMode.MODE >= MODE_HTMIX) {
@@ -167,21 +170,21 @@ void welcome(Joining &j)
             SendBeaconRequest(pAd, pEntry->wcid);
         VSMP_BASetup(pAd, j.tr, 5);
     }
-    start_keys(j);
+    start_station_keys(j);
     if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
         greenap_check_peer_connection_at_link_up_down(pAd, j.wdev, &pAd->GreenAp);
-    if (begins_secured(j))
+    if (opens_port_at_once(j))
         open_port(pAd, pEntry);
 }
 
-void refuse(Joining &j)
+void refuse_and_delete_station(AssocContext &j)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", name(j), name(j), STATUS_UNSPECIFIED);
     send_assoc_refusal(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, STATUS_UNSPECIFIED});
     MacTableDeleteEntry(j.pAd, j.pEntry->wcid, j.info.Addr2);
 }
 
-void answer(Joining &j, u16 status)
+void send_assoc_status(AssocContext &j, u16 status)
 {
     LOG(LOG_SEC, LOG_TRACE, "%s - Send %s response (Status=%d)...\n", name(j), name(j), status);
     send_assoc_response(j.pAd, j.wdev, j.pEntry, &j.info, {j.is_reassoc, j.only_b, status});
@@ -189,7 +192,7 @@ void answer(Joining &j, u16 status)
 
 // Makes a new entry for a station that was told to associate again later (STATUS_TRY_LATER), and whose old entry is
 // gone since: without an answer to the SA query it is deleted. Such a station doesn't authenticate again.
-void restore_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+void restore_deleted_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     const u8 *to = &Elem->Msg[4], *from = &Elem->Msg[10];
     const u32 idx = get_apidx_by_addr(pAd, to);
@@ -197,9 +200,11 @@ void restore_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
         return;
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[idx];
     const bool needs_authentication = bss.wdev.SecConfig.AuthMode & AKM_SHARED; // which proves the WEP key
-    const auto was_told = [&](const ASKS_AGAIN &who) { return who.BssIndex == idx && same_address(from, who.Addr); };
+    const auto was_told = [&](const ASSOC_COMEBACK &who) {
+        return who.BssIndex == idx && same_address(from, who.Addr);
+    };
     if (!bss.wdev.bss_ready || needs_authentication || MacTableLookup(pAd, from) ||
-        std::ranges::none_of(pAd->ApCfg.AsksAgain, was_told))
+        std::ranges::none_of(pAd->ApCfg.AssocComeback, was_told))
         return;
     if (MAC_TABLE_ENTRY *pEntry = MacTableInsertEntry(pAd, from, &bss.wdev, ENTRY_TYPE_STA_CLIENT))
         pEntry->Sst = SST_AUTH;
@@ -211,8 +216,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         LOG(LOG_SEC, LOG_TRACE, "Disallow new Association\n");
         return;
     }
-    restore_entry(pAd, Elem);
-    Joining j;
+    restore_deleted_entry(pAd, Elem);
+    AssocContext j;
     os_zero_mem(&j, sizeof j);
     j.pAd = pAd;
     j.is_reassoc = is_reassoc;
@@ -223,10 +228,10 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
             "ap_cmm_peer_assoc_req_action", j.pEntry->wcid);
         j.pEntry->HTC_AAD_OM_Freeze = 0;
     }
-    j.only_b = offers_only_b(j.info);
+    j.only_b = has_only_11b_rates(j.info);
     if (is_protected(pAd, j.pEntry)) {
-        answer(j, STATUS_TRY_LATER);
-        ASKS_AGAIN &who = pAd->ApCfg.AsksAgain[j.pEntry->wcid]; // several stations may come back at once
+        send_assoc_status(j, STATUS_TRY_LATER);
+        ASSOC_COMEBACK &who = pAd->ApCfg.AssocComeback[j.pEntry->wcid]; // several stations may come back at once
         who.BssIndex = j.wdev->func_idx;
         os_move_mem(who.Addr, j.info.Addr2, ADDR_LEN);
         PMF_MlmeSAQueryReq(pAd, j.pEntry);
@@ -234,27 +239,27 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
     }
 
     const SavedSecurity before{j.pEntry};
-    begin_wps(j);
-    if (!names_this_ssid(j)) {
-        before.put_back(j.pEntry);
+    set_wps_capability(j);
+    if (!has_ssid_of_bss(j)) {
+        before.restore_security(j.pEntry);
         return;
     }
     j.refused_by_acl = !ApCheckAccessControlList(pAd, j.info.Addr2, u8(j.wdev->func_idx));
-    if (!is_admitted(j) || !is_heard_well(j, Elem)) {
-        refuse(j);
+    if (!passes_access_list(j) || !has_sufficient_rssi(j, Elem)) {
+        refuse_and_delete_station(j);
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "%s - MBSS(%d), receive %s request from %pM\n", name(j), j.wdev->func_idx, name(j),
         j.info.Addr2);
 
-    const u16 status = judge(j);
+    const u16 status = check_assoc_request(j);
     if (status != STATUS_OK_TO_JOIN) {
-        before.put_back(j.pEntry);
-        answer(j, status);
+        before.restore_security(j.pEntry);
+        send_assoc_status(j, status);
         return;
     }
-    forget_last_association(j, before);
-    take_rates(j);
+    end_previous_association(j, before);
+    store_station_rates(j);
     if (!associate(j))
         return;
     if (j.info.VhtCapLen && j.wdev->PhyMode & WMODE_AC) {
@@ -262,8 +267,8 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         os_move_mem(j.pEntry->ExtCapInfo, j.info.ExtCapInfo, sizeof j.pEntry->ExtCapInfo);
         LOG(LOG_SEC, LOG_INFO, "\tOperatingModeNotification=%d\n", j.info.ExtCapInfo[7] >> 6 & 1);
     }
-    answer(j, status);
-    welcome(j);
+    send_assoc_status(j, status);
+    complete_association(j);
 }
 
 void APPeerAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem) { ap_cmm_peer_assoc_req_action(pAd, Elem, false); }
@@ -283,7 +288,7 @@ void APAssocStateMachineInit(VSMP_ADAPTER *, STATE_MACHINE *machine, STATE_MACHI
     init_state_machine(machine, table, 1, AP_ASSOC_MSG_NUM, kRows);
 }
 
-static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
     const u8 *a = pEntry->Addr;
     NDIS_PACKET *pkt = VsmpOsPktIappMakeUp(pEntry->wdev->if_dev, a);
@@ -295,10 +300,10 @@ static void tell_the_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 
 // Ends the repeater client that plays this station: if the station was with the root access point itself meanwhile, the
 // client has lost its keys there. The station's next packet over a link makes a new client.
-void welcome_to_house(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
+void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsNextDoor = FALSE;
     end_proxy_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
     end_namesake(pAd, pEntry->Addr);
-    tell_the_bridge(pAd, pEntry);
+    announce_station_to_bridge(pAd, pEntry);
 }

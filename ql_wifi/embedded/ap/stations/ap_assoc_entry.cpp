@@ -27,7 +27,7 @@
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 
-void take_rates(Joining &j)
+void store_station_rates(AssocContext &j)
 {
     const auto *ht = reinterpret_cast<const HT_CAPABILITY *>(j.info.HtCap);
     const auto *vht = reinterpret_cast<const VHT_CAPABILITY *>(j.info.VhtCap);
@@ -43,7 +43,7 @@ void take_rates(Joining &j)
 
 // Closes the port and drops what is left of the last association: waiting frames would be sent unencrypted now, and
 // received fragments could be joined with those of another sender.
-static void close_port(const Joining &j)
+static void close_port_and_drop_frames(const AssocContext &j)
 {
     BhOff guard;
     j.tr->PortSecured = PORT_NOT_SECURED;
@@ -54,7 +54,7 @@ static void close_port(const Joining &j)
 // Ends the handshake, the block-ack agreements and the 802.1X log-in of the station's last association. Its key in the
 // chip stays until the next one replaces it: any device can send this request in the station's name, and the chip may
 // still have frames for the station, which would leave unencrypted.
-void forget_last_association(Joining &j, const SavedSecurity &before)
+void end_previous_association(AssocContext &j, const SavedSecurity &before)
 {
     end_handshake(&j.pEntry->SecConfig);
     j.pEntry->SecConfig.Handshake.GroupKeyState = 0;
@@ -64,7 +64,7 @@ void forget_last_association(Joining &j, const SavedSecurity &before)
         DOT1X_InternalCmdAction(j.pAd, j.pEntry, 0);
 }
 
-static void begin_handshake_state(Joining &j)
+static void init_handshake_state(AssocContext &j)
 {
     const u32 mode = j.pEntry->SecConfig.AuthMode;
     SEC_HANDSHAKE &handshake = j.pEntry->SecConfig.Handshake;
@@ -79,17 +79,17 @@ static void begin_handshake_state(Joining &j)
     }
 }
 
-bool begins_secured(const Joining &j)
+bool opens_port_at_once(const AssocContext &j)
 {
     const bool wpa = j.pEntry->SecConfig.AuthMode & AKM_KIND_WPA;
     const bool wps = j.pEntry->WscCapable && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
     return !wpa && !wps && !j.wdev->SecConfig.IEEE8021X && !j.refused_by_acl;
 }
 
-bool uses_wep(const Joining &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
+bool uses_wep(const AssocContext &j) { return j.pEntry->SecConfig.PairwiseCipher & CIPHER_WEP; }
 
 // A station that forbids 40 MHz narrows its BSS to 20 MHz on 2.4 GHz.
-static void heed_intolerance(Joining &j)
+static void handle_40mhz_intolerance(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     WDEV *wdev = j.wdev;
@@ -109,7 +109,7 @@ static void heed_intolerance(Joining &j)
     Handle_BSS_Width_Trigger_Events(pAd, wdev->channel);
 }
 
-static void take_vht(Joining &j)
+static void store_vht_capabilities(AssocContext &j)
 {
     const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(j.info.VhtCap);
     const auto *op = j.info.VhtOpLen ? reinterpret_cast<const VHT_OPERATION *>(j.info.VhtOp) : nullptr;
@@ -125,12 +125,12 @@ static void take_vht(Joining &j)
     pEntry->VhtTxMcsMap = cap.TxMcsMap;
 }
 
-static bool speaks_vht(const Joining &j)
+static bool uses_vht(const AssocContext &j)
 {
     return j.wdev->PhyMode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.info.VhtCapLen;
 }
 
-static void take_op_mode_notify(Joining &j)
+static void store_op_mode_notify(AssocContext &j)
 {
     const u8 notify = j.info.OpModeNotify;
     if (!j.info.OpModeNotifyValid || notify >> 7) {
@@ -142,7 +142,7 @@ static void take_op_mode_notify(Joining &j)
         "update_associated_mac_entry", 0, j.pEntry->OpModeRxNss, j.pEntry->OpModeChannelWidth);
 }
 
-static void take_ht(Joining &j)
+static void store_ht_capabilities(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
@@ -151,7 +151,7 @@ static void take_ht(Joining &j)
                    &j.wdev->DesiredHtPhy);
     pEntry->BssCoexistSupport = j.info.ExtCapInfo[0] & 1;
     if (cap.Info & HT_CAP_INTOLERANT_40)
-        heed_intolerance(j);
+        handle_40mhz_intolerance(j);
 
     pEntry->MaxHTPhyMode.MCS = get_ht_max_mcs(pAd, j.wdev->DesiredHtPhyInfo.MCSSet, cap.MCSSet);
     os_move_mem(pEntry->HtMcsSet, cap.MCSSet, sizeof pEntry->HtMcsSet);
@@ -164,12 +164,12 @@ static void take_ht(Joining &j)
     set_sta_ht_cap(pAd, pEntry, &cap);
     pEntry->HtCapInfo = cap.Info;
     pEntry->HtTxBfCap = cap.TxBFCap;
-    if (speaks_vht(j))
-        take_vht(j);
-    take_op_mode_notify(j);
+    if (uses_vht(j))
+        store_vht_capabilities(j);
+    store_op_mode_notify(j);
 }
 
-static void forget_ht(Joining &j)
+static void clear_ht_capabilities(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     j.pAd->MacTab.fAnyStationIsLegacy[HcGetBandByWdev(j.wdev)] = TRUE;
@@ -179,7 +179,7 @@ static void forget_ht(Joining &j)
     pEntry->OpModeNotifyValid = FALSE;
 }
 
-static void take_capabilities(Joining &j)
+static void store_station_capabilities(AssocContext &j)
 {
     const u32 cipher = j.pEntry->SecConfig.PairwiseCipher;
     if (j.pAd->CommonCfg.HtDisallowTKIP && cipher & (CIPHER_WEP | CIPHER_TKIP) && !(cipher & CIPHER_CCMP128)) {
@@ -187,20 +187,20 @@ static void take_capabilities(Joining &j)
         LOG(LOG_SEC, LOG_TRACE, "%s : Force the STA as Non-HT mode\n", "update_associated_mac_entry");
     }
     if (j.info.HtCapLen && j.wdev->DesiredHtPhyInfo.HtEnable && j.wdev->PhyMode & (WMODE_GN | WMODE_AN))
-        take_ht(j);
+        store_ht_capabilities(j);
     else
-        forget_ht(j);
+        clear_ht_capabilities(j);
 }
 
-static u8 beamforming_of(const Joining &j)
+static u8 beamforming_of(const AssocContext &j)
 {
     const CHIP_OPS &ops = j.pAd->chipOps;
-    if (speaks_vht(j))
+    if (uses_vht(j))
         return ops.ClientSupportsVhtETxBF && ops.ClientSupportsVhtETxBF(j.pAd, j.info.VhtCap);
     return j.info.HtCapLen && ops.ClientSupportsETxBF && ops.ClientSupportsETxBF(j.pAd, j.info.HtCap + 21);
 }
 
-static void choose_tx_rate(Joining &j)
+static void choose_tx_rate(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
@@ -211,7 +211,7 @@ static void choose_tx_rate(Joining &j)
 
 // Clears what the station announced in its last association: it may be able to do less now, or another device had
 // spoken in its name.
-static void forget_capabilities(Joining &j)
+static void clear_station_capabilities(AssocContext &j)
 {
     MAC_TABLE_ENTRY &entry = *j.pEntry;
     BhLock guard{j.pAd->MacTabLock};
@@ -229,36 +229,36 @@ static void forget_capabilities(Joining &j)
 }
 
 // Fills the station's entry, and tells the firmware. False: the entry was deleted meanwhile.
-bool associate(Joining &j)
+bool associate(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     forget_received(j.tr);
-    forget_capabilities(j);
+    clear_station_capabilities(j);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
     pEntry->RsnIeLen = j.info.RsnIeLen;
 
-    const u8 rate = highest_rate(j);
+    const u8 rate = highest_rate_index(j);
     pEntry->Sst = SST_ASSOC;
     pEntry->MaxSupportedRate = rate < j.wdev->MaxTxRate ? rate : j.wdev->MaxTxRate;
     MacTableSetEntryPhyCfg(pAd, pEntry);
     pEntry->CapabilityInfo = j.info.CapabilityInfo;
-    begin_handshake_state(j);
+    init_handshake_state(j);
     MacTableSetEntryVnCap(pAd, pEntry, &j.info.VendorCap);
-    if (begins_secured(j) && !uses_wep(j))
+    if (opens_port_at_once(j) && !uses_wep(j))
         j.tr->PortSecured = PORT_SECURED;
     else
-        close_port(j);
+        close_port_and_drop_frames(j);
     if (j.wdev->bWmmCapable && j.info.bWmmCapable)
         pEntry->CapFlags |= STA_CAP_WMM;
 
     if (j.info.bWmmCapable)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
-    take_capabilities(j);
+    store_station_capabilities(j);
     choose_tx_rate(j);
     if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
         refuse_station(pAd, pEntry->wcid);
-    if (!still_has_entry(j))
+    if (!is_entry_still_valid(j))
         return false;
     QlAsicRcpiReset(pAd, pEntry->wcid);
 

@@ -12,7 +12,7 @@
 
 static constexpr u8 MODE_G_ONLY = WMODE_G; // compared without the GN bit
 
-bool offers_only_b(const ASSOC_REQ_INFO &info)
+bool has_only_11b_rates(const ASSOC_REQ_INFO &info)
 {
     for (u32 i = 0; i < info.SupportedRatesLen; i++) {
         const u8 rate = info.SupportedRates[i] & 0x7F;
@@ -22,12 +22,12 @@ bool offers_only_b(const ASSOC_REQ_INFO &info)
     return true;
 }
 
-bool names_this_ssid(const Joining &j)
+bool has_ssid_of_bss(const AssocContext &j)
 {
     return j.info.SsidLen == j.mbss->SsidLen && os_equal_mem(j.info.Ssid, j.mbss->Ssid, j.info.SsidLen);
 }
 
-void begin_wps(Joining &j)
+void set_wps_capability(AssocContext &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
@@ -36,13 +36,13 @@ void begin_wps(Joining &j)
     if (!wps_usable(wsc))
         return;
     // A request for another network is dropped, and doesn't end the station's setup here.
-    if (names_this_ssid(j))
+    if (has_ssid_of_bss(j))
         forget_setup_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
 
-bool is_admitted(const Joining &j)
+bool passes_access_list(const AssocContext &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
     const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
@@ -50,7 +50,7 @@ bool is_admitted(const Joining &j)
     return comes_for_wps || !j.refused_by_acl;
 }
 
-bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
+bool has_sufficient_rssi(const AssocContext &j, const MLME_QUEUE_ELEM *Elem)
 {
     const s8 strongest = strongest_rssi(j.pAd, Elem), threshold = j.mbss->AssocReqRssiThres;
     LOG(LOG_SEC, LOG_INFO, "vn[%d] ASSOC_REQ Threshold = %d, PktMaxRssi=%d\n", j.wdev->func_idx, threshold, strongest);
@@ -61,7 +61,7 @@ bool is_heard_well(const Joining &j, const MLME_QUEUE_ELEM *Elem)
 }
 
 // --- whether it may join -----------------------------------------------------------------------------------------
-u8 highest_rate(const Joining &j)
+u8 highest_rate_index(const AssocContext &j)
 {
     u8 highest = 0;
     for (u32 i = 0; i < j.info.SupportedRatesLen; i++)
@@ -70,25 +70,25 @@ u8 highest_rate(const Joining &j)
     return rate_index_of_500kbps(highest);
 }
 
-static bool rates_suffice(const Joining &j)
+static bool has_required_rates(const AssocContext &j)
 {
     const u8 mode = j.wdev->PhyMode;
     const bool needs_g = (mode & ~WMODE_GN) == MODE_G_ONLY;
     const bool needs_ht = !(mode & (WMODE_A | WMODE_B | WMODE_G));
     const bool needs_vht = mode & WMODE_AC && is_5g_channel(j.wdev->channel) && j.pAd->CommonCfg.bNonVhtDisallow;
-    if (needs_g && highest_rate(j) < 4)
+    if (needs_g && highest_rate_index(j) < 4)
         return false;
     return !(needs_ht && !j.info.HtCapLen) && !(needs_vht && !j.info.VhtCapLen);
 }
 
-static bool is_wps_client(const Joining &j)
+static bool is_wps_client(const AssocContext &j)
 {
     return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && wps_usable(j.mbss->WscControl);
 }
 
 // A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one
 // that doesn't is ignored. It is always ignored if the access list refuses the station.
-static u16 judge_element(Joining &j)
+static u16 check_rsn_element(AssocContext &j)
 {
     const bool may_be_set_up = j.pEntry->WscCapable;
     if (j.refused_by_acl)
@@ -108,7 +108,7 @@ static u16 judge_element(Joining &j)
     return STATUS_OK_TO_JOIN;
 }
 
-static u16 judge_security(Joining &j)
+static u16 check_security(AssocContext &j)
 {
     SEC_CONFIG &sec = j.pEntry->SecConfig;
     const bool bss_is_wpa = j.wdev->SecConfig.AuthMode & AKM_KIND_WPA;
@@ -117,7 +117,7 @@ static u16 judge_security(Joining &j)
             j.mbss->WscControl.WscConfMode, j.wdev->func_idx);
         return STATUS_NO_SECURITY_ELEMENT;
     }
-    if (const u16 status = judge_element(j))
+    if (const u16 status = check_rsn_element(j))
         return status;
     // A station that joins a WPA network for protected setup counts as open and unencrypted, too: with the network's
     // mode it could open its port by itself. With WEP it keeps the network's cipher: it may have the key.
@@ -130,11 +130,11 @@ static u16 judge_security(Joining &j)
     return STATUS_OK_TO_JOIN;
 }
 
-u16 judge(Joining &j)
+u16 check_assoc_request(AssocContext &j)
 {
-    if (!rates_suffice(j))
+    if (!has_required_rates(j))
         return STATUS_RATES;
     if ((j.pEntry->Sst != SST_AUTH && j.pEntry->Sst != SST_ASSOC) || !j.pEntry->Aid)
         return STATUS_NO_ROOM;
-    return judge_security(j);
+    return check_security(j);
 }

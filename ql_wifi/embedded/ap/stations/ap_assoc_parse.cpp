@@ -16,9 +16,9 @@ namespace {
 constexpr u32 ASSOC_ELEMENTS = 28, REASSOC_ELEMENTS = 34; // where they begin
 constexpr const char *SANITY = "PeerAssocReqCmmSanity";
 
-enum : u32 { SEEN_SSID = 0x1, SEEN_RATES = 0x2 };
+enum : u32 { HAS_SSID = 0x1, HAS_RATES = 0x2 };
 
-struct Request {
+struct AssocParseState {
     VSMP_ADAPTER *pAd;
     const MBSS_ENTRY *mbss;
     ASSOC_REQ_INFO *info;
@@ -28,7 +28,7 @@ struct Request {
 using Body = std::span<const u8>;
 
 template <u32 N>
-void append(Body from, u8 (&to)[N], u8 *len)
+void append_truncated(Body from, u8 (&to)[N], u8 *len)
 {
     const u32 room = N - *len, n = from.size() < room ? u32(from.size()) : room;
     os_move_mem(to + *len, from.data(), n);
@@ -47,45 +47,45 @@ bool copy_exact(Body body, u8 (&field)[N], u8 *len)
     return true;
 }
 
-bool take_ssid(Request &request, Body body)
+bool parse_ssid(AssocParseState &request, Body body)
 {
-    if (request.seen & SEEN_SSID)
+    if (request.seen & HAS_SSID)
         return true;
     if (body.size() > SSID_LEN_MAX) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - wrong IE_SSID\n");
         return false;
     }
-    request.seen |= SEEN_SSID;
+    request.seen |= HAS_SSID;
     os_move_mem(request.info->Ssid, body.data(), u32(body.size()));
     request.info->SsidLen = u8(body.size());
     LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - SsidLen = %d  \n", request.info->SsidLen);
     return true;
 }
 
-bool take_rates(Request &request, Body body)
+bool parse_rates(AssocParseState &request, Body body)
 {
     ASSOC_REQ_INFO *info = request.info;
-    request.seen |= SEEN_RATES;
+    request.seen |= HAS_RATES;
     info->SupportedRatesLen = 0;
     if (body.empty() || body.size() > sizeof info->SupportedRates) {
         LOG(LOG_SEC, LOG_TRACE, "PeerAssocReqSanity - wrong IE_SUPP_RATES., Len=%d\n", u32(body.size()));
-        append(DEFAULT_RATES, info->SupportedRates, &info->SupportedRatesLen);
+        append_truncated(DEFAULT_RATES, info->SupportedRates, &info->SupportedRatesLen);
         return true;
     }
-    append(body, info->SupportedRates, &info->SupportedRatesLen);
+    append_truncated(body, info->SupportedRates, &info->SupportedRatesLen);
     const u8 *r = info->SupportedRates;
     LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_SUPP_RATES., Len=%d. Rates[0]=%x\n", info->SupportedRatesLen, r[0]);
     LOG(LOG_SEC, LOG_INFO, "Rates[1]=%x %x %x %x %x %x %x\n", r[1], r[2], r[3], r[4], r[5], r[6], r[7]);
     return true;
 }
 
-bool take_more_rates(Request &request, Body body)
+bool parse_ext_rates(AssocParseState &request, Body body)
 {
-    append(body, request.info->SupportedRates, &request.info->SupportedRatesLen);
+    append_truncated(body, request.info->SupportedRates, &request.info->SupportedRatesLen);
     return true;
 }
 
-bool take_channels(Request &request, Body body)
+bool parse_supported_channels(AssocParseState &request, Body body)
 {
     ASSOC_REQ_INFO *info = request.info;
     const u32 len = u32(body.size());
@@ -97,14 +97,14 @@ bool take_channels(Request &request, Body body)
                            ? "%s():IE_SUPP_CHANNELS, eid->Len = %d (Exceeded)\n"
                            : "%s():IE_SUPP_CHANNELS, eid->Len = %d\n";
     LOG(LOG_SEC, LOG_INFO, text, SANITY, len);
-    append(body, info->SupportedCh, &info->SupportedChLen);
+    append_truncated(body, info->SupportedCh, &info->SupportedChLen);
     LOG(LOG_SEC, LOG_INFO, "  Supported Channels: [ FirstCh : NumOfCh ]\n");
     for (u32 i = 0; i + 1 < info->SupportedChLen; i += 2)
         LOG(LOG_SEC, LOG_INFO, "  [ %4d : %4d ]\n", info->SupportedCh[i], info->SupportedCh[i + 1]);
     return true;
 }
 
-bool take_ht_cap(Request &request, Body body)
+bool parse_ht_cap(AssocParseState &request, Body body)
 {
     ASSOC_REQ_INFO *info = request.info;
     // Of a longer element, the first 26 bytes are copied.
@@ -117,17 +117,17 @@ bool take_ht_cap(Request &request, Body body)
     return true;
 }
 
-bool take_ext_cap(Request &request, Body body)
+bool parse_ext_cap(AssocParseState &request, Body body)
 {
     if (body.empty())
         return true;
     u8 len = 0;
-    append(body, request.info->ExtCapInfo, &len);
+    append_truncated(body, request.info->ExtCapInfo, &len);
     LOG(LOG_SEC, LOG_INFO, "PeerAssocReqSanity - IE_EXT_CAPABILITY!\n");
     return true;
 }
 
-bool take_vht_cap(Request &request, Body body)
+bool parse_vht_cap(AssocParseState &request, Body body)
 {
     if (!copy_exact(body, request.info->VhtCap, &request.info->VhtCapLen)) {
         LOG(LOG_SEC, LOG_WARN, "%s():wrong IE_VHT_CAP, eid->Len = %d\n", SANITY, u32(body.size()));
@@ -137,14 +137,14 @@ bool take_vht_cap(Request &request, Body body)
     return true;
 }
 
-bool take_vht_op(Request &request, Body body)
+bool parse_vht_op(AssocParseState &request, Body body)
 {
     if (copy_exact(body, request.info->VhtOp, &request.info->VhtOpLen))
         LOG(LOG_SEC, LOG_TRACE, "%s():IE_VHT_OP\n", SANITY);
     return true;
 }
 
-bool take_op_mode(Request &request, Body body)
+bool parse_op_mode(AssocParseState &request, Body body)
 {
     if (body.size() != 1)
         return true;
@@ -159,7 +159,7 @@ bool needs_no_security_element(const SEC_CONFIG &sec)
     return (sec.AuthMode & AKM_OPEN && sec.PairwiseCipher & CIPHER_NONE) || sec.PairwiseCipher & CIPHER_WEP;
 }
 
-bool take_vendor_or_rsn(Request &request, u8 id, Body body)
+bool parse_vendor_or_rsn(AssocParseState &request, u8 id, Body body)
 {
     constexpr u8 vendor_ht[] = {0x00, 0x90, 0x4C, 0x33};
     constexpr u32 shortest = 18;
@@ -197,17 +197,17 @@ bool take_vendor_or_rsn(Request &request, u8 id, Body body)
 
 constexpr struct {
     u8 id;
-    bool (*take)(Request &, Body); // false: drop the whole request
+    bool (*take)(AssocParseState &, Body); // false: drop the whole request
 } kReaders[] = {
-    {IE_SSID, take_ssid},       {IE_RATES, take_rates},          {IE_SUPPORTED_CHANNELS, take_channels},
-    {IE_HT_CAP, take_ht_cap},   {IE_EXT_RATES, take_more_rates}, {IE_EXT_CAPABILITY, take_ext_cap},
-    {IE_VHT_CAP, take_vht_cap}, {IE_VHT_OPERATION, take_vht_op}, {IE_OPERATING_MODE, take_op_mode},
+    {IE_SSID, parse_ssid},       {IE_RATES, parse_rates},          {IE_SUPPORTED_CHANNELS, parse_supported_channels},
+    {IE_HT_CAP, parse_ht_cap},   {IE_EXT_RATES, parse_ext_rates},  {IE_EXT_CAPABILITY, parse_ext_cap},
+    {IE_VHT_CAP, parse_vht_cap}, {IE_VHT_OPERATION, parse_vht_op}, {IE_OPERATING_MODE, parse_op_mode},
 };
 
-bool take_element(Request &request, const FrameElement &element)
+bool parse_element(AssocParseState &request, const FrameElement &element)
 {
     if (element.id == IE_RSN || element.id == IE_VENDOR)
-        return take_vendor_or_rsn(request, element.id, element.body);
+        return parse_vendor_or_rsn(request, element.id, element.body);
     for (const auto &reader : kReaders)
         if (reader.id == element.id)
             return reader.take(request, element.body);
@@ -234,12 +234,12 @@ int PeerAssocReqCmmSanity(VSMP_ADAPTER *pAd, u8 is_reassoc, const MLME_QUEUE_ELE
     if (is_reassoc)
         os_move_mem(info->ApAddr, &frame.left[28], ADDR_LEN);
 
-    Request request{pAd, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
+    AssocParseState request{pAd, &pAd->ApCfg.MBSSID[pEntry->func_tb_idx], info, 0};
     FrameView rest = frame.from(elements);
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest))
-        if (!take_element(request, element))
+        if (!parse_element(request, element))
             return FALSE;
-    if (request.seen != (SEEN_SSID | SEEN_RATES)) {
+    if (request.seen != (HAS_SSID | HAS_RATES)) {
         LOG(LOG_SEC, LOG_WARN, "%s(): - missing mandatory field\n", SANITY);
         return FALSE;
     }

@@ -12,14 +12,14 @@
 
 namespace {
 
-constexpr u16 AID_MARK = 0xC000;
+constexpr u16 AID_HIGH_BITS = 0xC000;
 
 struct AssocResponseFields {
     le16 capability, status, aid;
 };
 WIRE_SIZE(AssocResponseFields, 6);
 
-u32 write_comeback(const FrameContext &, std::span<u8> room)
+u32 write_comeback_time(const FrameContext &, std::span<u8> room)
 {
     struct {
         u8 type;
@@ -28,23 +28,23 @@ u32 write_comeback(const FrameContext &, std::span<u8> room)
     return put_element(room, IE_TIMEOUT_INTERVAL, body);
 }
 
-bool is_to_ask_again(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
-bool station_speaks_ht(const FrameContext &frame) { return frame.request->HtCapLen && uses_ht(frame); }
-bool station_knows_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
+bool is_told_to_retry(const FrameContext &frame) { return frame.status == STATUS_TRY_LATER; }
+bool station_supports_ht(const FrameContext &frame) { return frame.request->HtCapLen && uses_ht(frame); }
+bool station_supports_wmm(const FrameContext &frame) { return frame.request->bWmmCapable; }
 bool uses_40_mhz_with_station(const FrameContext &frame)
 {
-    return station_speaks_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
+    return station_supports_ht(frame) && wlan_config_get_ht_bw(frame.wdev) == HT_BW_40M;
 }
 // True: the HT elements are repeated in the form that was used before the standard. Stations with a known vendor
 // element don't need that.
-bool wants_old_form(const FrameContext &frame)
+bool needs_prestandard_ht(const FrameContext &frame)
 {
     const VENDOR_CAP &cap = frame.request->VendorCap;
-    return station_speaks_ht(frame) && !cap.vn_ie_seen && !cap.qlm_ie_seen;
+    return station_supports_ht(frame) && !cap.vn_ie_seen && !cap.qlm_ie_seen;
 }
 
 template <ElementWriter Standard, u8 Type>
-u32 write_old_form(const FrameContext &frame, std::span<u8> room)
+u32 write_prestandard_ht(const FrameContext &frame, std::span<u8> room)
 {
     u8 element[64];
     const u32 length = Standard(frame, std::span(element));
@@ -57,14 +57,14 @@ u32 write_old_form(const FrameContext &frame, std::span<u8> room)
 }
 
 constexpr ElementRow kAssocResponse[] = {
-    {station_knows_wmm, write_wmm},
-    {is_to_ask_again, write_comeback},
-    {station_speaks_ht, write_ht_capability},
-    {station_speaks_ht, write_ht_operation},
-    {wants_old_form, write_old_form<write_ht_capability, 0x33>},
-    {wants_old_form, write_old_form<write_ht_operation, 0x34>},
+    {station_supports_wmm, write_wmm},
+    {is_told_to_retry, write_comeback_time},
+    {station_supports_ht, write_ht_capability},
+    {station_supports_ht, write_ht_operation},
+    {needs_prestandard_ht, write_prestandard_ht<write_ht_capability, 0x33>},
+    {needs_prestandard_ht, write_prestandard_ht<write_ht_operation, 0x34>},
     {uses_40_mhz_with_station, write_obss_scan},
-    {station_speaks_ht, build_vht_ies},
+    {station_supports_ht, build_vht_ies},
     {nullptr, write_ext_capabilities},
     {nullptr, write_vendor_elements},
 };
@@ -85,8 +85,8 @@ void write_rates(Response &response, const WDEV *wdev, bool only_b)
     response.length += 2u + count;
 }
 
-bool begin(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
-           const ASSOC_ANSWER &answer, Response *response)
+bool begin_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
+                    const ASSOC_RESULT &answer, Response *response)
 {
     if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
         return false;
@@ -96,7 +96,7 @@ bool begin(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const A
     MgtMacHeaderInit(pAd, &header, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp, FALSE,
                      request->Addr2, wdev->bssid, wdev->bssid);
     AssocResponseFields fields{
-        .capability = mbss->CapabilityInfo, .status = answer.status, .aid = u16(pEntry->Aid | AID_MARK)};
+        .capability = mbss->CapabilityInfo, .status = answer.status, .aid = u16(pEntry->Aid | AID_HIGH_BITS)};
     if (offers_wps && request->CapabilityInfo & CAP_PRIVACY)
         fields.capability = fields.capability | CAP_PRIVACY;
     response->length = MakeOutgoingFrame(response->frame, {{&header, sizeof header}, {&fields, sizeof fields}});
@@ -104,7 +104,7 @@ bool begin(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const A
     return true;
 }
 
-void send(VSMP_ADAPTER *pAd, const Response &response)
+void send_response(VSMP_ADAPTER *pAd, const Response &response)
 {
     MiniportMMRequest(pAd, 0, response.frame, response.length);
     os_free_mem(response.frame);
@@ -113,10 +113,10 @@ void send(VSMP_ADAPTER *pAd, const Response &response)
 } // namespace
 
 void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
-                         const ASSOC_ANSWER &answer)
+                         const ASSOC_RESULT &answer)
 {
     Response response;
-    if (!begin(pAd, wdev, pEntry, request, answer, &response))
+    if (!begin_response(pAd, wdev, pEntry, request, answer, &response))
         return;
     const FrameContext context{pAd,           wdev,    answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp,
                                wdev->channel, request, answer.status};
@@ -125,13 +125,13 @@ void send_assoc_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *p
     response.length += write_elements(context, kAssocResponse, response.room());
     if (pEntry->WscCapable)
         response.length += WscBuildAssocRespIE(pAd, u8(wdev->func_idx), response.room());
-    send(pAd, response);
+    send_response(pAd, response);
 }
 
 void send_assoc_refusal(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry, const ASSOC_REQ_INFO *request,
-                        const ASSOC_ANSWER &answer)
+                        const ASSOC_RESULT &answer)
 {
     Response response;
-    if (begin(pAd, wdev, pEntry, request, answer, &response))
-        send(pAd, response);
+    if (begin_response(pAd, wdev, pEntry, request, answer, &response))
+        send_response(pAd, response);
 }

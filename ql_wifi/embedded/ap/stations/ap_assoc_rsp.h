@@ -5,10 +5,10 @@
 
 struct WDEV;
 
-struct ASSOC_ANSWER {
+struct ASSOC_RESULT {
     bool is_reassoc;
     bool only_b; // the station offers 802.11b rates alone
     u16 status;  // 0: the station is associated
 };
-void send_assoc_response(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_ANSWER &);
-void send_assoc_refusal(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_ANSWER &);
+void send_assoc_response(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);
+void send_assoc_refusal(VSMP_ADAPTER *, WDEV *, const MAC_TABLE_ENTRY *, const ASSOC_REQ_INFO *, const ASSOC_RESULT &);

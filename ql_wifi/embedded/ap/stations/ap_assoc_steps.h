@@ -6,7 +6,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-struct Joining {
+struct AssocContext {
     VSMP_ADAPTER *pAd;
     MBSS_ENTRY *mbss;
     WDEV *wdev;
@@ -17,7 +17,7 @@ struct Joining {
     ASSOC_REQ_INFO info;
 };
 
-inline bool still_has_entry(const Joining &j)
+inline bool is_entry_still_valid(const AssocContext &j)
 {
     return j.pEntry->EntryType == ENTRY_TYPE_STA_CLIENT && os_equal_mem(j.pEntry->Addr, j.info.Addr2, ADDR_LEN);
 }
@@ -34,7 +34,7 @@ struct SavedSecurity {
           Sha256InUse(pEntry->SecConfig.PmfCfg.Sha256InUse), WscCapable(pEntry->WscCapable)
     {
     }
-    void put_back(MAC_TABLE_ENTRY *pEntry) const
+    void restore_security(MAC_TABLE_ENTRY *pEntry) const
     {
         pEntry->SecConfig.AuthMode = AuthMode;
         pEntry->SecConfig.PairwiseCipher = PairwiseCipher;
@@ -46,17 +46,17 @@ struct SavedSecurity {
 };
 
 // ap_assoc_judge.cpp: whether the station may join
-bool offers_only_b(const ASSOC_REQ_INFO &);
-bool names_this_ssid(const Joining &);
-void begin_wps(Joining &);
-bool is_admitted(const Joining &);
-bool is_heard_well(const Joining &, const MLME_QUEUE_ELEM *);
-u8 highest_rate(const Joining &);
-u16 judge(Joining &); // the status for the answer
+bool has_only_11b_rates(const ASSOC_REQ_INFO &);
+bool has_ssid_of_bss(const AssocContext &);
+void set_wps_capability(AssocContext &);
+bool passes_access_list(const AssocContext &);
+bool has_sufficient_rssi(const AssocContext &, const MLME_QUEUE_ELEM *);
+u8 highest_rate_index(const AssocContext &);
+u16 check_assoc_request(AssocContext &); // the status for the answer
 
 // ap_assoc_entry.cpp: fills the station's entry
-void take_rates(Joining &);
-bool begins_secured(const Joining &);
-bool uses_wep(const Joining &);
-void forget_last_association(Joining &, const SavedSecurity &before);
-bool associate(Joining &); // false: the entry was deleted meanwhile
+void store_station_rates(AssocContext &);
+bool opens_port_at_once(const AssocContext &);
+bool uses_wep(const AssocContext &);
+void end_previous_association(AssocContext &, const SavedSecurity &before);
+bool associate(AssocContext &); // false: the entry was deleted meanwhile

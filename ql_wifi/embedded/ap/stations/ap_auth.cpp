@@ -105,7 +105,7 @@ MBSS_ENTRY *find_bss(VSMP_ADAPTER *pAd, const u8 *bssid)
     return &pAd->ApCfg.MBSSID[apidx];
 }
 
-bool device_is_up(const WDEV &wdev)
+bool is_device_up(const WDEV &wdev)
 {
     if (wdev.if_dev && VsmpOSNetDevIsUp(wdev.if_dev))
         return true;
@@ -113,7 +113,7 @@ bool device_is_up(const WDEV &wdev)
     return false;
 }
 
-void log_received(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
+void log_received_auth(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
 {
     LOG(LOG_SEC, LOG_TRACE, "AUTH - MBSS(%d), Rcv AUTH seq#%d, Alg=%d, Status=%d from [wcid=%d]%pM\n",
         mbss->wdev.func_idx, auth.seq, auth.alg, auth.status, wcid, auth.Addr2);
@@ -121,7 +121,7 @@ void log_received(const MBSS_ENTRY *mbss, const AuthFrame &auth, u8 wcid)
 
 // A known station authenticates again. With the same BSS it keeps its entry, but not its block-ack agreements. With
 // another BSS its entry is deleted, and the answer is null.
-MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
+MAC_TABLE_ENTRY *restart_authentication(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const AuthFrame &auth)
 {
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
@@ -134,14 +134,14 @@ MAC_TABLE_ENTRY *begin_anew(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const Au
     return nullptr;
 }
 
-void refuse(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
+void refuse_authentication(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
     if (pEntry && !is_protected(pAd, pEntry)) // an unprotected frame must not end it
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
-bool admits(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
+bool is_authentication_allowed(VSMP_ADAPTER *pAd, const MBSS_ENTRY *mbss, const u8 *addr)
 {
     const WSC_CTRL &wsc = mbss->WscControl;
     const bool wps_is_active = wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable;
@@ -185,7 +185,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_SEC, LOG_ERROR, "AP is not ready, disallow new Association\n");
         return;
     }
-    if (!device_is_up(*wdev))
+    if (!is_device_up(*wdev))
         return;
 
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
@@ -193,13 +193,13 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return; // a root access point's address: no station may end our link to it
     const bool keeps_association = pEntry && is_protected(pAd, pEntry);
     if (pEntry && !keeps_association)
-        pEntry = begin_anew(pAd, pEntry, auth);
-    log_received(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
+        pEntry = restart_authentication(pAd, pEntry, auth);
+    log_received_auth(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
 
-    if (!admits(pAd, mbss, auth.Addr2)) {
+    if (!is_authentication_allowed(pAd, mbss, auth.Addr2)) {
         ASSERT_TEXT(auth.seq == 1, "auth_info.auth_seq == 1");
         ASSERT_TEXT(pEntry == nullptr, "pEntry == NULL");
-        refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_authentication(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         LOG(LOG_SEC, LOG_TRACE, "Failed in ACL checking => send an AUTH seq#2 with Status code = %d\n",
             STATUS_UNSPECIFIED);
         return;
@@ -209,7 +209,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const bool by_challenge = auth.alg == ALG_SHARED && modes & (AKM_SHARED | AKM_WEPAUTO);
     const bool open = auth.alg == ALG_OPEN && !(modes & AKM_SHARED);
     if (!by_challenge && !open) {
-        refuse(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
+        refuse_authentication(pAd, auth, pEntry, STATUS_ALG_NOT_SUPPORTED);
         LOG(LOG_SEC, LOG_TRACE, "AUTH - Alg=%d, Seq=%d\n", auth.alg, auth.seq);
         return;
     }
@@ -232,7 +232,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
 }
 
-void take_bss_security(SEC_CONFIG *of, const SEC_CONFIG &from)
+void copy_bss_security(SEC_CONFIG *of, const SEC_CONFIG &from)
 {
     of->AuthMode = from.AuthMode;
     of->PairwiseCipher = from.PairwiseCipher;
@@ -247,7 +247,7 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!APPeerAuthSanity(Elem, &auth))
         return;
     MBSS_ENTRY *mbss = find_bss(pAd, auth.Addr1);
-    if (!mbss || !device_is_up(mbss->wdev))
+    if (!mbss || !is_device_up(mbss->wdev))
         return;
     if (Elem->Wcid >= HcGetMaxStaNum(pAd)) {
         LOG(LOG_SEC, LOG_ERROR, "AUTH - Invalid wcid (%d).\n", Elem->Wcid);
@@ -259,28 +259,28 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         pEntry = nullptr;
     const bool keeps_association = pEntry && is_protected(pAd, pEntry);
     if (pEntry && !keeps_association)
-        pEntry = begin_anew(pAd, pEntry, auth);
-    log_received(mbss, auth, Elem->Wcid);
+        pEntry = restart_authentication(pAd, pEntry, auth);
+    log_received_auth(mbss, auth, Elem->Wcid);
 
     if (!pEntry || keeps_association || pEntry->AuthState != AUTH_STATE_CHALLENGE_SENT) {
-        refuse(pAd, auth, pEntry, STATUS_UNSPECIFIED);
+        refuse_authentication(pAd, auth, pEntry, STATUS_UNSPECIFIED);
         return;
     }
     const bool is_encrypted = Elem->Msg[1] & FC1_PROTECTED;
     if (!is_encrypted || !auth.challenge ||
         !os_equal_mem(auth.challenge, pEntry->Challenge, sizeof pEntry->Challenge)) {
-        refuse(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
+        refuse_authentication(pAd, auth, pEntry, STATUS_CHALLENGE_FAILED);
         LOG(LOG_SEC, LOG_TRACE, is_encrypted ? "challenge text is not equal" : "wep bit is not set");
         return;
     }
-    take_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
+    copy_bss_security(&pEntry->SecConfig, mbss->wdev.SecConfig);
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, 0);
     pEntry->AuthState = AUTH_STATE_SHARED_DONE; // no second answer to this challenge counts
     pEntry->Sst = SST_AUTH;
 }
 
 // Deletes the entry of a station that has deauthenticated. False: its frame was addressed to another BSS, and it stays.
-bool delete_leaving(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
+bool delete_deauthenticated_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry, const u8 *addr1)
 {
     const u8 *bssid = pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid;
     if (!os_equal_mem(addr1, bssid, ADDR_LEN)) {
@@ -311,7 +311,7 @@ void APPeerDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (pEntry->EntryType && os_equal_mem(pEntry->Addr, addr2, ADDR_LEN)) {
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             LOG(LOG_SEC, LOG_TRACE, "%s: receive not client de-auth ###\n", __func__);
-        else if (!delete_leaving(pAd, pEntry, addr1))
+        else if (!delete_deauthenticated_station(pAd, pEntry, addr1))
             return;
     }
     LOG(LOG_SEC, LOG_TRACE, "AUTH - receive DE-AUTH(seq-%d) from %pM, reason=%d\n", frame.get_le16(22) >> 4, addr2,

@@ -35,19 +35,19 @@ static void print_entries(const ACCESS_CONTROL_LIST &list)
     }
 }
 
-static void report_change(const char *handler, const ACCESS_CONTROL_LIST &list)
+static void log_acl_change(const char *handler, const ACCESS_CONTROL_LIST &list)
 {
     LOG(LOG_CFG, LOG_TRACE, "Set::%s(Policy=%ld, Entry#=%ld)\n", handler, list.Policy, list.Num);
 }
 
-static void report_entries(const char *handler, const ACCESS_CONTROL_LIST &list)
+static void log_acl_entries(const char *handler, const ACCESS_CONTROL_LIST &list)
 {
-    report_change(handler, list);
+    log_acl_change(handler, list);
     LOG(LOG_CFG, LOG_TRACE, "=============== Entry ===============\n");
     print_entries(list);
 }
 
-static void store(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
+static void store_access_list(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST &list)
 {
     bss->AccessControlList = list;
     ApUpdateAccessControlList(pAd, bss->wdev.func_idx);
@@ -56,7 +56,7 @@ static void store(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, const ACCESS_CONTROL_LIST 
 // Calls "take" for each address of a list such as "aa:bb:cc:dd:ee:ff;...", until "take" returns false. An item that is
 // no address is logged and left out. False: there was no address.
 template <class Take>
-static bool each_address(char *text, Take take)
+static bool for_each_address(char *text, Take take)
 {
     bool found = false;
     for (char *item = text, *next; item; item = next) {
@@ -103,7 +103,7 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_WARN, full);
         return FALSE;
     }
-    const bool any = each_address(text, [&list](const u8 *a) {
+    const bool any = for_each_address(text, [&list](const u8 *a) {
         if (is_on_access_list(list, a)) {
             LOG(LOG_CFG, LOG_WARN, "You have added an entry before :\n");
             LOG(LOG_CFG, LOG_WARN, "The duplicate entry is %pM\n", a);
@@ -118,8 +118,8 @@ static int Set_ACLAddEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     });
     if (!any)
         return FALSE;
-    store(pAd, bss, list);
-    report_entries(__func__, list);
+    store_access_list(pAd, bss, list);
+    log_acl_entries(__func__, list);
     return TRUE;
 }
 
@@ -129,7 +129,7 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     if (!bss)
         return FALSE;
     ACCESS_CONTROL_LIST list = bss->AccessControlList;
-    const bool any = each_address(text, [&list](const u8 *a) {
+    const bool any = for_each_address(text, [&list](const u8 *a) {
         bool found = false;
         for (u32 i = 0; i < entries_of(list).size(); i++) {
             if (!os_equal_mem(list.Entry[i].Addr, a, ADDR_LEN))
@@ -151,13 +151,13 @@ static int Set_ACLDelEntry_Proc(VSMP_ADAPTER *pAd, char *text)
     for (const ACL_ENTRY &entry : entries_of(list))
         if (!is_zero_addr(entry.Addr))
             left.Entry[left.Num++] = entry;
-    store(pAd, bss, left);
-    report_entries(__func__, left);
+    store_access_list(pAd, bss, left);
+    log_acl_entries(__func__, left);
     return TRUE;
 }
 
 // The argument of "show" and "clear": 1 does it, 0 doesn't. False: any other number.
-static bool read_switch(const char *value, u8 *on)
+static bool read_boolean(const char *value, u8 *on)
 {
     *on = u8(os_str_tol(value, nullptr, 10));
     return *on <= 1;
@@ -167,7 +167,7 @@ static int Set_ACLShowAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !read_switch(value, &on))
+    if (!bss || !read_boolean(value, &on))
         return FALSE;
     const ACCESS_CONTROL_LIST &list = bss->AccessControlList;
     if (!on) {
@@ -189,7 +189,7 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
 {
     MBSS_ENTRY *bss = bss_of_request(pAd);
     u8 on;
-    if (!bss || !read_switch(value, &on))
+    if (!bss || !read_boolean(value, &on))
         return FALSE;
     if (!on) {
         LOG(LOG_CFG, LOG_WARN, "Your input is 0!\n");
@@ -204,8 +204,8 @@ static int Set_ACLClearAll_Proc(VSMP_ADAPTER *pAd, char *value)
     ACCESS_CONTROL_LIST empty;
     os_zero_mem(&empty, sizeof empty);
     empty.Policy = bss->AccessControlList.Policy;
-    store(pAd, bss, empty);
-    report_change(__func__, empty);
+    store_access_list(pAd, bss, empty);
+    log_acl_change(__func__, empty);
     return TRUE;
 }
 

@@ -11,7 +11,7 @@
 
 #include <cstring>
 
-static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
+static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: there is no such BSS
 {
     MBSS_ENTRY *bss = bss_with_index_of_request(pAd);
     return bss ? &bss->wdev.SecConfig : nullptr;
@@ -20,7 +20,7 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd) // null: there is no such BSS
 // One word may name an authentication mode, a cipher, or both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!target(pAd) || mixes_nothing(text))
+    if (!sec_config_of_request(pAd) || mixes_nothing(text))
         return FALSE;
     const int mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
     return mode || cipher;
@@ -29,7 +29,7 @@ static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- renewal --------------------------------------------------------------------------------------------------------
 static int Set_AP_RekeyMethod_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = target(pAd);
+    SEC_CONFIG *sec = sec_config_of_request(pAd);
     const bool by_time = vsstrcasecmp(text, "TIME"), by_packets = vsstrcasecmp(text, "PKT");
     if (!sec || (!by_time && !by_packets))
         return FALSE;
@@ -55,7 +55,7 @@ static int Set_AP_PMKCachePeriod_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- keys of stations that were here before --------------------------------------------------------------------------
 static int Set_DeletePMKID_Proc(VSMP_ADAPTER *pAd, char *bss)
 {
-    forget_log_ins(pAd, u8(number(bss)));
+    delete_cached_pmks(pAd, u8(number(bss)));
     return TRUE;
 }
 
@@ -76,7 +76,7 @@ static int Set_DumpPMKID_Proc(VSMP_ADAPTER *pAd, char *value)
 template <u8 (SEC_CONFIG::*Name)[16], u8 SEC_CONFIG::*Length, VALUE_LINE LINE>
 static int set_interface_name(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = target(pAd);
+    SEC_CONFIG *sec = sec_config_of_request(pAd);
     const std::size_t len = std::strlen(text);
     if (!sec || len == 0 || len > sizeof(sec->*Name))
         return FALSE;
@@ -88,7 +88,7 @@ static int set_interface_name(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_OwnIPAddr_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = target(pAd);
+    SEC_CONFIG *sec = sec_config_of_request(pAd);
     u32 addr;
     return sec && vsinet_aton(text, &addr) && SetWdevOwnIPAddr(sec, text);
 }
@@ -102,9 +102,9 @@ static int Set_IappPID_Proc(VSMP_ADAPTER *pAd, char *text)
 // Calls "take" for each item of a list such as "first;second". An item that is refused leaves its server's place to the
 // next one. FALSE: none was taken.
 template <class Take>
-static int each_server(VSMP_ADAPTER *pAd, char *text, Take take)
+static int for_each_radius_server(VSMP_ADAPTER *pAd, char *text, Take take)
 {
-    SEC_CONFIG *sec = target(pAd);
+    SEC_CONFIG *sec = sec_config_of_request(pAd);
     char *items[std::size(SEC_CONFIG{}.radius_srv_info)] = {};
     const u32 num = sec ? std::min<u32>(split_tokens(text, ";", items), std::size(items)) : 0;
     u32 taken = 0;
@@ -116,12 +116,12 @@ static int each_server(VSMP_ADAPTER *pAd, char *text, Take take)
 
 static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+    return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         u32 addr;
         if (!vsinet_aton(skip_blanks(item), &addr))
             return false;
         if (sec.radius_srv_info[i].radius_ip != addr) // the new server has to be asked about each station
-            forget_log_ins(pAd, pAd->OS_Handle->ioctl_if);
+            delete_cached_pmks(pAd, pAd->OS_Handle->ioctl_if);
         sec.radius_srv_info[i].radius_ip = addr;
         sec.radius_srv_num = u8(i + 1);
         LOG(LOG_CFG, LOG_TRACE, "IF(vn%d), radius_ip(seq-%d)=%s\n", pAd->OS_Handle->ioctl_if, i, item);
@@ -131,7 +131,7 @@ static int Set_RADIUS_Server_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+    return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         if (i >= sec.radius_srv_num)
             return false;
         sec.radius_srv_info[i].radius_port = u32(number(item));
@@ -143,7 +143,7 @@ static int Set_RADIUS_Port_Proc(VSMP_ADAPTER *pAd, char *text)
 
 static int Set_RADIUS_Key_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return each_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
+    return for_each_radius_server(pAd, text, [pAd](SEC_CONFIG &sec, u32 i, const char *item) {
         RADIUS_SRV_INFO &server = sec.radius_srv_info[i];
         const std::size_t len = std::strlen(item);
         if (i >= sec.radius_srv_num || len == 0 || len > sizeof server.radius_key)

@@ -37,13 +37,13 @@ static int Set_DisConnectSta_Proc(VSMP_ADAPTER *pAd, char *text)
     return TRUE;
 }
 
-static void send_away(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
+static void deauth_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *pEntry)
 {
-    constexpr u32 farewell_delay_us = 5000; // the frame leaves before the station's entry does
+    constexpr u32 deauth_delay_us = 5000; // the frame leaves before the station's entry does
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, pEntry->Addr);
     dismiss(pAd, pEntry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_OK)
-            VsmpusecDelay(farewell_delay_us);
+            VsmpusecDelay(deauth_delay_us);
         else
             LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return true;
@@ -66,7 +66,7 @@ static int Set_DisConnectAllSta_Proc(VSMP_ADAPTER *pAd, char *value)
         if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
             continue;
         if (!together && pEntry->Sst == SST_ASSOC) {
-            send_away(pAd, pEntry);
+            deauth_station(pAd, pEntry);
             continue;
         }
         const u8 *a = pEntry->Addr;
@@ -114,7 +114,7 @@ static int Set_EntryLifeCheck_Proc(VSMP_ADAPTER *pAd, char *value)
 }
 
 // --- frames with an HT control field that the chip fails to decipher ---------------------------------------------
-static constexpr u32 TRIED_WCID = 1;
+static constexpr u32 HTC_TEST_WCID = 1;
 
 static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 {
@@ -127,12 +127,12 @@ static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return HW_ASK_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, u8(number(value))) == STATUS_OK;
+    return HW_ASK_ASIC_WCID_AAD_OM(pAd, HTC_TEST_WCID, u8(number(value))) == STATUS_OK;
 }
 
 static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[TRIED_WCID];
+    MAC_TABLE_ENTRY *pEntry = &pAd->MacTab.Content[HTC_TEST_WCID];
     const bool is_station = pEntry->EntryType == ENTRY_TYPE_STA_CLIENT;
     const u32 count = u32(number(value));
     if (is_station)
@@ -140,7 +140,7 @@ static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)
     if (pAd->CommonCfg.HTC_ICV_Err_TH < count) {
         pEntry->HTC_ICVErrCnt = 0;
         pEntry->HTC_AAD_OM_Force = !pEntry->HTC_AAD_OM_Force;
-        if (HW_SET_ASIC_WCID_AAD_OM(pAd, TRIED_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
+        if (HW_SET_ASIC_WCID_AAD_OM(pAd, HTC_TEST_WCID, pEntry->HTC_AAD_OM_Force) != STATUS_OK)
             return FALSE;
     }
     if (is_station)

@@ -27,14 +27,14 @@
 
 namespace {
 
-struct PASS { // what one walk over the stations gathers
+struct STATION_SUMMARY { // what one walk over the stations gathers
     TRAFFIC traffic;
     u16 non_gf[WDEV_NUM_MAX]; // stations without greenfield support, by interface
     u16 asleep;               // a bit for each BSS with a station that sleeps
 };
 
 // --- what the stations have in common -------------------------------------------------------------------------------
-void begin_summary(VSMP_ADAPTER *pAd)
+void reset_station_summary(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     table.fAnyStationInPsm = table.fAnyStaFortyIntolerant = FALSE;
@@ -48,7 +48,7 @@ void begin_summary(VSMP_ADAPTER *pAd)
     }
 }
 
-void summarise(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, PASS *pass)
+void summarise_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     MAC_TABLE &table = pAd->MacTab;
     const u8 band = HcGetBandByWdev(entry.wdev), mode = entry.MaxHTPhyMode.MODE, mcs = entry.HTPhyMode.MCS;
@@ -64,7 +64,7 @@ void summarise(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, PASS *pass)
         pass->non_gf[entry.wdev->wdev_idx]++;
 }
 
-void add_to_band(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void add_to_band_statistics(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     SMART_CARRIER_SENSE_CTRL &scs = pAd->SCSCtrl[HcGetBandByWdev(entry.wdev)];
     scs.OneSecTxCount += entry.OneSecTxBytes;
@@ -74,14 +74,14 @@ void add_to_band(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
         scs.SCSMinRssi = std::min(scs.SCSMinRssi, VSMPMinRssi(pAd, rssi[0], rssi[1], rssi[2], rssi[3]));
 }
 
-void average(u32 *avg, u32 *second)
+void update_average(u32 *avg, u32 *second)
 {
     *avg = *avg ? u32((u64(*avg) + *second) / 2) : *second;
     *second = 0;
 }
 
 // --- client links ---------------------------------------------------------------------------------------------------
-void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+void maintain_client_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     constexpr u32 silent_s = 480;
     LINK_TRAFFIC &traffic = pass->traffic.link[entry.func_tb_idx % MAX_APCLI_NUM];
@@ -105,7 +105,7 @@ void look_after_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
 }
 
 // --- which stations may stay ----------------------------------------------------------------------------------------
-void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void update_idle_time(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
     if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAnswered
@@ -120,12 +120,12 @@ void count_second(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
     entry.ConnectSeconds++;
 }
 
-bool is_late_to_associate(const MAC_TABLE_ENTRY &entry)
+bool has_association_timed_out(const MAC_TABLE_ENTRY &entry)
 {
     return entry.Sst != SST_ASSOC && entry.IdleSeconds >= entry.AssocTimeout;
 }
 
-void keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
+void send_keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u16 period = entry.pMbss->StationKeepAliveTime;
     if (!period || entry.IdleSeconds < period)
@@ -140,7 +140,7 @@ void keep_alive(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
                              (entry.CapFlags & STA_CAP_WMM) != 0, FALSE, 0);
 }
 
-bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool is_rssi_too_low(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     constexpr s8 nothing_heard = -110; // it was silent since it joined
     const s8 least = entry.pMbss->RssiLowForStaKickOut, rssi = VSMPAvgRssi(pAd, entry.wdev, entry.AvgRssi);
@@ -150,7 +150,7 @@ bool is_too_weak(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     return true;
 }
 
-bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+bool must_be_disconnected(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const u32 max_unanswered = pAd->ApCfg.EntryLifeCheck; // 0: not looked at
@@ -161,10 +161,10 @@ bool must_go(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
         LOG(LOG_SEC, LOG_WARN, "STA-%pM had left (%d %lu)\n", a, entry.LifeCheckCount, max_unanswered);
     else
         goes = false;
-    return is_too_weak(pAd, entry) || goes;
+    return is_rssi_too_low(pAd, entry) || goes;
 }
 
-void disconnect(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
+void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     if (entry.Sst != SST_ASSOC) {
@@ -207,7 +207,7 @@ TR_ENTRY *group_entry(VSMP_ADAPTER *pAd, const WDEV &wdev)
 
 // A BSS's group entry counts as asleep while one of the BSS's stations sleeps. The firmware keeps its group frames
 // meanwhile.
-void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass)
+void update_group_entries(VSMP_ADAPTER *pAd, const STATION_SUMMARY &pass)
 {
     for (u32 i = 0; i < pAd->ApCfg.BssidNum && i < MAX_MBSSID_NUM; i++)
         if (TR_ENTRY *group = group_entry(pAd, pAd->ApCfg.MBSSID[i].wdev))
@@ -215,11 +215,11 @@ void settle_group_entries(VSMP_ADAPTER *pAd, const PASS &pass)
 }
 
 // --- one station ----------------------------------------------------------------------------------------------------
-void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     count_traffic(pAd, &pass->traffic, entry);
-    count_second(pAd, entry);
-    if (is_late_to_associate(entry)) {
+    update_idle_time(pAd, entry);
+    if (has_association_timed_out(entry)) {
         LOG(LOG_SEC, LOG_TRACE, "%pM fail to complete ASSOC in %d sec\n", entry.Addr, entry.AssocTimeout);
         MacTableDeleteEntry(pAd, entry.wcid, entry.Addr);
         return;
@@ -229,20 +229,20 @@ void look_after_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
         pAd->MacTab.fAnyStationInPsm = TRUE;
         pass->asleep |= u16(1 << entry.func_tb_idx % MAX_MBSSID_NUM);
     }
-    keep_alive(pAd, entry);
-    if (must_go(pAd, entry)) {
-        disconnect(pAd, entry);
+    send_keep_alive(pAd, entry);
+    if (must_be_disconnected(pAd, entry)) {
+        deauth_or_delete_station(pAd, entry);
         return;
     }
     drop_stale_packets(pAd, entry);
     if (!is_in)
         return;
-    summarise(pAd, entry, pass);
+    summarise_station(pAd, entry, pass);
     if (entry.BssCoexistSupport && pAd->CoexFlags & COEX_WIDTH_SETTLED && pAd->CommonCfg.bBssCoexEnable)
         SendNotifyBWActionFrame(pAd, entry.wcid, entry.func_tb_idx);
 }
 
-void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
+void maintain_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     const bool is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
     const bool is_link = over_client_link(&entry);
@@ -250,40 +250,40 @@ void look_after(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, PASS *pass)
         return;
     if (entry.HTC_AAD_OM_CountDown)
         entry.HTC_AAD_OM_CountDown--;
-    add_to_band(pAd, entry);
+    add_to_band_statistics(pAd, entry);
     entry.SilentSeconds = entry.OneSecRxBytes ? 0 : entry.SilentSeconds + 1;
-    average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
-    average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
-    average(&entry.AvgTxCount, &entry.OneSecTxCount);
+    update_average(&entry.AvgTxBytes, &entry.OneSecTxBytes);
+    update_average(&entry.AvgRxBytes, &entry.OneSecRxBytes);
+    update_average(&entry.AvgTxCount, &entry.OneSecTxCount);
     entry.OneSecTxNoRetryOkCount = entry.OneSecTxRetryOkCount = entry.OneSecTxFailCount = 0;
     if (is_link)
-        look_after_link(pAd, entry, pass);
+        maintain_client_link(pAd, entry, pass);
     else
-        look_after_station(pAd, entry, pass);
+        maintain_station(pAd, entry, pass);
 }
 
 } // namespace
 
 void MacTableMaintenance(VSMP_ADAPTER *pAd)
 {
-    PASS pass;
+    STATION_SUMMARY pass;
     os_zero_mem(&pass, sizeof pass);
-    begin_summary(pAd);
+    reset_station_summary(pAd);
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++)
-        look_after(pAd, pAd->MacTab.Content[wcid], &pass);
+        maintain_entry(pAd, pAd->MacTab.Content[wcid], &pass);
     UAPSD_QueueMaintenance(pAd);
     for (u32 i = 0; i < WDEV_NUM_MAX; i++)
         if (pAd->wdev_list[i])
             wlan_operate_set_non_gf_sta(pAd->wdev_list[i], pass.non_gf[i]);
 
-    settle_group_entries(pAd, pass);
+    update_group_entries(pAd, pass);
     pAd->CoexFlags &= u8(~COEX_WIDTH_SETTLED);
     tune_transmission(pAd, pass.traffic);
 }
 
 // Disconnects one station that has not logged in or never sent data: the one that has been silent for longest, and for
 // at least 10 s. Else any device could fill the table with invented stations that join and send nothing more.
-void make_room(VSMP_ADAPTER *pAd)
+void disconnect_longest_idle_station(VSMP_ADAPTER *pAd)
 {
     constexpr u32 least_silence_s = 10;
     const MAC_TABLE_ENTRY *longest = nullptr;
@@ -294,7 +294,7 @@ void make_room(VSMP_ADAPTER *pAd)
             longest = &station;
     });
     if (longest)
-        disconnect(pAd, *longest);
+        deauth_or_delete_station(pAd, *longest);
 }
 
 u16 MacTableAssocStaNumGet(VSMP_ADAPTER *pAd)

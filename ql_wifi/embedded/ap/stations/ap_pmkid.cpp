@@ -25,7 +25,7 @@ s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr, const u8
     return entry && os_equal_mem(entry->PMKID, pmkid, sizeof entry->PMKID) ? idx : -1;
 }
 
-static PMKID_CACHE_ENTRY *place_for_new(std::span<PMKID_CACHE_ENTRY> cache)
+static PMKID_CACHE_ENTRY *entry_for_new_pmk(std::span<PMKID_CACHE_ENTRY> cache)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     PMKID_CACHE_ENTRY *oldest = &cache[0];
@@ -45,7 +45,7 @@ s32 VSMPAddPMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, const u8 *addr, const u8 *pmk
     const s32 known = VSMPSearchPMKIDCache(pAd, apidx, addr);
     if (known >= 0)
         LOG(LOG_SEC, LOG_TRACE, "%s(): cache found and renew it(%d)\n", __func__, known);
-    PMKID_CACHE_ENTRY *entry = known >= 0 ? &cache[u32(known)] : place_for_new(cache);
+    PMKID_CACHE_ENTRY *entry = known >= 0 ? &cache[u32(known)] : entry_for_new_pmk(cache);
     const s32 idx = s32(entry - cache.data());
 
     entry->Valid = TRUE;
@@ -70,7 +70,7 @@ void VSMPDeletePMKIDCache(VSMP_ADAPTER *pAd, u8 apidx, s32 idx)
     LOG(LOG_SEC, LOG_TRACE, "%s():(IF(%d), del PMKID CacheIdx=%d\n", __func__, apidx, idx);
 }
 
-void forget_log_ins(VSMP_ADAPTER *pAd, u8 apidx)
+void delete_cached_pmks(VSMP_ADAPTER *pAd, u8 apidx)
 {
     for (u32 i = 0; i < MAX_PMKID_CACHE; i++)
         VSMPDeletePMKIDCache(pAd, apidx, s32(i));

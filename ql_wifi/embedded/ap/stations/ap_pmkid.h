@@ -12,5 +12,5 @@ s32 VSMPValidatePMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *p
 s32 VSMPAddPMKIDCache(VSMP_ADAPTER *, u8 apidx, const u8 *addr, const u8 *pmkid, const u8 *pmk);
 
 void VSMPDeletePMKIDCache(VSMP_ADAPTER *, u8 apidx, s32 idx); // if it is that BSS's
-void forget_log_ins(VSMP_ADAPTER *, u8 apidx);                // all of a BSS that becomes another network
+void delete_cached_pmks(VSMP_ADAPTER *, u8 apidx);            // all of a BSS that becomes another network
 void VSMPMaintainPMKIDCache(VSMP_ADAPTER *);                  // once a second: deletes those older than PMKCachePeriod

@@ -49,7 +49,7 @@ struct ProbeResponseFields {
 };
 WIRE_SIZE(ProbeResponseFields, 12);
 
-bool is_asked(const MBSS_ENTRY &mbss, const PEER_PROBE_REQ &request, const u8 *bssid)
+bool is_probe_for_bss(const MBSS_ENTRY &mbss, const PEER_PROBE_REQ &request, const u8 *bssid)
 {
     if (!request.SsidLen)
         return !mbss.HideSSID;
@@ -58,7 +58,7 @@ bool is_asked(const MBSS_ENTRY &mbss, const PEER_PROBE_REQ &request, const u8 *b
     return request.SsidLen == SSID_LEN_MAX && !mbss.HideSSID && os_equal_mem(bssid, mbss.wdev.bssid, ADDR_LEN);
 }
 
-bool answers_on(const WDEV &wdev, u8 channel)
+bool is_serving_on(const WDEV &wdev, u8 channel)
 {
     if (!wdev.if_dev || !VsmpOSNetDevIsUp(wdev.if_dev))
         return false;
@@ -70,7 +70,7 @@ bool answers_on(const WDEV &wdev, u8 channel)
 }
 
 // Sends one network's probe response. False: there is no memory.
-bool answer(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
+bool send_probe_response(VSMP_ADAPTER *pAd, MBSS_ENTRY *mbss, const u8 *to)
 {
     u8 *frame;
     if (os_alloc_mem(pAd, &frame, MGMT_DMA_BUFFER_SIZE))
@@ -99,7 +99,7 @@ void APPeerProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     const u8 *bssid = Elem->Msg + 16;
     for (MBSS_ENTRY &mbss : bss_list(pAd))
-        if (answers_on(mbss.wdev, Elem->Channel) && is_asked(mbss, request, bssid) &&
-            !answer(pAd, &mbss, request.Addr2))
+        if (is_serving_on(mbss.wdev, Elem->Channel) && is_probe_for_bss(mbss, request, bssid) &&
+            !send_probe_response(pAd, &mbss, request.Addr2))
             return;
 }

@@ -106,7 +106,7 @@ void CheckBMCPortSecured(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 secured)
 }
 
 // --- group keys ------------------------------------------------------------------------------------------------------
-static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
+static SEC_KEY_REQUEST make_group_key_request(WDEV *wdev)
 {
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_GROUP,
                             .Direction = SEC_KEY_DIR_TX,
@@ -120,7 +120,7 @@ static SEC_KEY_REQUEST group_key_request(WDEV *wdev)
 }
 
 // A key request that could not be queued is repeated with the timer's next tick. For one that was queued, the chip's
-// answer comes later, to group_key_answered.
+// answer comes later, to handle_group_key_result.
 static void retry_unless_queued(SEC_CONFIG &sec, bool queued)
 {
     if (!queued)
@@ -134,7 +134,7 @@ void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
     const u32 idx = sec.GroupKeyId % std::size(sec.WepKey);
     for (u8 &byte : sec.WepIv[idx])
         byte = RandomByte(pAd);
-    SEC_KEY_REQUEST request = group_key_request(wdev);
+    SEC_KEY_REQUEST request = make_group_key_request(wdev);
     os_move_mem(request.Key, sec.WepKey[idx].Key, sizeof request.Key);
     request.KeyLen = sec.WepKey[idx].KeyLen;
     if (request.KeyLen)
@@ -145,7 +145,7 @@ void install_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev)
 static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.GtkInstalled = FALSE;
-    SEC_KEY_REQUEST request = group_key_request(wdev);
+    SEC_KEY_REQUEST request = make_group_key_request(wdev);
     os_move_mem(request.Key, sec.GTK, sizeof sec.GTK);
     if (const PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
         request.IgtkLen = sizeof pmf.IGTK[0];
@@ -154,7 +154,7 @@ static void install_group_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
     retry_unless_queued(sec, WPAInstallKey(pAd, &request, TRUE));
 }
 
-static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
+static void finish_group_key_install(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST &key, bool taken)
 {
     constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
@@ -170,10 +170,10 @@ static void take_group_key(VSMP_ADAPTER *pAd, WDEV *wdev, const SEC_KEY_REQUEST 
     set_group_port(pAd, wdev, has_secured_station(pAd, wdev, nullptr));
 }
 
-void group_key_answered(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool taken)
+void handle_group_key_result(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool taken)
 {
     if (key.Direction == SEC_KEY_DIR_TX && key.BssIndex < MAX_MBSSID_NUM)
-        return take_group_key(pAd, &pAd->ApCfg.MBSSID[key.BssIndex].wdev, key, taken);
+        return finish_group_key_install(pAd, &pAd->ApCfg.MBSSID[key.BssIndex].wdev, key, taken);
     for (MAC_TABLE_ENTRY &root : pAd->MacTab.Content)
         if (!taken && root.EntryType == ENTRY_TYPE_APCLI_ROOT && root.wdev &&
             root.wdev->bss_info_argument.BcMcWlanIdx == key.Wcid && os_equal_mem(root.Addr, key.PeerAddr, ADDR_LEN)) {
@@ -188,7 +188,7 @@ static void renew_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, SEC_CONFIG &sec)
     WpaDeriveGTK(sec.GMK, sec.Handshake.GNonce, wdev->bssid, sec.GTK, sizeof sec.GTK);
 }
 
-static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
+static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 {
     MBSS_ENTRY &bss = *bss_of(wdev);
     const bool known =
@@ -208,12 +208,12 @@ static void make_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
 
 // --- renewal of group keys -------------------------------------------------------------------------------------------
 // RekeyCountDown holds the seconds since the last renewal, or the number of packets that the BSS had sent by then.
-static void count_anew(WDEV *wdev, SEC_CONFIG &sec)
+static void reset_rekey_counter(WDEV *wdev, SEC_CONFIG &sec)
 {
     sec.RekeyCountDown = sec.RekeyMethod == REKEY_METHOD_PKT ? bss_of(wdev)->counters.TxCount : 0;
 }
 
-static bool is_due(WDEV *wdev, const SEC_CONFIG &sec)
+static bool is_rekey_due(WDEV *wdev, const SEC_CONFIG &sec)
 {
     switch (sec.RekeyMethod) {
     case REKEY_METHOD_TIME:
@@ -227,7 +227,7 @@ static bool is_due(WDEV *wdev, const SEC_CONFIG &sec)
 
 // Starts a group key handshake with each secured station, and with each that is just getting the old key in message 3.
 // False: there is no such station.
-static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
+static bool start_group_handshakes(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &sec)
 {
     constexpr u32 delay_ms = 500;
     bool found = false;
@@ -243,7 +243,7 @@ static bool announce_gtk(VSMP_ADAPTER *pAd, const WDEV *wdev, const SEC_CONFIG &
     return found;
 }
 
-static bool renews_keys(const SEC_CONFIG &sec)
+static bool is_rekeying_enabled(const SEC_CONFIG &sec)
 {
     const bool counts = sec.RekeyMethod == REKEY_METHOD_TIME || sec.RekeyMethod == REKEY_METHOD_PKT;
     return sec.GroupCipher & CIPHERS_WITH_HANDSHAKE && sec.RekeyInterval && counts;
@@ -258,17 +258,17 @@ static void GroupRekeyExec(void *, void *context, void *, void *)
         return APStopRekeyTimer(pAd, wdev);
     if (!sec.GtkInstalled && sec.GtkInstallDelay && --sec.GtkInstallDelay == 0)
         return sec.GroupCipher & CIPHER_WEP ? install_wep_key(pAd, wdev) : install_group_keys(pAd, wdev, sec);
-    if (!renews_keys(sec)) // the timer was only needed to install the first keys
+    if (!is_rekeying_enabled(sec)) // the timer was only needed to install the first keys
         return APStopRekeyTimer(pAd, wdev);
     if (sec.RekeyMethod == REKEY_METHOD_TIME)
         sec.RekeyCountDown++;
-    if (!is_due(wdev, sec))
+    if (!is_rekey_due(wdev, sec))
         return;
     sec.GroupKeyId = sec.GroupKeyId == 1 ? 2 : 1;
-    count_anew(wdev, sec);
+    reset_rekey_counter(wdev, sec);
     sec.GtkInstalled = FALSE;
     renew_gtk(pAd, wdev, sec);
-    if (announce_gtk(pAd, wdev, sec))
+    if (start_group_handshakes(pAd, wdev, sec))
         sec.GtkInstallDelay = 1;
     else
         install_group_keys(pAd, wdev, sec);
@@ -290,7 +290,7 @@ void APKeyTableInit(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (sec.GroupCipher & CIPHER_WEP) {
         install_wep_key(pAd, wdev);
     } else if (sec.GroupCipher & CIPHERS_WITH_HANDSHAKE) {
-        make_keys(pAd, wdev, sec);
+        make_bss_keys(pAd, wdev, sec);
         install_group_keys(pAd, wdev, sec);
     }
     LOG(LOG_SEC, LOG_TRACE, "### BSS(%d) AKM=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x \n", wdev->func_idx,
@@ -301,9 +301,9 @@ static void WPAGroupRekeyByWdev(WDEV *wdev)
 {
     constexpr u32 tick_ms = 1000;
     SEC_CONFIG &sec = wdev->SecConfig;
-    if (!renews_keys(sec) && !sec.GtkInstallDelay)
+    if (!is_rekeying_enabled(sec) && !sec.GtkInstallDelay)
         return;
-    count_anew(wdev, sec);
+    reset_rekey_counter(wdev, sec);
     VSMPModTimer(&sec.GroupRekeyTimer, tick_ms);
     LOG(LOG_SEC, LOG_TRACE, " %s : Group rekey method= %d , interval = 0x%lx\n", __func__, sec.RekeyMethod,
         sec.RekeyInterval);
@@ -320,7 +320,7 @@ void APStopRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPCancelTimer(&wdev->SecCo
 void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *wdev) { VSMPReleaseTimer(&wdev->SecConfig.GroupRekeyTimer, nullptr); }
 
 // --- the daemon that logs stations in -------------------------------------------------------------------------------
-static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void start_handshake_after_eap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     constexpr u8 none[sizeof SEC_CONFIG::PMK] = {};
     SEC_CONFIG &sec = entry->SecConfig;
@@ -336,7 +336,7 @@ static void start_handshake(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 }
 
 // True: the station's port may be opened now. False with WEP: its key opens the port, and may arrive later.
-static bool admit_without_wpa(MAC_TABLE_ENTRY *entry)
+static bool complete_dot1x_without_wpa(MAC_TABLE_ENTRY *entry)
 {
     entry->SecConfig.Handshake.WpaState = WPA_STATE_PTK_DONE;
     if (entry->pMbss->WscControl.WscConfMode)
@@ -381,9 +381,9 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
     } else if (code == EAP_SUCCESS && is_wpa) {
         LOG(LOG_SEC, LOG_TRACE, "Send EAP_CODE_SUCCESS\n\n");
         if (entry->Sst == SST_ASSOC)
-            start_handshake(pAd, entry);
+            start_handshake_after_eap(pAd, entry);
     } else if (code == EAP_SUCCESS && uses_wep) {
-        return admit_without_wpa(entry) ? entry : nullptr;
+        return complete_dot1x_without_wpa(entry) ? entry : nullptr;
     }
     return nullptr;
 }

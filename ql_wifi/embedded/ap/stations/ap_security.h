@@ -15,7 +15,7 @@ void APReleaseRekeyTimer(VSMP_ADAPTER *, WDEV *);
 void APKeyTableInit(VSMP_ADAPTER *, WDEV *); // makes the BSS's group keys, and installs them in the chip
 void install_wep_key(VSMP_ADAPTER *, WDEV *);
 // Handles the chip's answer to a group key. If the chip refused the key, a BSS sends it again, and a client link ends.
-void group_key_answered(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
+void handle_group_key_result(VSMP_ADAPTER *, const SEC_KEY_REQUEST &, bool taken);
 // Opens or closes the port for group frames of the station's BSS. It is open while a station of the BSS has logged in,
 // and in a network with encryption only once the chip has a group key. "secured": this station has logged in.
 void CheckBMCPortSecured(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, u8 secured);

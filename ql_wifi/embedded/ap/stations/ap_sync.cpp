@@ -21,11 +21,11 @@
 
 namespace {
 
-constexpr s8 STRONG = -84; // dBm. Of a weaker BSS, neither missing HT nor a ban on 40 MHz counts
-constexpr u8 FEW_RATES = 5;
+constexpr s8 STRONG_RSSI = -84; // dBm. Of a weaker BSS, neither missing HT nor a ban on 40 MHz counts
+constexpr u8 MIN_RATES_OF_11G = 5;
 enum : u8 { ERP_NON_ERP_PRESENT = 0x01 };
 
-struct Heard {
+struct HeardBeacon {
     BCN_IE_LIST list;
     u16 len;
     u8 elements[MAX_VIE_LEN];
@@ -33,9 +33,9 @@ struct Heard {
     bool is_good;
 };
 
-Heard *parse(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+HeardBeacon *parse_beacon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
-    auto *heard = os_alloc_zeroed<Heard>(pAd);
+    auto *heard = os_alloc_zeroed<HeardBeacon>(pAd);
     if (!heard)
         return nullptr;
     heard->is_good =
@@ -44,7 +44,7 @@ Heard *parse(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
     return heard;
 }
 
-const HT_CAPABILITY *ht_of(const BCN_IE_LIST &list)
+const HT_CAPABILITY *ht_capability_of(const BCN_IE_LIST &list)
 {
     return list.HtCapabilityLen ? reinterpret_cast<const HT_CAPABILITY *>(list.HtCapability) : nullptr;
 }
@@ -53,17 +53,20 @@ const HT_OPERATION *ht_operation_of(const BCN_IE_LIST &list)
     return list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
 }
 
-bool is_intolerant(const Heard &heard)
+bool forbids_40mhz(const HeardBeacon &heard)
 {
-    const HT_CAPABILITY *ht = ht_of(heard.list);
-    return heard.rssi >= STRONG && ht && ht->Info & HT_CAP_INTOLERANT_40;
+    const HT_CAPABILITY *ht = ht_capability_of(heard.list);
+    return heard.rssi >= STRONG_RSSI && ht && ht->Info & HT_CAP_INTOLERANT_40;
 }
 
-void count_for_choice(VSMP_ADAPTER *pAd, const Heard &heard) { AutoChBssHeard(pAd, &heard.list, heard.rssi); }
+void count_for_auto_channel(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
+{
+    AutoChBssHeard(pAd, &heard.list, heard.rssi);
+}
 
 // --- during a scan -----------------------------------------------------------------------------------------------
 
-void store(VSMP_ADAPTER *pAd, const Heard &heard, const MLME_QUEUE_ELEM *Elem)
+void store_scan_result(VSMP_ADAPTER *pAd, const HeardBeacon &heard, const MLME_QUEUE_ELEM *Elem)
 {
     const BCN_IE_LIST &list = heard.list;
     const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
@@ -79,7 +82,7 @@ void store(VSMP_ADAPTER *pAd, const Heard &heard, const MLME_QUEUE_ELEM *Elem)
 
 void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    Heard *heard = parse(pAd, Elem);
+    HeardBeacon *heard = parse_beacon(pAd, Elem);
     if (!heard) {
         LOG(LOG_SEC, LOG_ERROR, "%s: Alloc memory for ie_list fail!!!\n", __func__);
         return;
@@ -88,16 +91,16 @@ void APPeerBeaconAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         const u8 channel = heard->list.Channel;
         const bool counts = channel == pAd->ScanCtrl.Channel || pAd->bBssCoexScanning;
         const WDEV *wdev = pAd->ScanWdev;
-        if (counts && is_intolerant(*heard)) {
+        if (counts && forbids_40mhz(*heard)) {
             if (pAd->ScanCtrl.ScanType == SCAN_2040_BSS_COEXIST && wdev && wdev->wdev_type == WDEV_TYPE_APCLI)
                 LOG(LOG_SEC, LOG_TRACE, "%s:Ignore BW 40->20\n", __func__);
             else
                 Handle_BSS_Width_Trigger_Events(pAd,
                                                 HcGetChannelByRf(pAd, is_5g_channel(channel) ? RF_CAP_5G : RF_CAP_2G));
         }
-        store(pAd, *heard, Elem);
+        store_scan_result(pAd, *heard, Elem);
     }
-    count_for_choice(pAd, *heard);
+    count_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 
@@ -117,7 +120,7 @@ bool reference_channel(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, u8 *chann
     return true;
 }
 
-bool overlaps(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
+bool overlaps_bss_channel(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
 {
     if (HcGetBwByRf(pAd, RF_CAP_2G) != BW_40 || pAd->bBssCoexScanning)
         return true;
@@ -127,20 +130,20 @@ bool overlaps(VSMP_ADAPTER *pAd, u8 heard_on, u8 reference)
     return heard_on == centre + 2 || heard_on + 2 == centre;
 }
 
-void remember_legacy(VSMP_ADAPTER *pAd, const Heard &heard)
+void note_legacy_neighbour_ap(VSMP_ADAPTER *pAd, const HeardBeacon &heard)
 {
     const BCN_IE_LIST &list = heard.list;
     const u32 now = pAd->Mlme.Now32 ? pAd->Mlme.Now32 : 1; // 0 is never
     u8 rates[RATES_MAX], highest;
     const u8 count = SupportRate(list.SupRate, list.SupRateLen, list.ExtRate, list.ExtRateLen, rates, &highest);
-    const bool is_legacy = !is_5g_channel(list.Channel) && (list.Erp & ERP_NON_ERP_PRESENT || count < FEW_RATES);
+    const bool is_legacy = !is_5g_channel(list.Channel) && (list.Erp & ERP_NON_ERP_PRESENT || count < MIN_RATES_OF_11G);
     if (is_legacy && pAd->CommonCfg.DisableOLBC != 1)
         pAd->ApCfg.LegacyBssSeenTime = now;
-    if (!list.HtCapabilityLen && heard.rssi >= STRONG)
+    if (!list.HtCapabilityLen && heard.rssi >= STRONG_RSSI)
         pAd->ApCfg.NonHtBssSeenTime[HcGetBandByChannel(pAd, list.Channel)] = now;
 }
 
-void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)
+void count_coex_ap_once(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     for (u32 i = 0; i < pAd->BssCoexApCnt; i++)
         if (os_equal_mem(pAd->CoexApAddrs[i], bssid, ADDR_LEN))
@@ -149,7 +152,7 @@ void count_once(VSMP_ADAPTER *pAd, const u8 *bssid)
         os_move_mem(pAd->CoexApAddrs[pAd->BssCoexApCnt++], bssid, ADDR_LEN);
 }
 
-void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
+void mark_affected_channels(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
 {
     if (is_5g_channel(list.Channel))
         return;
@@ -160,9 +163,9 @@ void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
     if (at < 0)
         return;
     const HT_OPERATION *op = ht_operation_of(list);
-    if (!ht_of(list) || !op) {
+    if (!ht_capability_of(list) || !op) {
         pAd->ChannelList[at].bEffectedChannel |= OBSS_LEGACY;
-        count_once(pAd, list.Bssid);
+        count_coex_ap_once(pAd, list.Bssid);
         return;
     }
     pAd->ChannelList[at].bEffectedChannel |= OBSS_HT;
@@ -171,10 +174,10 @@ void mark_effected(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list, u8 reference)
     if (secondary >= 0 && secondary < pAd->ChannelListNum2G)
         pAd->ChannelList[secondary].bEffectedChannel |= OBSS_SECONDARY;
     if (list.Channel != reference || offset != HcGetExtCha(pAd, reference))
-        count_once(pAd, list.Bssid);
+        count_coex_ap_once(pAd, list.Bssid);
 }
 
-void look_at_neighbour(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const Heard &heard)
+void check_neighbour_ap(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const HeardBeacon &heard)
 {
     u8 reference;
     if (!reference_channel(pAd, Elem, &reference))
@@ -183,13 +186,13 @@ void look_at_neighbour(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const Hea
     const bool scans = pAd->bBssCoexScanning;
     if (list.Channel != reference && !scans)
         return;
-    if (is_intolerant(heard))
+    if (forbids_40mhz(heard))
         Handle_BSS_Width_Trigger_Events(pAd, reference);
-    if (!overlaps(pAd, list.Channel, reference))
+    if (!overlaps_bss_channel(pAd, list.Channel, reference))
         return;
-    remember_legacy(pAd, heard);
+    note_legacy_neighbour_ap(pAd, heard);
     if (scans)
-        mark_effected(pAd, list, reference);
+        mark_affected_channels(pAd, list, reference);
 }
 
 void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
@@ -198,34 +201,34 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_SEC, LOG_ERROR, "%s():Unexpected pAd NULL!\n", __func__);
         return;
     }
-    Heard *heard = parse(pAd, Elem);
+    HeardBeacon *heard = parse_beacon(pAd, Elem);
     if (!heard) {
         LOG(LOG_SEC, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
         return;
     }
     if (heard->is_good) {
         hear_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
-        look_at_neighbour(pAd, Elem, *heard);
+        check_neighbour_ap(pAd, Elem, *heard);
     }
-    count_for_choice(pAd, *heard);
+    count_for_auto_channel(pAd, *heard);
     os_free_mem(heard);
 }
 
 // --- while one band scans, the other one serves on ------------------------------------------------------------------
-bool comes_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
+bool is_from_other_band(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem)
 {
     return pAd->ScanWdev && HcGetBandByChannel(pAd, Elem->Channel) != HcGetBandByWdev(pAd->ScanWdev);
 }
 
 void APPeerProbeReqAtScanAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (comes_from_other_band(pAd, Elem))
+    if (is_from_other_band(pAd, Elem))
         APPeerProbeReqAction(pAd, Elem);
 }
 
-void hear_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
+void handle_beacon_during_scan(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (comes_from_other_band(pAd, Elem))
+    if (is_from_other_band(pAd, Elem))
         APPeerBeaconAction(pAd, Elem);
     else
         APPeerBeaconAtScanAction(pAd, Elem);
@@ -236,7 +239,7 @@ constexpr StateMachineRow kRows[] = {
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_PEER_BEACON, APPeerBeaconAction},
     {AP_SYNC_ST_IDLE, AP_SYNC_MSG_MLME_SCAN_REQ, APMlmeScanReqAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_REQ, APPeerProbeReqAtScanAction},
-    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, hear_beacon_during_scan},
+    {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_BEACON, handle_beacon_during_scan},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_PEER_PROBE_RSP, APPeerBeaconAtScanAction},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_MLME_SCAN_REQ, APInvalidStateWhenScan},
     {AP_SYNC_ST_SCANNING, AP_SYNC_MSG_SCAN_TIMEOUT, APScanTimeoutAction},

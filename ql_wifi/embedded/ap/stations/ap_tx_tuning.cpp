@@ -22,28 +22,28 @@ constexpr u8 BEST_EFFORT = 2;                    // its number in requests for b
 constexpr u8 BURST_HEAVY = 2, BURST_SINGLE = 3, BURST_AMPDU = 5, BURST_STRONGER = 6;
 constexpr u8 AMSDU_LONG = 1, AMSDU_MIXED = 2, AMSDU_FREE = 4;
 
-struct LIMITS {        // of a band
-    u32 heavy_frames;  // a second: a station that is sent at least as many is a heavy one
-    u32 long_frames;   // bytes
-    bool many_may_mix; // with HEAVY_MAX heavy stations, AMSDU_MIXED is also for long frames
-    u32 strong;        // Mbit/s
+struct TRAFFIC_LIMITS { // of a band
+    u32 heavy_frames;   // a second: a station that is sent at least as many is a heavy one
+    u32 long_frames;    // bytes
+    bool many_may_mix;  // with HEAVY_MAX heavy stations, AMSDU_MIXED is also for long frames
+    u32 strong;         // Mbit/s
 };
-constexpr LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
+constexpr TRAFFIC_LIMITS kLimits[] = {{101, 1025, false, 271}, {201, 1401, true, 611}}; // 2.4 and 5 GHz
 
-const LIMITS &limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
+const TRAFFIC_LIMITS &limits_of(const WDEV *wdev) { return kLimits[is_5g_channel(wdev->channel)]; }
 u32 mbit(u32 bytes) { return bytes >> 17; }
 
 // An interface may be gone by the next second: it is remembered by its slot + 1.
 u8 slot_of(const WDEV *wdev) { return wdev ? u8(wdev->wdev_idx + 1) : u8(0); }
-WDEV *in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
+WDEV *wdev_in_slot(const VSMP_ADAPTER *pAd, u8 slot) { return slot ? wdev_at(pAd, slot - 1u) : nullptr; }
 
 void set_burst(VSMP_ADAPTER *pAd, u8 *in_use, const WDEV *wanted, u8 priority, u16 txop)
 {
     const u8 slot = slot_of(wanted);
     if (*in_use == slot)
         return;
-    disable_tx_burst(pAd, in_slot(pAd, *in_use), BEST_EFFORT, priority, 0);
-    enable_tx_burst(pAd, in_slot(pAd, slot), BEST_EFFORT, priority, txop);
+    disable_tx_burst(pAd, wdev_in_slot(pAd, *in_use), BEST_EFFORT, priority, 0);
+    enable_tx_burst(pAd, wdev_in_slot(pAd, slot), BEST_EFFORT, priority, txop);
     *in_use = slot;
 }
 
@@ -60,13 +60,13 @@ bool has_weak_chain(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
 
 // --- errors ---------------------------------------------------------------------------------------------------------
 // After a reset the counters start at 0.
-constexpr u32 since(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
+constexpr u32 counter_increase(u32 seen, u32 now) { return now >= seen ? now - seen : now; }
 
 bool error_rate(const VSMP_ADAPTER *pAd, u32 band, u32 *percent) // of the last second; false: nothing arrived
 {
     const AP_TX_TUNING &tuning = pAd->ApTxTuning[band];
-    const u64 success = since(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
-    const u64 fail = since(tuning.LastAmpduFailNum, pAd->Ampdu[band].Fail);
+    const u64 success = counter_increase(tuning.LastAmpduSuccessNum, pAd->Ampdu[band].Success);
+    const u64 fail = counter_increase(tuning.LastAmpduFailNum, pAd->Ampdu[band].Fail);
     if (!success)
         return false;
     *percent = u32(fail * 100 / (fail + success));
@@ -90,7 +90,7 @@ void adjust_rts(VSMP_ADAPTER *pAd, u32 band, WDEV *wdev)
 // --- sizes of A-MSDUs -----------------------------------------------------------------------------------------------
 u8 amsdu_level(const BAND_TRAFFIC &traffic, u32 frame_len)
 {
-    const LIMITS &limits = limits_of(traffic.heavy_wdev);
+    const TRAFFIC_LIMITS &limits = limits_of(traffic.heavy_wdev);
     if (traffic.heavy < 2 || frame_len < SHORT_FRAMES)
         return AMSDU_FREE;
     const bool mixed = limits.many_may_mix && traffic.heavy == HEAVY_MAX;
@@ -135,7 +135,7 @@ u16 wanted_txop(const VSMP_ADAPTER *pAd, const BAND_TRAFFIC &traffic)
     return traffic.best_tx >= 61 && traffic.best_tx <= 119 ? 0x60 : 0;
 }
 
-void boost(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
+void raise_tx_burst(VSMP_ADAPTER *pAd, AP_TX_TUNING &tuning, WDEV *wdev, u16 txop)
 {
     constexpr u8 full = 0x0F;
     if (!tuning.AmpduWdev && query_tx_burst_prio(pAd, wdev) < BURST_STRONGER &&
@@ -167,7 +167,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
     LOG(LOG_SEC, LOG_TRACE, "%s[%d]per=%lu,tx=%d M,(%d,%d,%d)\n\r", name, band, per, traffic.best_tx,
         tuning.AmpduWdev != 0, tuning.TxopWdev != 0, txop);
     if (txop) {
-        boost(pAd, tuning, traffic.best_wdev, txop);
+        raise_tx_burst(pAd, tuning, traffic.best_wdev, txop);
         return;
     }
     if (tuning.AmpduWdev)
@@ -177,7 +177,7 @@ void adjust_aggregates(VSMP_ADAPTER *pAd, u32 band, const BAND_TRAFFIC &traffic)
 }
 
 // --- what all stations can do ---------------------------------------------------------------------------------------
-void adjust_modes(VSMP_ADAPTER *pAd)
+void update_rdg_and_burst_mode(VSMP_ADAPTER *pAd)
 {
     const bool rdg = pAd->CommonCfg.HtRdg && pAd->MacTab.fAllStationRdg[0];
     if (rdg != flags_any(&pAd->Flags, fVSMP_ADAPTER_RDG_ACTIVE))
@@ -242,5 +242,5 @@ void tune_transmission(VSMP_ADAPTER *pAd, const TRAFFIC &all)
     for (u32 band = 0; band < HDEV_BAND_NUM; band++)
         if (all.band[band].stations)
             adjust_aggregates(pAd, band, all.band[band]);
-    adjust_modes(pAd);
+    update_rdg_and_burst_mode(pAd);
 }

@@ -209,7 +209,7 @@ static u32 compose_beacon(VSMP_ADAPTER *pAd, WDEV *wdev)
 // The firmware has not been told yet to keep silent while the channel is checked for radar.
 static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    return is_5g_channel(wdev->channel) && pAd->DfsParameter.CheckRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    return is_5g_channel(wdev->channel) && pAd->DfsParameter.CacRefused && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
 }
 
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.

@@ -93,17 +93,17 @@ static void restart_unserved_band(VSMP_ADAPTER *pAd, u8 band)
     constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
     if (is_band_changing(pAd)) {
-        watch.DeadSeconds = 0;
+        watch.UnservedSeconds = 0;
         return;
     }
     const WDEV *wdev = find_unserved_network(pAd, band);
     if (!wdev) {
-        watch.DeadSeconds = watch.Restarts = 0;
+        watch.UnservedSeconds = watch.Restarts = 0;
         return;
     }
-    if (watch.Restarts == restarts_max || ++watch.DeadSeconds < dead_s_max)
+    if (watch.Restarts == restarts_max || ++watch.UnservedSeconds < dead_s_max)
         return;
-    watch.DeadSeconds = 0;
+    watch.UnservedSeconds = 0;
     LOG(LOG_ANY, LOG_ERROR, "%s: the firmware does not serve %s, its band starts again\n", "BcnCheck",
         VsmpOsGetNetDevName(wdev->if_dev));
     const u8 rf = is_5g_channel(wdev->channel) ? RF_CAP_5G : RF_CAP_2G;

@@ -65,7 +65,7 @@ static int Set_IEEE80211H_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 on = os_str_tol(value, nullptr, 10);
     if (on < 0 || on > 1)
         return FALSE;
-    if (!on && is_announcing(pAd))
+    if (!on && is_channel_switch_announced(pAd))
         Dot11HCntDownTimeoutAction(pAd);
     const bool changes = std::exchange(pAd->CommonCfg.IEEE80211H, u8(on)) != on;
     LOG(LOG_CFG, LOG_TRACE, "%s::(IEEE80211H=%d)\n", __func__, on);

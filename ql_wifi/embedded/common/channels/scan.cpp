@@ -114,7 +114,7 @@ bool switch_to_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
     pAd->ApCfg.AutoChannelAtBootup = 0;
     if (has_connected_link(pAd, HcGetBandByWdev(wdev)))
         return false;
-    forget_checked_channel(pAd);
+    clear_zero_wait_channel(pAd);
     const auto set_channel = [&](u8 channel) {
         HcUpdateChannel(pAd, channel);
         store_band_channel(pAd, channel);

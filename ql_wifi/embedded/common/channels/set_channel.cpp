@@ -64,7 +64,7 @@ static int switch_channel_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
         return FALSE;
     apply_band_channel(pAd, channel);
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
-        pAd->Dot11_H.Announces = FALSE;
+        pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
     may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
     channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
@@ -122,7 +122,7 @@ static int switch_with_zero_wait_cac(VSMP_ADAPTER *pAd, u8 channel)
         return switch_5g_channel(pAd, channel); // it has just passed
     if (dfs.ZeroWaitState == CAC)
         stop_listening_aside(pAd);
-    const u8 other = serve_meanwhile(pAd, channel);
+    const u8 other = begin_zero_wait(pAd, channel);
     if (!other)
         return switch_5g_channel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "[%s]Channel %d is a DFS channel. Trigger Auto Channel selection!\n", "vsmp_set_channel",
@@ -153,8 +153,8 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
         return FALSE;
     const u8 channel = channel_or_first_of_band(pAd, wdev, wanted);
     const bool radar_rules = is_5g_channel(channel) && pAd->CommonCfg.IEEE80211H == 1;
-    if (!channel ||
-        (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) || is_block_closed(pAd, channel, widest_on_5g(pAd)))))
+    if (!channel || (radar_rules && (!CheckNonOccupancyChannel(pAd, channel) ||
+                                     is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd)))))
         return FALSE;
     if (is_channel_too_narrow(pAd, wdev, channel)) {
         LOG(LOG_CFG, LOG_ERROR, "%s: channel %d is too narrow\n", "vsmp_set_channel", channel);
@@ -165,8 +165,8 @@ static int set_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 wanted)
 
     LOG(LOG_CFG, LOG_OFF, "%s(): CtrlChannel(%d), CentralChannel(%d) RDMode %d \n", "vsmp_set_channel", channel,
         pAd->CommonCfg.CentralChannel, pAd->Dot11_H.RDMode);
-    ApEndSurvey(pAd, wdev);
-    pAd->AutoChCtrl.Interrupted = FALSE; // its owner has chosen
+    ApEndScan(pAd, wdev);
+    pAd->AutoChCtrl.ScanInterrupted = FALSE; // its owner has chosen
     const int moves = radar_rules ? switch_with_zero_wait_cac(pAd, channel) : switch_channel_now(pAd, channel, false);
     if (moves)
         LOG(LOG_CFG, LOG_TRACE, "Set_Channel_Proc_by_Wdev::(Channel=%d)\n", channel);
@@ -179,7 +179,7 @@ int vsmp_set_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 channel)
         LOG(LOG_CFG, LOG_ERROR, "%s: wdev == NULL!\n", __func__);
         return FALSE;
     }
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     pAd->ChannelSetBusy = TRUE;
     const int moves = set_channel(pAd, wdev, channel);
     pAd->ChannelSetBusy = FALSE;

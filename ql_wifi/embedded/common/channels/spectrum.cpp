@@ -294,10 +294,10 @@ void handle_measure_request(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 // only closed, and only if we had asked for the report: a peer could close all channels with unrequested ones.
 void handle_radar_report(VSMP_ADAPTER *pAd, u8 channel, bool was_asked)
 {
-    if (heed_radar(pAd, channel) || !was_asked)
+    if (handle_radar_heard_by_station(pAd, channel) || !was_asked)
         return;
     if (const CHANNEL_ENTRY *entry = find_channel(pAd, channel); entry && entry->DfsReq)
-        close_channels(pAd, channel, BW_20);
+        start_non_occupancy(pAd, channel, BW_20);
 }
 
 void handle_measure_report(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)

@@ -260,7 +260,7 @@ int dump_cr4_pdma_debug_probe(VSMP_ADAPTER *pAd, char *)
 
 int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     constexpr const char *who = "Set_RadioOn_Proc";
     pAd->ATECtrl.Band[HcGetBandByWdev(wdev)].RadioWasOff = FALSE;      // the end of a test leaves it as it is told here
     if (wanted == !IsHcRadioCurStatOffByChannel(pAd, wdev->channel)) { // 2 is never equal: the steps run again
@@ -270,7 +270,7 @@ int switch_band_radio(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     }
     const u8 rf = wmode_2_rfic(wdev->PhyMode);
     if (!wanted) {
-        end_announced_move(pAd, wdev);
+        finish_announced_channel_switch(pAd, wdev);
         APStopByRf(pAd, rf);
         if (MlmeRadioOff(pAd, wdev) == STATUS_OK) {
             LOG(LOG_CFG, LOG_TRACE, "==>%s (OFF)\n", who);

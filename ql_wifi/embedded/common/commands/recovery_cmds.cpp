@@ -69,7 +69,7 @@ int Set_Lp_Proc(VSMP_ADAPTER *pAd, char *value)
         LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Exit)\n");
         return MlmeLpExit(pAd);
     }
-    end_announced_move(pAd, &bss->wdev);
+    finish_announced_channel_switch(pAd, &bss->wdev);
     MlmeLpEnter(pAd);
     LOG(LOG_CFG, LOG_TRACE, "==>Set_Lp_Proc (Enetr)\n");
     if (!pAd->bDrvOwn)

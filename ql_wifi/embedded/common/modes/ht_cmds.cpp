@@ -48,7 +48,7 @@ static bool is_bss_active(const WDEV *wdev) { return wdev->bss_info_argument.Sta
 static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const DFS_PARAMETERS &dfs = pAd->DfsParameter;
-    const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && covers_widths(pAd, wdev->channel);
+    const bool heard = (dfs.RddStarted || dfs.RddTpState == 1) && covers_5g_bandwidth(pAd, wdev->channel);
     return is_5g_channel(wdev->channel) && pAd->CommonCfg.IEEE80211H && !heard && !IsHcRadioCurStatOffByWdev(wdev) &&
            DfsRadarChannelCheck(pAd);
 }
@@ -58,14 +58,14 @@ static bool needs_cac_for_width(VSMP_ADAPTER *pAd, const WDEV *wdev)
 template <auto Get, auto Set>
 static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 {
-    end_announced_move(pAd, wdev); // its beacons still speak of the old channel and width
+    finish_announced_channel_switch(pAd, wdev); // its beacons still speak of the old channel and width
     const u8 before = Get(wdev), ht_bw = wlan_operate_get_ht_bw(wdev);
     const u8 tuned = HcGetBw(pAd, wdev), centre = wdev->CentralChannel, ht_centre = pAd->CommonCfg.CentralChannel;
     const bool settles = is_5g_channel(wdev->channel) && is_bss_active(wdev);
     Set(wdev, wanted);
     SetCommonHtVht(pAd, wdev);
     if (settles)
-        settle_widths_on_5g(pAd);
+        update_5g_bandwidths(pAd);
     if (settles && needs_cac_for_width(pAd, wdev))
         return restart_band_of(pAd, wdev);
     if (apply_changes(pAd, wdev, UPDATE_HT_VHT | UPDATE_TUNING)) {
@@ -77,7 +77,7 @@ static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
     wlan_operate_set_ht_bw(wdev, ht_bw); // it may be narrow for a neighbour
     apply_changes(pAd, wdev, UPDATE_HT_VHT);
     if (settles)
-        settle_widths_on_5g(pAd);
+        update_5g_bandwidths(pAd);
     HcUpdateRadio(pAd, tuned, centre, pAd->CommonCfg.vht_cent_ch2);
     pAd->CommonCfg.CentralChannel = ht_centre;
     return FALSE;

@@ -65,11 +65,11 @@ static bool has_open_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 
 static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     WDEV *wdev = &bss->wdev;
     const u8 old_mode = wdev->PhyMode, old_rf = wmode_2_rfic(old_mode), both = old_rf | wmode_2_rfic(mode);
     if (is_open(*bss)) {
-        end_announced_move(pAd, wdev);
+        finish_announced_channel_switch(pAd, wdev);
         APStopByRf(pAd, old_rf);
         wdev->PhyMode = mode;
         const bool links_move = switch_links_to_main_band(pAd);

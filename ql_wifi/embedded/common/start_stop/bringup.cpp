@@ -426,11 +426,11 @@ int ql_wifi_close(NetDevice *main_dev)
 
 void VSMPInfClose(VSMP_ADAPTER *pAd)
 {
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
     close_in_low_power(pAd, wdev->if_dev);
-    bring_radio_back(pAd, wdev);
+    end_scan_and_tune_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));
 }

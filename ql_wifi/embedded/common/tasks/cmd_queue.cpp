@@ -63,10 +63,10 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
         channel = HcGetRadioChannel(pAd);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Re-scan channel! \n");
     if (const WDEV *wdev = first_open_bss(pAd, first_band))
-        bring_radio_back(pAd, wdev); // its stations hear there that they are left
+        end_scan_and_tune_back(pAd, wdev); // its stations hear there that they are left
 
     N_ChannelCheck(pAd, mode, channel);
-    forget_checked_channel(pAd);
+    clear_zero_wait_channel(pAd);
     HcUpdateChannel(pAd, channel);
     LOG(LOG_CFG, LOG_TRACE, "cmd> Switch to %d! \n", channel);
 
@@ -168,7 +168,7 @@ static int run_while_driver_is_up(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     const auto is_up = [pAd] { return flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED); };
     if (!is_up())
         return 0;
-    const RestartTurn turn(pAd);
+    const RestartLock turn(pAd);
     return is_up() ? Handler(pAd, cmd) : 0;
 }
 

@@ -143,7 +143,7 @@ static int update_after_beacon(VSMP_ADAPTER *pAd)
     if (pAd->OpMode != OPMODE_AP)
         return FALSE;
     QBSS_LoadUpdate(pAd, 0);
-    if (is_announcing(pAd))
+    if (is_channel_switch_announced(pAd))
         ChannelSwitchingCountDownProc(pAd);
     return FALSE;
 }

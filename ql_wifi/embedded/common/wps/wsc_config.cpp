@@ -121,7 +121,7 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     MBSS_ENTRY &bss = bss_of_setup(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
-    name_bss(pAd, &bss, network->Ssid, ssid_len(*network));
+    set_bss_ssid(pAd, &bss, network->Ssid, ssid_len(*network));
 
     u16 auth = auth_type(*network), encr = network->EncrType;
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);

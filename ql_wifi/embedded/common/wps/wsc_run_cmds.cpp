@@ -86,7 +86,7 @@ static int Set_WscV2Support_Proc(VSMP_ADAPTER *pAd, char *value)
     const u32 apidx = bss->wdev.func_idx;
     wsc.bEnableWpsV2 = u8(number(value)) != 0;
     if (wsc.bEnableWpsV2) {
-        settle_wps(pAd, bss);
+        update_wps_enabled(pAd, bss);
         UpdateBeaconHandler(pAd, &bss->wdev, BCN_REASON_IE_CHANGE);
     } else {
         WscOnOff(pAd, apidx, FALSE); // version 1 can't switch it off

@@ -58,7 +58,7 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     port = PORT_SECURED;
     entry->HandshakeRunning = FALSE;
     if (is_new)
-        welcome_to_house(pAd, entry);
+        handle_authorized_station(pAd, entry);
     return true;
 }
 

@@ -31,7 +31,7 @@ constexpr u32 utilization(u32 busy_percent) { return busy_percent * 255 / 100; }
 
 } // namespace
 
-TEST(Load, ElementCarriesStationsAndUtilization)
+TEST(ChannelLoad, BssLoadElementHasStationsAndUtilization)
 {
     House house(kFirstChannel + "HT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -46,7 +46,7 @@ TEST(Load, ElementCarriesStationsAndUtilization)
     EXPECT_EQ(0x7A12u, load.admission_capacity);
 }
 
-TEST(Load, BusyTimeIsShownPerBeacon)
+TEST(ChannelLoad, BusyTimeIsShownPerBeacon)
 {
     House house(kFirstChannel + "HT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -59,7 +59,7 @@ TEST(Load, BusyTimeIsShownPerBeacon)
 }
 
 // Ten beacons are the default, so the alarm comes nine beacons later than with a limit of one.
-TEST(Load, RaisesAnAlarmAfterTenBusyBeacons)
+TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 {
     const auto beacons_until_alarm = [](u32 busy, const char *limit) {
         House house(kFirstChannel + "HT_BW=1\n");
@@ -80,7 +80,7 @@ TEST(Load, RaisesAnAlarmAfterTenBusyBeacons)
 }
 
 // An alarm makes a network of 20 MHz choose another channel. The load is not measured until that is done.
-TEST(Load, IsMeasuredAgainAfterAnAlarm)
+TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
 {
     House house(kFirstChannel + "HT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -93,7 +93,7 @@ TEST(Load, IsMeasuredAgainAfterAnAlarm)
     EXPECT_GT(utilization(10), load_element(phone).utilization) << "the new channel is quiet";
 }
 
-TEST(Load, AnAlarmNarrowsAWideBss)
+TEST(ChannelLoad, AlarmNarrowsWideBss)
 {
     House house(kFirstChannel + "HT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -109,7 +109,7 @@ TEST(Load, AnAlarmNarrowsAWideBss)
     EXPECT_EQ(0, house.pAd->MacTab.Size);
 }
 
-TEST(GreenAp, SavesPowerWhileNobodyNeedsAllChains)
+TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
 {
     House house("SSID=ci\nHT_BSSCoexistence=0\nGreenAP=1\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -137,7 +137,7 @@ namespace {
 
 constexpr const char *kBusy = "SSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nWmmCapable=1;1\nHT_BSSCoexistence=0\n";
 
-void raise_alarm(House &house, u64 ms)
+void raiseLoadAlarm(House &house, u64 ms)
 {
     house.air.busy[6] = 70;
     ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
@@ -146,7 +146,7 @@ void raise_alarm(House &house, u64 ms)
 
 } // namespace
 
-TEST(LoadAlarm, RestartsNobodyForAClosedNetwork)
+TEST(LoadAlarm, ClosedNetworkCausesNoRestart)
 {
     House house(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -156,23 +156,23 @@ TEST(LoadAlarm, RestartsNobodyForAClosedNetwork)
         if (frame.tuned)
             longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
     };
-    raise_alarm(house, 8000); // a later one would find it narrow
+    raiseLoadAlarm(house, 8000); // a later one would find it narrow
     house.air.tap = nullptr;
     EXPECT_GT(1'000'000u, longest);
 }
 
-TEST(LoadAlarm, TellsItsStationsThatTheyAreLeft)
+TEST(LoadAlarm, StationsAreDisconnectedBeforeChannelSwitch)
 {
     House house(std::string(kBusy) + "HT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("a"));
-    raise_alarm(house, 20'000);
+    raiseLoadAlarm(house, 20'000);
     EXPECT_FALSE(phone.joined());
     EXPECT_NE(6, house.qchip.state.bands[0].control_channel);
 }
 
-TEST(LoadAlarm, LeavesNoUplinkBehind)
+TEST(LoadAlarm, RepeaterStaysConnectedToRootAp)
 {
     House house(std::string(kBusy) + "HT_BW=0\nApCliEnable=1\nApCliSsid=up\n");
     air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "up"});
@@ -180,7 +180,7 @@ TEST(LoadAlarm, LeavesNoUplinkBehind)
     house.wait(10'000);
     const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    raise_alarm(house, 80'000);
+    raiseLoadAlarm(house, 80'000);
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
     EXPECT_LT(0u, HcGetQloadCtrl(house.pAd)->AlarmTotal);
 }

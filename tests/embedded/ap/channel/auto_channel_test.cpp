@@ -22,7 +22,7 @@ std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
 // Strangers are busy on each channel of the band but one.
-void makeQuiet(House &house, u8 quiet)
+void setQuietChannel(House &house, u8 quiet)
 {
     constexpr u8 last_2g = 14;
     for (u8 channel = 1; channel <= 165; channel++)
@@ -32,7 +32,7 @@ void makeQuiet(House &house, u8 quiet)
 
 } // namespace
 
-TEST(ChannelRules, ByTheNumberOfAccessPoints)
+TEST(ChannelChoice, ChannelWithFewestAccessPointsWins)
 {
     std::vector<CHANNELINFO> one = listOf2G();
     one[5].ApCnt = 1;
@@ -54,7 +54,7 @@ TEST(ChannelRules, ByTheNumberOfAccessPoints)
     EXPECT_EQ(0, choose_by_ap_count({}));
 }
 
-TEST(ChannelRules, ByNeighboursAndFalseAlarms)
+TEST(ChannelChoice, NeighbourApsAndFalseCcaAreAvoided)
 {
     std::vector<CHANNELINFO> channels = listOf2G();
     const BSSINFO wide{.Channel = 1, .ExtChOffset = 1, .Rssi = -50};
@@ -66,10 +66,10 @@ TEST(ChannelRules, ByNeighboursAndFalseAlarms)
     std::vector<CHANNELINFO> fooled = listOf({36, 40, 44, 48, 165});
     for (CHANNELINFO &info : fooled)
         info.FalseCCA = info.PrimChannel == 44 ? 200 : 300;
-    EXPECT_EQ(44, choose_by_false_cca({.channels = fooled, .is_5g = 1, .wants_40 = 1}));
+    EXPECT_EQ(44, choose_by_false_cca({.channels = fooled, .is_5g = 1, .is_40mhz_configured = 1}));
 }
 
-TEST(ChannelRules, ByTheBusiestPartOfABlock)
+TEST(ChannelChoice, WideChannelIsRatedByItsBusiestPart)
 {
     std::vector<CHANNELINFO> channels = listOf({36, 40, 44, 48, 149, 153});
     const u32 busy[] = {10, 900, 300, 200, 400, 350};
@@ -85,7 +85,7 @@ TEST(ChannelRules, ByTheBusiestPartOfABlock)
     EXPECT_EQ(153, choose_by_busy_time({.channels = channels, .is_5g = 1}, false).channel);
 }
 
-TEST(AutoChannel, StartsWhereNobodyElseIs)
+TEST(AutoChannel, StartsOnChannelWithoutNeighbourAps)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
     air::AccessPoint first{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
@@ -96,14 +96,14 @@ TEST(AutoChannel, StartsWhereNobodyElseIs)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST(AutoChannel, EachBandGetsAChannelOfItsOwn)
+TEST(AutoChannel, EachBandGetsItsOwnChannel)
 {
     for (const char *channels : {"Channel=0;0\n", "Channel=0\n"}) {
         House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
                     "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n" +
                     std::string(channels));
-        makeQuiet(house, 8);
-        makeQuiet(house, 153);
+        setQuietChannel(house, 8);
+        setQuietChannel(house, 153);
         ASSERT_EQ(0, house.open("vn0"));
         EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
         // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of
@@ -112,12 +112,12 @@ TEST(AutoChannel, EachBandGetsAChannelOfItsOwn)
     }
 }
 
-TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
+TEST(AutoChannel, SwitchesToQuietestByCommandAndByTimer)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
     ASSERT_EQ(0, house.open("vn0"));
     const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
-    makeQuiet(house, 9);
+    setQuietChannel(house, 9);
     EXPECT_NE(0, house.set("vn0", "AutoChannelSel=4"));
     EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
     EXPECT_NE(0, house.set("vn0", "AutoChannelSel=1")) << "one is on its way";
@@ -129,13 +129,13 @@ TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
     EXPECT_TRUE(phone.join("ci"));
 
     // Not while somebody is there; afterwards in the next turn.
-    makeQuiet(house, 3);
+    setQuietChannel(house, 3);
     house.set("vn0", "ACSCheckTime=1");
     house.pAd->ApCfg.ACSCheckTime[0] = 10;
     house.wait(15000);
     EXPECT_EQ(9, channel);
     phone.leave();
-    makeQuiet(house, 4);
+    setQuietChannel(house, 4);
     house.wait(15000);
     EXPECT_EQ(4, channel);
 
@@ -149,7 +149,7 @@ TEST(AutoChannel, MovesToTheQuietestByCommandAndByItself)
 }
 
 // Anywhere else there is no way to the internet, nor would it find him there when he has started anew.
-TEST(AutoChannel, ARepeaterStaysWhereItsAccessPointIs)
+TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 {
     for (const bool is_away : {false, true})
         for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
@@ -167,7 +167,7 @@ TEST(AutoChannel, ARepeaterStaysWhereItsAccessPointIs)
 }
 
 // The search itself counted as a word from the access point, and the band never moved again.
-TEST(AutoChannel, ARepeaterWhoseAccessPointIsGoneMovesAgain)
+TEST(AutoChannel, RepeaterWithoutRootApSwitchesChannelAgain)
 {
     NextDoor house({.ssid = "next door"}, 36);
     ASSERT_TRUE(house.join());
@@ -183,7 +183,7 @@ TEST(AutoChannel, ARepeaterWhoseAccessPointIsGoneMovesAgain)
     EXPECT_NE(36, channel);
 }
 
-TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
+TEST(AutoChannel, InvalidScanParametersBecomeDefaults)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));
@@ -198,7 +198,7 @@ TEST(AutoChannel, ScanParametersAreTakenOrBecomeTheUsualOnes)
     EXPECT_EQ(1500, cfg.Dot11BssWidthChanTranDelay);
 }
 
-TEST(AutoChannel, ScansBesideTheTrafficComeBack)
+TEST(AutoChannel, PartialScanReturnsToOperatingChannel)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
     ASSERT_EQ(0, house.open("vn0"));

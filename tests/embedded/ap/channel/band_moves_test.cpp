@@ -17,7 +17,7 @@ const std::string kTwo = "BssidNum=2\nSSID1=a\nSSID2=b\nCountryRegion=1\nCountry
                   kRadar = kTwo + "IEEE80211H=1\nDfsEnable=1\nRDRegion=CE\n",
                   kZeroWait = kRadar + "WirelessMode=14\nDfsZeroWait=1\nChannel=36\n";
 
-struct ZeroWaitMove : testing::Test {
+struct ZeroWaitSwitch : testing::Test {
     std::optional<RadarHouse> house{kZeroWait};
     void SetUp() override
     {
@@ -30,7 +30,7 @@ struct ZeroWaitMove : testing::Test {
 
 } // namespace
 
-TEST(Move, LeavesEachNetworkItsMode)
+TEST(ChannelSwitch, EachNetworkKeepsItsWirelessMode)
 {
     const std::string two = kTwo + "WirelessMode=9;0\n", five = kRadar + "WirelessMode=14;2\n";
     const struct {
@@ -55,7 +55,7 @@ TEST(Move, LeavesEachNetworkItsMode)
     }
 }
 
-TEST_F(ZeroWaitMove, HoldsForTheChannelThatWasCheckedAlone)
+TEST_F(ZeroWaitSwitch, NewTargetNeedsItsOwnCac)
 {
     ASSERT_EQ(0, house->set("vn0", "Channel=100"));
     const u8 &state = house->pAd->DfsParameter.ZeroWaitState;
@@ -69,7 +69,7 @@ TEST_F(ZeroWaitMove, HoldsForTheChannelThatWasCheckedAlone)
     EXPECT_EQ(108, house->channel());
 }
 
-TEST_F(ZeroWaitMove, EndsInAMoveThoughTheMainNetworkIsClosedAndAfterRadarTheBandMaySendAgain)
+TEST_F(ZeroWaitSwitch, CompletesThoughMainBssIsClosed)
 {
     ASSERT_EQ(0, house->set("vn1", "Channel=100"));
     house->pass(5);
@@ -87,7 +87,7 @@ TEST_F(ZeroWaitMove, EndsInAMoveThoughTheMainNetworkIsClosedAndAfterRadarTheBand
     EXPECT_NE(0u, may_send);
 }
 
-TEST(BackgroundScan, MovesTheBandThoughTheMainNetworkIsClosed)
+TEST(BackgroundScan, SwitchesChannelThoughMainBssIsClosed)
 {
     House house{kTwo + "WirelessMode=14\nChannel=36\n"};
     ASSERT_EQ(0, house.open("vn0"));
@@ -99,7 +99,7 @@ TEST(BackgroundScan, MovesTheBandThoughTheMainNetworkIsClosed)
     EXPECT_EQ(house.pAd->BgndScanCtrl.BestChannel, house.qchip.state.bands[0].control_channel);
 }
 
-TEST(PartialScan, EndsWithItsNetworkAndBeginsForNoneThatIsClosed)
+TEST(PartialScan, NeedsOpenNetworkAndEndsWhenItCloses)
 {
     for (const bool runs : {true, false}) {
         House house{kTwo + "WirelessMode=9\nChannel=6\n"};
@@ -127,7 +127,7 @@ TEST(PartialScan, EndsWithItsNetworkAndBeginsForNoneThatIsClosed)
     }
 }
 
-TEST(AutoChannel, EndsAnAnnouncedMoveFirst)
+TEST(AutoChannel, AnnouncedChannelSwitchIsEndedFirst)
 {
     RadarHouse house{kRadar + "WirelessMode=14\nChannel=36\n"};
     ASSERT_EQ(0, house.open("vn0"));
@@ -147,7 +147,7 @@ TEST(AutoChannel, EndsAnAnnouncedMoveFirst)
 }
 
 // --- detectors -------------------------------------------------------------------------------------------------------
-TEST(Detectors, ListenWhileTheOtherBandSurveys)
+TEST(RadarDetectors, StayOnDuringScanOfOtherBand)
 {
     RadarHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=two\nSSID2=five\nCountryRegionABand=7\n"
                      "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\n",
@@ -172,7 +172,7 @@ TEST(Detectors, ListenWhileTheOtherBandSurveys)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST(Detectors, AreBackWhenTheirTestEndsAndATestStopsNoCheck)
+TEST(RadarDetectors, DetectorTestDoesNotStopCac)
 {
     RadarHouse house{kRadar + "WirelessMode=14\nChannel=52\n"};
     ASSERT_EQ(0, house.open("vn0"));

@@ -13,24 +13,24 @@ namespace {
 constexpr u8 PATHS = 0x4E;
 constexpr u32 BUSY = 0x24A48; // of the second path
 
-struct ScanHouse : RadarHouse {
-    explicit ScanHouse(const std::string &profile) : RadarHouse(profile)
+struct BgndScanTestbed : RadarHouse {
+    explicit BgndScanTestbed(const std::string &profile) : RadarHouse(profile)
     {
         qchip.firmware->watcher = [this](const chip::Command &command) {
             if (command.ext != PATHS || command.byte(6) != 1)
                 return;
-            visited += std::to_string(command.byte(0)) + " ";
-            const u32 busy = command.byte(0) == quiet ? 1000 : 50000;
+            scannedChannels += std::to_string(command.byte(0)) + " ";
+            const u32 busy = command.byte(0) == quietChannel ? 1000 : 50000;
             qchip.later(100'000, [this, busy] { qchip.poke(BUSY, busy); }); // the visit lasts twice as long
         };
     }
-    bool path_is_back() const
+    bool isRxPathBack() const
     {
         const auto &path = qchip.firmware->asked.bands[0].path;
         return qchip.firmware->asked.background.channel == 0 && path.reason == 8 && path.rx_path == 0xF;
     }
-    u8 quiet = 0;
-    std::string visited;
+    u8 quietChannel = 0;
+    std::string scannedChannels;
 };
 
 const std::string kZeroWait = "WirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nHT_BW=1\nVHT_BW=1\n"
@@ -38,27 +38,29 @@ const std::string kZeroWait = "WirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZe
 
 } // namespace
 
-TEST(BackgroundScan, VisitsTheChannelsOfTheBandInUse)
+TEST(BackgroundScan, ScansChannelsOfCurrentBand)
 {
-    ScanHouse house("WirelessMode=9\nChannel=6\nCountryRegionABand=6\nHT_BW=0\nVHT_BW=0\n");
+    BgndScanTestbed house("WirelessMode=9\nChannel=6\nCountryRegionABand=6\nHT_BW=0\nVHT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     ASSERT_EQ(0, house.set("vn0", "WirelessMode=14"));
     house.set("vn0", "bgndscan=2");
     house.pass(6);
-    EXPECT_EQ("36 40 44 48 ", house.visited);
+    EXPECT_EQ("36 40 44 48 ", house.scannedChannels);
 }
 
-TEST(BackgroundScan, FindsTheQuietestChannelAndMovesThere)
+TEST(BackgroundScan, SwitchesToQuietestChannel)
 {
-    ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\nBgndScanSkipCh=40;157\n");
+    BgndScanTestbed house(
+        "WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\nBgndScanSkipCh=40;157\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(1);
-    house.quiet = 153;
+    house.quietChannel = 153;
     house.set("vn0", "bgndscan=2");
     house.pass(6);
-    EXPECT_EQ("36 44 48 52 56 60 64 100 104 108 112 116 120 124 128 132 136 140 149 153 161 165 ", house.visited);
+    EXPECT_EQ("36 44 48 52 56 60 64 100 104 108 112 116 120 124 128 132 136 140 149 153 161 165 ",
+              house.scannedChannels);
     EXPECT_EQ(153, house.pAd->BgndScanCtrl.BestChannel);
-    EXPECT_TRUE(house.path_is_back());
+    EXPECT_TRUE(house.isRxPathBack());
     EXPECT_EQ(36, house.channel());
 
     house.set("vn0", "bgndscan=3");
@@ -67,22 +69,22 @@ TEST(BackgroundScan, FindsTheQuietestChannelAndMovesThere)
     EXPECT_TRUE(house.serves());
 
     // A step every ten seconds, and an end in the middle.
-    house.visited.clear();
+    house.scannedChannels.clear();
     house.set("vn0", "bgndscan=1");
     house.pass(22);
-    EXPECT_EQ("36 44 48 ", house.visited);
+    EXPECT_EQ("36 44 48 ", house.scannedChannels);
     house.kernel.run(50 * MS);
     house.set("vn0", "bgndscan=2");
     house.set("vn0", "bgndscan=0");
     house.pass(1);
-    EXPECT_TRUE(house.path_is_back());
+    EXPECT_TRUE(house.isRxPathBack());
     EXPECT_EQ(0, house.pAd->BgndScanCtrl.ScanType);
 }
 
-TEST(BackgroundScan, ComesBackThoughTheFirmwareMissesTheCall)
+TEST(BackgroundScan, RxPathReturnsThoughFirmwareLosesCommand)
 {
     constexpr u8 come_back = 8;
-    ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    BgndScanTestbed house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.qchip.firmware->watcher = [&, calls = 0](const chip::Command &command) mutable {
         if (command.ext == PATHS && command.byte(5) == come_back && !calls++)
@@ -90,15 +92,15 @@ TEST(BackgroundScan, ComesBackThoughTheFirmwareMissesTheCall)
     };
     house.set("vn0", "bgndscan=2");
     house.pass(12);
-    EXPECT_TRUE(house.path_is_back());
+    EXPECT_TRUE(house.isRxPathBack());
 }
 
 // A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
-TEST(BackgroundScan, GivesABeamBackToWhoHadIt)
+TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
 {
     constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
     constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26; // of the first station
-    ScanHouse house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    BgndScanTestbed house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
     Station &phone = house.station("phone"), &tablet = house.station("tablet");
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(1);
@@ -127,7 +129,7 @@ TEST(BackgroundScan, GivesABeamBackToWhoHadIt)
     EXPECT_EQ((std::vector<int>{FALSE}), beams);
 }
 
-TEST(BackgroundScan, JudgesBlocksByTheirBusiestChannel)
+TEST(BackgroundScan, WideChannelIsRatedByItsBusiestPart)
 {
     OneCard card{{.profile = "WirelessMode=14\nChannel=36\n"}};
     ASSERT_EQ(0, card.open("vn0"));
@@ -154,9 +156,9 @@ TEST(BackgroundScan, JudgesBlocksByTheirBusiestChannel)
 }
 
 // The access point serves at once, and goes to its channel when that has been listened to.
-TEST(ZeroWait, ServesElsewhereUntilTheChannelIsChecked)
+TEST(ZeroWait, ServesOnOtherChannelDuringCac)
 {
-    ScanHouse house(kZeroWait + "Channel=52\n");
+    BgndScanTestbed house(kZeroWait + "Channel=52\n");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_TRUE(house.serves());
     EXPECT_FALSE(may_have_radar(house.channel()));
@@ -181,9 +183,9 @@ TEST(ZeroWait, ServesElsewhereUntilTheChannelIsChecked)
 }
 
 // A second BSS joins the first one where it serves, and the check goes on afterwards.
-TEST(ZeroWait, AFurtherBssChangesNothing)
+TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
 {
-    ScanHouse house(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");
+    BgndScanTestbed house(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(20);
     const u8 meanwhile = house.channel();
@@ -198,9 +200,9 @@ TEST(ZeroWait, AFurtherBssChangesNothing)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST(ZeroWait, AnotherWishEndsTheCheck)
+TEST(ZeroWait, NewChannelSettingEndsCac)
 {
-    ScanHouse house(kZeroWait + "Channel=52\n");
+    BgndScanTestbed house(kZeroWait + "Channel=52\n");
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(20);
     house.set("vn0", "Channel=100");

@@ -20,22 +20,25 @@ const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n"
 
 constexpr struct {
     const char *off, *on;
-} kPauses[] = {{"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
+} kRadioOffCommands[] = {{"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
 
-struct ZeroWaitHouse : RadarHouse {
-    explicit ZeroWaitHouse(const std::string &profile) : RadarHouse(kZeroWait + profile) { EXPECT_EQ(0, open("vn0")); }
-    ~ZeroWaitHouse() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
+struct ZeroWaitTestbed : RadarHouse {
+    explicit ZeroWaitTestbed(const std::string &profile) : RadarHouse(kZeroWait + profile)
+    {
+        EXPECT_EQ(0, open("vn0"));
+    }
+    ~ZeroWaitTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first rule that it broke
     void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
 } // namespace
 
 // Chosen by the card itself, since all others are busy.
-TEST(ZeroWait, ChecksAChosenChannelToo)
+TEST(ZeroWait, AutomaticallyChosenChannelNeedsCac)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=2", "qloadalarmtimethres=50"}) {
         SCOPED_TRACE(command);
-        ZeroWaitHouse house(kNarrow + "Channel=36\n");
+        ZeroWaitTestbed house(kNarrow + "Channel=36\n");
         house.pass(3);
         std::vector<std::unique_ptr<air::RootAp>> crowd;
         for (const u8 channel : {36, 40, 44, 48, 149, 153, 157, 161, 165}) {
@@ -48,11 +51,11 @@ TEST(ZeroWait, ChecksAChosenChannelToo)
     }
 }
 
-TEST(ZeroWait, ChecksAnewBehindAPause)
+TEST(ZeroWait, CacIsRepeatedAfterRadioWasOff)
 {
-    for (const auto &pause : kPauses) {
+    for (const auto &pause : kRadioOffCommands) {
         SCOPED_TRACE(pause.off);
-        ZeroWaitHouse house(kWide + "Channel=52\n");
+        ZeroWaitTestbed house(kWide + "Channel=52\n");
         house.pass(90);
         ASSERT_EQ(52, house.channel());
         house.type(pause.off);
@@ -64,11 +67,11 @@ TEST(ZeroWait, ChecksAnewBehindAPause)
 }
 
 // A pause has all antennas, and the channel that its owner wants comes later.
-TEST(ZeroWait, BeginsAgainIfAPauseInterruptsIt)
+TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
 {
-    for (const auto &pause : kPauses) {
+    for (const auto &pause : kRadioOffCommands) {
         SCOPED_TRACE(pause.off);
-        ZeroWaitHouse house(kWide + "Channel=52\n");
+        ZeroWaitTestbed house(kWide + "Channel=52\n");
         house.pass(10);
         house.type(pause.off);
         EXPECT_EQ(0, house.qchip.firmware->asked.background.channel);
@@ -81,10 +84,10 @@ TEST(ZeroWait, BeginsAgainIfAPauseInterruptsIt)
 
 // Radar is at the far end of the 80 MHz that are used next; and a checked channel that gets wider has a part that
 // nobody has listened to.
-TEST(ZeroWait, ListensAsWideAsItWillSend)
+TEST(ZeroWait, CacCoversWholeBandwidth)
 {
     {
-        ZeroWaitHouse house(kNarrow + "Channel=36\n");
+        ZeroWaitTestbed house(kNarrow + "Channel=36\n");
         house.pass(3);
         for (const char *command : {"HtBw=1", "VhtBw=1", "Channel=52"})
             house.type(command);
@@ -92,7 +95,7 @@ TEST(ZeroWait, ListensAsWideAsItWillSend)
         house.radar(64);
         house.pass(60);
     }
-    ZeroWaitHouse house("HT_BW=1\nVHT_BW=0\nChannel=52\n");
+    ZeroWaitTestbed house("HT_BW=1\nVHT_BW=0\nChannel=52\n");
     house.pass(90);
     house.type("VhtBw=1");
     house.pass(3);
@@ -102,9 +105,9 @@ TEST(ZeroWait, ListensAsWideAsItWillSend)
 }
 
 // It still serves on channel 36, and 160 MHz of that have radar, too.
-TEST(ZeroWait, EndsWhereTheRadioGetsWiderThanThePathThatListens)
+TEST(ZeroWait, WiderRadioIsSilentDuringCac)
 {
-    ZeroWaitHouse house(kWide + "Channel=52\n");
+    ZeroWaitTestbed house(kWide + "Channel=52\n");
     house.pass(20);
     house.type("VhtBw=2");
     EXPECT_FALSE(house.serves());
@@ -113,12 +116,12 @@ TEST(ZeroWait, EndsWhereTheRadioGetsWiderThanThePathThatListens)
 }
 
 // Refused once, the second path listens all the same. Refused for good, the band stays on a free channel.
-TEST(ZeroWait, ServesThoughThePathIsRefused)
+TEST(ZeroWait, ServesThoughFirmwareRefusesRxPath)
 {
     constexpr u8 paths = 0x4E;
     for (const bool for_good : {false, true}) {
         SCOPED_TRACE(for_good);
-        ZeroWaitHouse house(kWide + "Channel=36\n");
+        ZeroWaitTestbed house(kWide + "Channel=36\n");
         house.pass(3);
         house.qchip.firmware->treat(paths, {.times = for_good ? 100u : 1u, .status = 1});
         house.type("Channel=52");
@@ -130,11 +133,11 @@ TEST(ZeroWait, ServesThoughThePathIsRefused)
     }
 }
 
-TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
+TEST(ZeroWait, RadarDuringChannelSwitchDoesNotSkipCac)
 {
     for (const u64 later_ms : {20, 400}) {
         SCOPED_TRACE(later_ms);
-        ZeroWaitHouse house(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
+        ZeroWaitTestbed house(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
         house.pass(90);
         house.type("Channel=60");
         house.wait(later_ms);
@@ -144,9 +147,9 @@ TEST(ZeroWait, RadarInAnOrderedMoveLeadsToNoUncheckedChannel)
     }
 }
 
-TEST(ZeroWait, EndsWithTheRules)
+TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
 {
-    ZeroWaitHouse house(kWide + "Channel=52\n");
+    ZeroWaitTestbed house(kWide + "Channel=52\n");
     house.pass(90);
     house.type("IEEE80211H=0");
     house.pass(3);

@@ -21,7 +21,7 @@ bool joins(Station &station, const std::string &ssid, const std::string &passphr
     return station.join(ssid);
 }
 
-struct OwnCapabilities : testing::Test {
+struct BandCapabilities : testing::Test {
     House house{"BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=0;1\nVHT_BW=1\n"
                 "HT_EXTCHA=1\nHT_GI=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nSSID=two;five\n"};
     Station &phone = house.station("phone");
@@ -36,7 +36,7 @@ struct OwnCapabilities : testing::Test {
 
 } // namespace
 
-TEST_F(OwnCapabilities, OutlastARestartOfTheOtherBand)
+TEST_F(BandCapabilities, SurviveRestartOfOtherBand)
 {
     const auto is_sent_300_mbps = [this] {
         house.kernel.log.clear();
@@ -52,7 +52,7 @@ TEST_F(OwnCapabilities, OutlastARestartOfTheOtherBand)
     EXPECT_TRUE(is_sent_300_mbps());
 }
 
-TEST_F(OwnCapabilities, StreamsOfOneAreNotThoseOfTheOther)
+TEST_F(BandCapabilities, RxStreamsAreSetPerBand)
 {
     const auto streams = [this](const char *network) {
         constexpr u8 ht_capability = 45;
@@ -68,7 +68,7 @@ TEST_F(OwnCapabilities, StreamsOfOneAreNotThoseOfTheOther)
 }
 
 // 160 MHz or twice 80: a radio does one of them.
-TEST(Widths, NoBeaconPromisesWhatTheRadioDoesNotHear)
+TEST(BandwidthSetting, BeaconsMatchBandwidthOfRadio)
 {
     House house("BssidNum=2\nWirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n"
                 "VHT_Sec80_Channel=149\nIEEE80211H=0\nSSID=one;two\n");
@@ -84,7 +84,7 @@ TEST(Widths, NoBeaconPromisesWhatTheRadioDoesNotHear)
 }
 
 // Of this region: 100 to 112 are none of its channels. With two bands each has half of the chip.
-TEST(Widths, TwoSegmentsNeedASecondChannel)
+TEST(BandwidthSetting, SecondSegmentNeedsValidChannel)
 {
     for (const char *more : {"", "VHT_Sec80_Channel=106\n", "VHT_Sec80_Channel=149\nDBDC_MODE=1\n"}) {
         House house("WirelessMode=14\nChannel=36\nCountryRegionABand=0\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n"
@@ -98,7 +98,7 @@ TEST(Widths, TwoSegmentsNeedASecondChannel)
     }
 }
 
-TEST(Answers, WhatTheFirmwareRefusedIsNoSuccess)
+TEST(CommandResults, RefusedSettingIsNotReportedAsSuccess)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));
@@ -109,7 +109,7 @@ TEST(Answers, WhatTheFirmwareRefusedIsNoSuccess)
     EXPECT_EQ(taken, house.qchip.firmware->asked.bands[0].rts[4] == u8(500)) << "refused, and not told again";
 }
 
-TEST(Answers, CommandsOfAClientLinkAreNotForABss)
+TEST(CommandResults, ClientLinkCommandsAreRefusedOnBss)
 {
     House house(kSecured);
     ASSERT_EQ(0, house.open("vn0"));
@@ -120,7 +120,7 @@ TEST(Answers, CommandsOfAClientLinkAreNotForABss)
     EXPECT_TRUE(joins(house.station("phone"), "ci", "open sesame"));
 }
 
-TEST(Answers, TheBitRateIsOneOfTheChannel)
+TEST(CommandResults, BitRateFollowsBandwidth)
 {
     const struct {
         const char *width;
@@ -142,7 +142,7 @@ TEST(Answers, TheBitRateIsOneOfTheChannel)
     }
 }
 
-TEST(Answers, ANetworkThatItsDaemonRenamedLetsPeopleIn)
+TEST(CommandResults, StationJoinsNetworkRenamedByIoctl)
 {
     enum : u16 { RECORDS = 0x8BE1, SET_SSID = 0x8509 };
     House house(kSecured);

@@ -40,7 +40,7 @@ struct ApCommands : testing::Test, House {
 };
 
 // A count as it stood in a long period would lie behind the end of a short one.
-TEST_F(ApCommands, ADtimPeriodCountsFromItsStart)
+TEST_F(ApCommands, NewDtimPeriodRestartsCount)
 {
     EXPECT_EQ(0, set("vn0", "DtimPeriod=255"));
     wait(500);
@@ -51,7 +51,7 @@ TEST_F(ApCommands, ADtimPeriodCountsFromItsStart)
     EXPECT_EQ(1, beacon.frame.at(beacon.tim_at + 3));
 }
 
-TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
+TEST_F(ApCommands, ValidValuesAreStoredAndInvalidRefused)
 {
     COMMON_CONFIG &cfg = pAd->CommonCfg;
     const auto region = [&] { return cfg.CountryRegion; };
@@ -113,7 +113,7 @@ TEST_F(ApCommands, StoreWhatTheyAreGivenOrRefuse)
     EXPECT_FALSE(kernel.logged("12345670"));
 }
 
-TEST_F(ApCommands, ReachTheBeaconAndTheTimerThatSendsIt)
+TEST_F(ApCommands, BeaconPeriodAndSsidReachBeacon)
 {
     EXPECT_EQ(0, set("vn0", "BeaconPeriod=200"));
     EXPECT_EQ(200, beaconWord(24 + 8));
@@ -125,7 +125,7 @@ TEST_F(ApCommands, ReachTheBeaconAndTheTimerThatSendsIt)
 }
 
 // Its stations know the old ones, and beacons promise them, until the BSS starts anew.
-TEST_F(ApCommands, AnotherSecurityHoldsFromTheNextStartOn)
+TEST_F(ApCommands, NewSecurityAppliesAfterRestart)
 {
     const std::string key = "open sesame";
     EXPECT_EQ(0, set("vn0", "AuthMode=WPA2PSK,EncrypType=AES,WPAPSK=" + key));
@@ -166,7 +166,7 @@ TEST_F(ApCommands, RekeyMethodAndIntervalRenewTheGroupKeyOfARunningNetwork)
     }
 }
 
-TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
+TEST_F(ApCommands, AclAndDisconnectCommandsRemoveStations)
 {
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
@@ -199,7 +199,7 @@ TEST_F(ApCommands, StationsThatAreNotWantedGoAndStayOut)
 }
 
 // A closed interface of the other band has no radio: the one that serves must not stop for it.
-TEST(ClosedInterface, AsksForNoSurvey)
+TEST(ClosedInterface, SiteSurveyIsRefused)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -209,7 +209,7 @@ TEST(ClosedInterface, AsksForNoSurvey)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST(SilentRadio, TakesUpWhatItWasToldWhenItSpeaksAgain)
+TEST(RadioOff, SettingsApplyWhenRadioIsSwitchedOn)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -220,7 +220,7 @@ TEST(SilentRadio, TakesUpWhatItWasToldWhenItSpeaksAgain)
     EXPECT_TRUE(house.station("phone").join("house"));
 }
 
-TEST(SilentRadio, SpeaksAgainForEachOfItsNetworks)
+TEST(RadioOff, RadioOnRestoresEachNetwork)
 {
     const struct {
         const char *device, *mode;
@@ -240,7 +240,7 @@ TEST(SilentRadio, SpeaksAgainForEachOfItsNetworks)
 }
 
 // Its networks may have moved to the other radio meanwhile, and that one speaks.
-TEST(SilentRadio, IsLeftForTheOtherOne)
+TEST(RadioOff, NetworkCanSwitchToOtherRadio)
 {
     for (const auto &[device, mode, ssid] :
          {std::tuple{"vn0", "WirelessMode=14", "two"}, {"vn1", "WirelessMode=9", "five"}}) {

@@ -9,14 +9,14 @@
 
 using Bytes = std::vector<u8>;
 
-struct Daemon : testing::Test, House {
+struct ApIoctl : testing::Test, House {
     enum : int { OID = 0x8BE1, SET_OOB = 0x8BF9, E2P = 0x8BE7, STAT = 0x8BE9, BA_TABLE = 0x8BF6 };
-    Daemon() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nWscOobPassphrase=FreshFromTheBox\n")
+    ApIoctl() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nWscOobPassphrase=FreshFromTheBox\n")
     {
         EXPECT_EQ(0, open("vn0"));
         EXPECT_EQ(0, open("vn1"));
     }
-    ~Daemon() override { kernel.userUnmap(user); }
+    ~ApIoctl() override { kernel.userUnmap(user); }
     u8 *user = kernel.userMap(4096, 4096, 4096);
     Bytes answer;
 
@@ -31,11 +31,11 @@ struct Daemon : testing::Test, House {
         return result;
     }
     int text(int number, const std::string &words) { return ask(number, 0, Bytes(words.begin(), words.end())); }
-    std::string said() const { return {answer.begin(), answer.end()}; }
+    std::string replyText() const { return {answer.begin(), answer.end()}; }
     SEC_CONFIG &sec = pAd->ApCfg.MBSSID[0].wdev.SecConfig;
 };
 
-TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
+TEST_F(ApIoctl, ShortLengthStillReturnsWholeRecord)
 {
     const struct {
         u16 code;
@@ -70,14 +70,14 @@ TEST_F(Daemon, ReadsRecordsWholeWhateverItDeclares)
         EXPECT_EQ(c.length, answer.size()) << std::hex << c.code;
     }
     EXPECT_EQ(0, ask(OID, 0x608, {}, 1));
-    EXPECT_EQ("4.4.1.2", said());
+    EXPECT_EQ("4.4.1.2", replyText());
     EXPECT_EQ(0, set("vn0", "Channel=11"));
     EXPECT_EQ(0, ask(OID, 0x712, {}, 1));
     EXPECT_EQ(Bytes{11}, answer);
 }
 
 // A daemon asks right after its request. The answer 0 would make it read the results of an earlier scan.
-TEST_F(Daemon, ScanStatusIsOneFromTheRequestToTheEnd)
+TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
 {
     constexpr u16 SCAN_STATUS = 0x8536;
     ASSERT_EQ(0, set("vn0", "SiteSurvey="));
@@ -90,7 +90,7 @@ TEST_F(Daemon, ScanStatusIsOneFromTheRequestToTheEnd)
 
 // The PIN of the device that is to be set up, not the interface's own. A network's device answers for the link of its
 // number, too.
-TEST_F(Daemon, HearsWhichPinWasTypedForANetworkOrALink)
+TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
 {
     const struct {
         const char *device, *pin;
@@ -108,7 +108,7 @@ TEST_F(Daemon, HearsWhichPinWasTypedForANetworkOrALink)
     }
 }
 
-TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
+TEST_F(ApIoctl, InvalidRecordChangesNothing)
 {
     const auto key = [](std::string text) {
         Bytes record = {u8(text.size()), 0, 0, 0};
@@ -137,7 +137,7 @@ TEST_F(Daemon, WhatItSetsIsWholeOrNothingChanges)
     EXPECT_EQ(5, tablet.farewell);
 }
 
-TEST_F(Daemon, TakesWepWithAndWithoutAProof)
+TEST_F(ApIoctl, WepAcceptsOpenAndSharedKeyAuthentication)
 {
     constexpr u8 automatic = 2;
     EXPECT_EQ(0, set("vn0", "Key1=abcde") | set("vn0", "EncrypType=WEP"));
@@ -155,7 +155,7 @@ TEST_F(Daemon, TakesWepWithAndWithoutAProof)
     }
 }
 
-TEST_F(Daemon, HearsHowManyFramesWereForOneForAGroupAndForAll)
+TEST_F(ApIoctl, UnicastMulticastAndBroadcastAreCountedSeparately)
 {
     constexpr air::Address group{1, 0, 0x5E, 1, 2, 3};
     Station &phone = station("phone");
@@ -184,26 +184,26 @@ TEST_F(Daemon, HearsHowManyFramesWereForOneForAGroupAndForAll)
     EXPECT_EQ((std::array<u32, 6>{3, 2, 1, 6, 5, 4}), passed);
 }
 
-TEST_F(Daemon, ReportsTellOfTheStationsThatAreThere)
+TEST_F(ApIoctl, ReportsListAssociatedStations)
 {
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("ci"));
     stack("vn0").send(phone.address(), "hello");
     EXPECT_EQ(0, ask(OID, 0x534, {}, 2000));
-    EXPECT_NE(std::string::npos, said().find("02:57:A0:00:00:01  1   0   0   1   ")) << said();
+    EXPECT_NE(std::string::npos, replyText().find("02:57:A0:00:00:01  1   0   0   1   ")) << replyText();
     EXPECT_EQ(0, ask(OID, 0x534, {}, 200));
-    EXPECT_EQ(std::string::npos, said().find("02:57")) << "a row that does not fit";
+    EXPECT_EQ(std::string::npos, replyText().find("02:57")) << "a row that does not fit";
 
     EXPECT_EQ(0, text(STAT, "0"));
-    EXPECT_EQ(std::string::npos, said().find("Tx success                      = 0\n")) << said();
-    EXPECT_NE(std::string::npos, said().find("Last TX Rate                    = ")) << said();
+    EXPECT_EQ(std::string::npos, replyText().find("Tx success                      = 0\n")) << replyText();
+    EXPECT_NE(std::string::npos, replyText().find("Last TX Rate                    = ")) << replyText();
     phone.proposeAgreement(5, 32);
     wait(10);
     EXPECT_EQ(0, ask(BA_TABLE, 0, {}, 1));
     EXPECT_EQ((std::pair<u8, u8>{1, 32}), (std::pair{user[3073], user[1536 + 8 + 5]})) << "received in TID 5";
 }
 
-TEST_F(Daemon, CalibrationIsWrittenByTheAdministratorAlone)
+TEST_F(ApIoctl, EepromWriteNeedsAdministrator)
 {
     u16 before = 0;
     pAd->chipOps.eeread(pAd, 0x10, &before);
@@ -218,12 +218,12 @@ TEST_F(Daemon, CalibrationIsWrittenByTheAdministratorAlone)
     EXPECT_EQ(0, text(E2P, "10=A2345"));
     EXPECT_EQ(0x2345, word());
     kernel.asUser(false, [&] { EXPECT_EQ(0, text(E2P, "10")); });
-    EXPECT_EQ("\n[0x0010]:0x2345  ", said());
+    EXPECT_EQ("\n[0x0010]:0x2345  ", replyText());
     EXPECT_EQ(0, text(E2P, "FFFF"));
-    EXPECT_EQ("\n===>Error command format!", said());
+    EXPECT_EQ("\n===>Error command format!", replyText());
 }
 
-TEST_F(Daemon, ANetworkGoesBackIntoItsBox)
+TEST_F(ApIoctl, OobResetRestoresInitialSecurity)
 {
     kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, text(SET_OOB, "1")); });
     EXPECT_EQ(0, text(SET_OOB, "1"));
@@ -235,7 +235,7 @@ TEST_F(Daemon, ANetworkGoesBackIntoItsBox)
     EXPECT_EQ(-T_EINVAL, text(SET_OOB, "1"));
 }
 
-TEST(SetupMessages, AreReadNoFurtherThanTheyReach)
+TEST(WpsMessages, TruncatedAttributesAreIgnored)
 {
     const Bytes version = {0x10, 0x4A, 0, 1, 0x10};
     const auto with = [&](Bytes more) {
@@ -262,7 +262,7 @@ TEST(SetupMessages, AreReadNoFurtherThanTheyReach)
 }
 
 // Whoever hears the beacons gets in by what they say.
-TEST_F(Daemon, GivesANetworkAnotherNameOnTheAirToo)
+TEST_F(ApIoctl, NewSsidReachesBeacon)
 {
     Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};
     record.resize(36);

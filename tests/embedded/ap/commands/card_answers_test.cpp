@@ -11,7 +11,7 @@
 
 #include <linux/wireless.h>
 
-TEST(CardAnswers, FrequenciesTheHighestRateAndFreshBeacons)
+TEST(CardQueries, FrequencyListAndMaxRateAreReturned)
 {
     OneCard card({.profile = "CountryRegion=0\nWirelessMode=9\nChannel=6\n"});
     ASSERT_EQ(0, card.open("vn0"));
@@ -45,7 +45,7 @@ static std::string statistics(Board &card)
     return text;
 }
 
-TEST(CardAnswers, ErrorsWhereAllIsLostAndInATestWhatItCounted)
+TEST(CardQueries, StatisticsShowErrorRates)
 {
     AteTestbed card;
     card.pAd->RxWithCrc = card.pAd->Ampdu[0].Fail = 50;
@@ -67,7 +67,7 @@ TEST(CardAnswers, ErrorsWhereAllIsLostAndInATestWhatItCounted)
 }
 
 // Whoever reads them clears them: the second band's belong to the statistics of received vectors.
-TEST(CardAnswers, ErrorsOfTheSecondBandWaitForTheirReader)
+TEST(CardQueries, FcsErrorsOfSecondBandAreNotClearedEarly)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));

@@ -33,9 +33,9 @@ u32 valueOf(const std::string &text, const std::string &name)
     return at == text.npos ? 0 : u32(std::strtoul(text.c_str() + text.find('=', at) + 1, nullptr, 10));
 }
 
-struct Uplink : House {
+struct UplinkTestbed : House {
     RootAp north{air, {2, 0, 0, 0, 9, 1}, 6, {.ssid = "north"}};
-    Uplink() : House("SSID=ci\nWirelessMode=9\nChannel=6\nApCliEnable=1\nApCliSsid=north\n")
+    UplinkTestbed() : House("SSID=ci\nWirelessMode=9\nChannel=6\nApCliEnable=1\nApCliSsid=north\n")
     {
         EXPECT_EQ(0, open("vn0") | open("apcli0"));
         wait(8000);
@@ -46,7 +46,7 @@ struct Uplink : House {
 } // namespace
 
 // Whoever asks the chip's processor while it sleeps would wait in vain, with the network lock held.
-TEST(Pages, AreAnsweredAtOnceInLowPower)
+TEST(StatusReports, StatisticsAreReturnedAtOnceInLowPower)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));
@@ -64,7 +64,7 @@ TEST(Pages, AreAnsweredAtOnceInLowPower)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST(Pages, SayWhetherSeveralFramesTravelInOne)
+TEST(StatusReports, AmsduSettingIsReported)
 {
     constexpr u16 AMSDU = 0x531;
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_AMSDU=1\n");
@@ -76,10 +76,10 @@ TEST(Pages, SayWhetherSeveralFramesTravelInOne)
     EXPECT_EQ(1, ask(house, "vn0", AMSDU, 4)[0]) << "by a command";
 }
 
-TEST(Pages, SaySinceWhenTheUplinkStands)
+TEST(StatusReports, ConnectionTimeOfUplinkIsReported)
 {
     constexpr u16 STATIONS = 0x534;
-    Uplink house;
+    UplinkTestbed house;
     house.wait(60'000);
     const Bytes table = ask(house, "vn0", STATIONS, 4096);
     const std::string text(table.begin(), table.end());
@@ -90,7 +90,7 @@ TEST(Pages, SaySinceWhenTheUplinkStands)
 }
 
 // The receiver's count begins anew every half second, for the airtime's samples.
-TEST(Pages, CountAllPreamblesSinceTheLastReport)
+TEST(StatusReports, PreamblesSinceLastReportAreCounted)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
     ASSERT_EQ(0, house.open("vn0"));

@@ -10,7 +10,7 @@
 
 namespace {
 
-enum : u8 { ON_CHANNEL = 3, MOVES = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
+enum : u8 { ON_CHANNEL = 3, CHANNEL_SWITCH = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
 
 // Of the beacon that the firmware sends for a BSS.
 Bytes element(OneCard &card, u32 bss, u8 id)
@@ -25,7 +25,7 @@ Bytes element(OneCard &card, u32 bss, u8 id)
 const std::string kTwoOn5G = "BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
                              "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\n";
 
-struct SharedMove : testing::Test {
+struct SharedChannelSwitch : testing::Test {
     RadarHouse house{"Channel=36\n" + kTwoOn5G};
 
     void SetUp() override
@@ -39,17 +39,17 @@ struct SharedMove : testing::Test {
 
 } // namespace
 
-TEST_F(SharedMove, EndsWhereTheMainNetworkOpens)
+TEST_F(SharedChannelSwitch, OpeningMainBssEndsAnnouncement)
 {
     house.close("vn0");
     ASSERT_EQ(0, house.set("vn1", "Channel=149"));
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(30);
     EXPECT_EQ(Bytes{149}, element(house, 1, ON_CHANNEL));
-    EXPECT_EQ(Bytes{}, element(house, 1, MOVES));
+    EXPECT_EQ(Bytes{}, element(house, 1, CHANNEL_SWITCH));
 }
 
-TEST_F(SharedMove, ToARadarChannelIsCheckedThoughTheMainNetworkReopens)
+TEST_F(SharedChannelSwitch, CacRunsThoughMainBssReopens)
 {
     ASSERT_EQ(0, house.set("vn0", "Channel=100"));
     house.wait(50);
@@ -59,7 +59,7 @@ TEST_F(SharedMove, ToARadarChannelIsCheckedThoughTheMainNetworkReopens)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST_F(SharedMove, SaysHowWideEachNetworkWillBe)
+TEST_F(SharedChannelSwitch, AnnouncesBandwidthOfEachNetwork)
 {
     ASSERT_EQ(0, house.set("vn1", "VhtBw=0"));
     ASSERT_EQ(0, house.set("vn0", "Channel=149"));
@@ -70,7 +70,7 @@ TEST_F(SharedMove, SaysHowWideEachNetworkWillBe)
     }
 }
 
-TEST_F(SharedMove, IsNotOvertakenByARescan)
+TEST_F(SharedChannelSwitch, CoexistenceRescanDoesNotSkipCac)
 {
     ASSERT_EQ(0, house.set("vn0", "Channel=52"));
     house.wait(20);
@@ -79,7 +79,7 @@ TEST_F(SharedMove, IsNotOvertakenByARescan)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST_F(SharedMove, IsCountedDownWhereItIsAnnounced)
+TEST_F(SharedChannelSwitch, CountdownRunsOnOldChannel)
 {
     for (u8 channel = 36; channel <= 165; channel++)
         house.air.busy[channel] = channel < 149 ? 50 : 5;
@@ -90,7 +90,7 @@ TEST_F(SharedMove, IsCountedDownWhereItIsAnnounced)
 }
 
 // Where they serve there is no room for its width.
-TEST_F(SharedMove, IsNothingThatAWideNetworkMakesOthersDo)
+TEST_F(SharedChannelSwitch, OpeningWideNetworkDoesNotMoveOthers)
 {
     house.close("vn1"); // 80 MHz
     ASSERT_EQ(0, house.set("vn0", "HtBw=0"));
@@ -107,7 +107,7 @@ TEST_F(SharedMove, IsNothingThatAWideNetworkMakesOthersDo)
     EXPECT_EQ(149, house.channel());
 }
 
-TEST(ZeroWait, TheMainNetworkJoinsWhileAChannelIsChecked)
+TEST(ZeroWait, MainBssOpensDuringCac)
 {
     RadarHouse house("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);
     ASSERT_EQ(0, house.open("vn0")); // makes the other device
@@ -121,7 +121,7 @@ TEST(ZeroWait, TheMainNetworkJoinsWhileAChannelIsChecked)
 }
 
 // Ticks wrap after 497 days.
-TEST(Protection, EndsOnceForANeighbourWhoLeft)
+TEST(Protection, EndsAfterNeighbourApLeftThoughTicksWrap)
 {
     House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BSSCoexistence=0\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -137,7 +137,7 @@ TEST(Protection, EndsOnceForANeighbourWhoLeft)
 
 // A command restarts a band while its detector reports: nobody sends on the closed channel, nor on a new one that was
 // not listened to.
-TEST(SharedRadar, WinsOverACommandAtTheSameInstant)
+TEST(SharedRadar, ChannelIsLeftThoughCommandRestartsBand)
 {
     for (const char *command : {"SSID=ci", "Channel=60", "HtBw=0"})
         for (const u64 ms : {0, 1, 3, 8, 20, 50, 120, 300}) {

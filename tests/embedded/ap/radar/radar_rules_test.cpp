@@ -15,23 +15,23 @@ namespace {
 
 const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
 
-struct RuledHouse : RadarHouse {
-    explicit RuledHouse(const std::string &profile)
+struct DfsTestbed : RadarHouse {
+    explicit DfsTestbed(const std::string &profile)
         : RadarHouse(profile + "SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
                                "CountryRegionABand=7\n")
     {
         EXPECT_EQ(0, open("vn0"));
     }
-    ~RuledHouse() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first one that it broke
+    ~DfsTestbed() { EXPECT_EQ("", wrong.substr(0, 60)); } // the first one that it broke
     void type(const char *command) { EXPECT_EQ(0, set("vn0", command)) << command; }
 };
 
 } // namespace
 
-TEST(Radar, WinsOverANetworkThatOpens)
+TEST(Radar, ChannelIsLeftThoughBssOpensMeanwhile)
 {
     for (const char *device : {"vn0", "vn1"}) {
-        RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
         ASSERT_EQ(0, house.open("vn1"));
         house.pass(70);
         ASSERT_TRUE(house.serves());
@@ -45,9 +45,9 @@ TEST(Radar, WinsOverANetworkThatOpens)
 }
 
 // They count from their start when they are composed anew.
-TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
+TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
 {
-    RuledHouse house(kWide + "BeaconPeriod=1000\nChannel=52\n");
+    DfsTestbed house(kWide + "BeaconPeriod=1000\nChannel=52\n");
     house.pass(75);
     house.radar();
     house.pass(5);
@@ -58,10 +58,10 @@ TEST(Radar, IsLeftInTenSecondsThoughBeaconsAreRare)
 
 // The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place, or
 // none where only the upper half of 160 MHz has radar.
-TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
+TEST(Radar, DetectionDuringSwitchClosesOldChannel)
 {
     for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
-        RuledHouse house("HT_BW=1\n" + std::string(where));
+        DfsTestbed house("HT_BW=1\n" + std::string(where));
         house.pass(75);
         house.type("Channel=100");
         house.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
@@ -74,9 +74,9 @@ TEST(Radar, ClosesTheChannelWhereTheRadioStillIs)
     }
 }
 
-TEST(Radar, ClosesAWideChannelThatReachesIt)
+TEST(Radar, WideChannelIncludingClosedOneIsRefused)
 {
-    RuledHouse house(kNarrow + "Channel=60\n");
+    DfsTestbed house(kNarrow + "Channel=60\n");
     house.pass(75);
     house.radar();
     house.pass(75);
@@ -89,9 +89,9 @@ TEST(Radar, ClosesAWideChannelThatReachesIt)
     EXPECT_TRUE(house.serves() && house.channel() == 149);
 }
 
-TEST(Radar, ClosesNoMoreThanTheModeCanUse)
+TEST(Radar, ClosedRangeIsLimitedToBandwidthOfMode)
 {
-    RuledHouse house(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
+    DfsTestbed house(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
     house.pass(75);
     house.type("VhtBw=2");
     house.radar();
@@ -100,9 +100,9 @@ TEST(Radar, ClosesNoMoreThanTheModeCanUse)
     house.pass(75);
 }
 
-TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
+TEST(Radar, NetworkBesideClosedChannelStaysNarrow)
 {
-    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
+    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.close("vn1");
     house.type("HtBw=0");
@@ -129,7 +129,7 @@ TEST(Radar, KeepsAWideNetworkNarrowBesideAClosedChannel)
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
 // would have sent where radar was.
-TEST(Radar, KeepsAHalfClosedChannelNarrowWhateverTheOtherBandDoes)
+TEST(Radar, CoexistenceOnOtherBandDoesNotReopenClosedChannel)
 {
     RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
                              "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
@@ -152,11 +152,11 @@ TEST(Radar, KeepsAHalfClosedChannelNarrowWhateverTheOtherBandDoes)
 
 // 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind
 // the next command, if somebody had started anything in the second before it came back.
-TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
+TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
     for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
         SCOPED_TRACE(meanwhile);
-        RuledHouse house(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
+        DfsTestbed house(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
         ASSERT_EQ(0, house.open("vn1"));
         house.type("VhtBw=2");
         for (u32 i = 0; i < 2; i++) {
@@ -179,7 +179,7 @@ TEST(Radar, LeavesTheWidestNetworksANarrowChannel)
 }
 
 // Where they have 160 MHz there was radar. They went back to the first channel: mute for half an hour, or with 20 MHz.
-TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
+TEST(Radar, NetworkOf160MHzSwitchesToOpenChannel)
 {
     for (const char *region : {"0", "3"}) { // the first channel is 36, or 52
         RadarHouse house("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
@@ -196,9 +196,9 @@ TEST(Radar, LeavesTheWidestNetworksWhatIsOpen)
 }
 
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
-TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
+TEST(Radar, DetectionInSecondSegmentKeepsFirstOneOpen)
 {
-    RuledHouse house(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    DfsTestbed house(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
     ASSERT_EQ(0, house.open("vn1"));
     ASSERT_EQ(0, house.set("vn1", "VhtBw=3"));
     house.pass(70);
@@ -210,9 +210,9 @@ TEST(Radar, InTheSecondSegmentLeavesTheFirstOneOpen)
 
 // The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
 // was closed, and the band stayed mute where radar was.
-TEST(Radar, ClosesWhatTheRadioHasWhateverALinkWants)
+TEST(Radar, ClosedRangeIsThatOfRadioNotOfClientLink)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
     house.pass(75);
     ASSERT_EQ(0, house.open("apcli0"));
     house.radar();
@@ -222,11 +222,11 @@ TEST(Radar, ClosesWhatTheRadioHasWhateverALinkWants)
 }
 
 // The band was about to leave one half, and went on in the other.
-TEST(Radar, InBothSegmentsLeavesNeither)
+TEST(Radar, DetectionInBothSegmentsClosesBoth)
 {
     for (const u64 ms : {0, 500, 1000})
         for (const bool own_first : {false, true}) {
-            RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
+            DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
             house.pass(75);
             house.radar(own_first ? 52 : 104);
             house.wait(ms);
@@ -237,9 +237,9 @@ TEST(Radar, InBothSegmentsLeavesNeither)
 }
 
 // No channel was left for 160 MHz. The one that was to do instead went with the old region.
-TEST(Radar, LeavesTheWidestNetworksAChannelOfANewRegion)
+TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nChannel=52\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=2\nChannel=52\n");
     house.pass(75);
     house.radar();
     house.wait(1000);
@@ -249,9 +249,9 @@ TEST(Radar, LeavesTheWidestNetworksAChannelOfANewRegion)
 }
 
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
-TEST(Radar, ClosesAChannelForHalfAnHour)
+TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 {
-    RuledHouse house(kWide + "Channel=52\n");
+    DfsTestbed house(kWide + "Channel=52\n");
     house.pass(75);
     house.radar();
     house.pass(5);
@@ -264,9 +264,9 @@ TEST(Radar, ClosesAChannelForHalfAnHour)
 }
 
 // It was the region's first one. Who had tried 2.4 GHz came back there, and was mute for half an hour.
-TEST(Radar, LeavesWhoComesBackTo5GHzAnOpenChannel)
+TEST(Radar, ReturnTo5GHzUsesOpenChannel)
 {
-    RuledHouse house(kWide + "Channel=52\n");
+    DfsTestbed house(kWide + "Channel=52\n");
     house.type("CountryRegionABand=3");
     house.pass(75);
     house.radar();
@@ -278,9 +278,9 @@ TEST(Radar, LeavesWhoComesBackTo5GHzAnOpenChannel)
 }
 
 // It has no beacons to announce the move, and its owner overtakes that: it searched where nobody had listened.
-TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
+TEST(Radar, ClientLinkAloneNeedsCacOnNewChannel)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, house.open("apcli0"));
     house.pass(75);
     house.close("vn0");
@@ -293,9 +293,9 @@ TEST(Radar, DoesNotSpareALinkAloneTheNextCheck)
 
 // The network with 160 MHz closes and opens during the check. In between, a router with 80 MHz is as wide as what is
 // open.
-TEST(Radar, IsLookedForOnAllOfAWideRadioThoughTheLinkHearsItsRouter)
+TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
 {
-    RuledHouse house(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, house.open("vn1") | house.open("apcli0"));
     house.type("VhtBw=2");
     house.pass(10);
@@ -307,9 +307,9 @@ TEST(Radar, IsLookedForOnAllOfAWideRadioThoughTheLinkHearsItsRouter)
 }
 
 // It stayed on a channel that the new region lacks, which counted as free of radar.
-TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
+TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
 {
-    RuledHouse house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, house.open("apcli0"));
     house.pass(75);
     house.close("vn0");
@@ -319,9 +319,9 @@ TEST(Radar, DoesNotSpareALinkAloneTheCheckInANewRegion)
 }
 
 // The closed network's mode took the band's channel away from the link: radar there went unheeded.
-TEST(Radar, SendsALinkAwayWhoseClosedNetworkGetsAnotherMode)
+TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
 {
-    RuledHouse house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, house.open("apcli0"));
     house.close("vn0");
     for (const char *command : {"CountryRegionABand=0", "WirelessMode=8"})
@@ -331,9 +331,9 @@ TEST(Radar, SendsALinkAwayWhoseClosedNetworkGetsAnotherMode)
 }
 
 // Both hear the same radar, and it says where it goes a moment later than we do.
-TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
+TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
     ASSERT_EQ(0, house.open("apcli0"));
     house.pass(90);
@@ -350,11 +350,11 @@ TEST(Radar, SendsARepeaterWhereItsAccessPointGoes)
 
 // Its access point heard nothing, and stayed. The house had no internet until somebody restarted the repeater. After
 // a power cut it started late. And whoever restarted the repeater within the half hour had to do so again.
-TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
+TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
         SCOPED_TRACE(what);
-        RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+        DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
         air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
         root.silent = what == "it starts late";
         ASSERT_EQ(0, house.open("apcli0"));
@@ -378,9 +378,9 @@ TEST(Radar, KeepsARepeaterAwayForHalfAnHourOnly)
     }
 }
 
-TEST(RadarCheck, EndsAndBeginsWithTheRules)
+TEST(Cac, StartsAndEndsWithDfsSetting)
 {
-    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.pass(20);
     house.type("IEEE80211H=0");
@@ -400,14 +400,14 @@ TEST(RadarCheck, EndsAndBeginsWithTheRules)
 }
 
 // It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
-TEST(RadarCheck, IsNotCutShortByAnAccessPointThatUsesLess)
+TEST(Cac, NarrowerRootApDoesNotShortenIt)
 {
     const std::pair<const char *, air::Network> cases[] = {
         {"VHT_BW=1\n", {.ssid = "up"}},
         {"VHT_BW=2\n", {.ssid = "up", .bandwidth = 1, .vht = false, .more_elements = {192, 5, 3, 58, 106, 0, 0}}},
     };
     for (const auto &[width, network] : cases) {
-        RuledHouse house("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
+        DfsTestbed house("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
         const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, network);
         ASSERT_EQ(0, house.open("apcli0"));
         house.pass(75);
@@ -416,9 +416,9 @@ TEST(RadarCheck, IsNotCutShortByAnAccessPointThatUsesLess)
 }
 
 // It has left while the radio was off, maybe because of radar.
-TEST(RadarCheck, IsNotCutShortByAnAccessPointThatWasThereBefore)
+TEST(Cac, VanishedRootApDoesNotShortenIt)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
     ASSERT_EQ(0, house.open("apcli0"));
     house.wait(300);
@@ -430,9 +430,9 @@ TEST(RadarCheck, IsNotCutShortByAnAccessPointThatWasThereBefore)
 }
 
 // A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
-TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
+TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
 {
-    RuledHouse house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
     ASSERT_EQ(0, house.open("apcli0"));
     house.pass(10);
     house.type("SiteSurvey=");
@@ -445,10 +445,10 @@ TEST(RadarCheck, HearsRadarAfterACommandDuringASurvey)
 }
 
 // The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
-TEST(RadarCheck, GoesOnWhileTheRadioReachesIt)
+TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
 {
     for (const char *channel : {"36", "48"}) { // lowest and highest channel of the 80 MHz that need no CAC
-        RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
+        DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
         ASSERT_EQ(0, house.open("vn1"));
         house.pass(75);
         EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
@@ -459,9 +459,9 @@ TEST(RadarCheck, GoesOnWhileTheRadioReachesIt)
 }
 
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
-TEST(RadarCheck, IsThatOfAllWhoServeThere)
+TEST(Cac, BssOpenedBesideOthersNeedsItOnlyIfWider)
 {
-    RuledHouse house(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
+    DfsTestbed house(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.pass(70);
     for (const char *device : {"vn1", "vn0"}) {
@@ -479,9 +479,9 @@ TEST(RadarCheck, IsThatOfAllWhoServeThere)
 }
 
 // The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
-TEST(RadarCheck, IsForAllOfTheChannelWhereANetworkTakesTheOthers)
+TEST(Cac, CoversWholeChannelAfterRegionChange)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
     house.pass(3);
     house.type("CountryRegionABand=1");
     ASSERT_EQ(0, house.open("vn1"));
@@ -493,9 +493,9 @@ TEST(RadarCheck, IsForAllOfTheChannelWhereANetworkTakesTheOthers)
 }
 
 // The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
-TEST(RadarCheck, IsForBothSegments)
+TEST(Cac, CoversBothSegments)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
     house.pass(3);
     for (u8 channel = 36; channel <= 165; channel++)
         house.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
@@ -507,9 +507,9 @@ TEST(RadarCheck, IsForBothSegments)
 }
 
 // Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
-TEST(RadarCheck, IsNotSparedByAWidthForAnotherMode)
+TEST(Cac, BandwidthSetInOtherModeDoesNotSkipIt)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
     ASSERT_EQ(0, house.open("vn1"));
     for (const char *command : {"WirelessMode=8", "VhtBw=2", "WirelessMode=14"})
         EXPECT_EQ(0, house.set("vn1", command));
@@ -518,9 +518,9 @@ TEST(RadarCheck, IsNotSparedByAWidthForAnotherMode)
 }
 
 // The survey's end brought the beacons back, with the new width.
-TEST(RadarCheck, ComesBeforeAWidthThatIsTypedDuringASurvey)
+TEST(Cac, PrecedesBandwidthSetDuringScan)
 {
-    RuledHouse house(kWide + "Channel=36\n");
+    DfsTestbed house(kWide + "Channel=36\n");
     house.pass(3);
     house.type("AutoChannelSel=1");
     house.pass(2);
@@ -533,9 +533,9 @@ TEST(RadarCheck, ComesBeforeAWidthThatIsTypedDuringASurvey)
 }
 
 // The firmware refuses twice to let the band talk again.
-TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
+TEST(Cac, BandSendsAgainWhenItEndsEarly)
 {
-    RuledHouse house(kWide + "Channel=52\n");
+    DfsTestbed house(kWide + "Channel=52\n");
     house.pass(5);
     chip::Firmware &firmware = *house.qchip.firmware;
     u32 refused = 0;
@@ -552,10 +552,10 @@ TEST(RadarCheck, ThatIsCutShortLeavesNoMuteBand)
 }
 
 // Behind a test that is refused, and behind one of both where the width has one.
-TEST(Detectors, LeaveNobodyDeafBehindATest)
+TEST(RadarDetectors, ResumeAfterDetectorTest)
 {
     for (const bool is_refused : {true, false}) {
-        RuledHouse house(kWide + "Channel=52\n");
+        DfsTestbed house(kWide + "Channel=52\n");
         house.pass(75);
         chip::Firmware &firmware = *house.qchip.firmware;
         if (is_refused) {
@@ -578,7 +578,7 @@ TEST(Detectors, LeaveNobodyDeafBehindATest)
 }
 
 // 2.4 GHz looks for neighbours for three seconds when it starts. A link of 5 GHz searched meanwhile.
-TEST(Detectors, ListenBeforeTheOtherBandLooksAround)
+TEST(RadarDetectors, StartBeforeScanOfOtherBand)
 {
     for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
         RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;52;52\nSSID1=a\nSSID2=b\n"
@@ -602,10 +602,10 @@ TEST(Detectors, ListenBeforeTheOtherBandLooksAround)
 // The widest network has closed, and the radio stays as it was, with radar in its upper half. Detectors begin anew with
 // another power, and after each fast download. Or somebody opens, which makes the radio narrow: of 160 MHz there only
 // the upper half was listened to, by a detector that 80 MHz don't have.
-TEST(Detectors, ListenAsWideAsTheRadio)
+TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
 {
     for (const bool opens_again : {false, true}) {
-        RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
         ASSERT_EQ(0, house.open("vn1"));
         house.type("VhtBw=1");
         house.pass(75);
@@ -621,9 +621,9 @@ TEST(Detectors, ListenAsWideAsTheRadio)
 }
 
 // The radio hears 36 to 48 and 100 to 112. 160 MHz reach 52 to 64, though they are no wider.
-TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
+TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
     house.pass(75);
     ASSERT_TRUE(house.serves());
     house.type("VhtBw=2");
@@ -634,7 +634,7 @@ TEST(Detectors, ListenTo160MHzAlsoBehindTwoSegments)
 }
 
 // The quietest channel is 132, which may not be 80 MHz wide: the band stays. A second segment was chosen along with it.
-TEST(Detectors, ListenToASecondSegmentThatWasChosen)
+TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
 {
     RadarHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
                      "DfsEnable=1\nRDRegion=FCC\nCountryCode=US\nCountryRegionABand=14\n");
@@ -656,7 +656,7 @@ TEST(Detectors, ListenToASecondSegmentThatWasChosen)
 }
 
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
-TEST(Detectors, GoOnThoughTheRegionHasChanged)
+TEST(RadarDetectors, ContinueAfterRegionChange)
 {
     const std::tuple<std::string, u8, const char *, const char *, const char *> cases[] = {
         {kWide, 52, "CountryRegionABand=4", "VhtBw=0", "Channel=52"},
@@ -664,7 +664,7 @@ TEST(Detectors, GoOnThoughTheRegionHasChanged)
         {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3", "Channel=100"},
     };
     for (const auto &[widths, channel, region, typed, heard] : cases) {
-        RuledHouse house(widths + "Channel=" + std::to_string(channel) + "\n");
+        DfsTestbed house(widths + "Channel=" + std::to_string(channel) + "\n");
         house.pass(75);
         house.type(region);
         house.type(typed);
@@ -678,9 +678,9 @@ TEST(Detectors, GoOnThoughTheRegionHasChanged)
 }
 
 // There is no radar for those who are left, but the radio is as wide as before. Who widens again needs no silence.
-TEST(Detectors, StayOnBesideANarrowerNetwork)
+TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
 {
-    RuledHouse house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.type("VhtBw=1");
     house.pass(75);
@@ -693,9 +693,9 @@ TEST(Detectors, StayOnBesideANarrowerNetwork)
 }
 
 // The test took back the move that it found.
-TEST(Detectors, KeepNobodyOnAClosedChannelForTheirTest)
+TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
 {
-    RuledHouse house(kWide + "Channel=52\n");
+    DfsTestbed house(kWide + "Channel=52\n");
     house.pass(75);
     house.radar();
     house.wait(400);
@@ -707,9 +707,9 @@ TEST(Detectors, KeepNobodyOnAClosedChannelForTheirTest)
 }
 
 // They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
-TEST(Detectors, StayOffWhereNoRadarIs)
+TEST(RadarDetectors, StayOffOnChannelWithoutRadar)
 {
-    RuledHouse house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
     ASSERT_EQ(0, house.open("vn1"));
     house.close("vn1");
     house.pass(75);

@@ -26,8 +26,8 @@ namespace {
 const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
-struct TwoBands : RadarHouse {
-    explicit TwoBands(const std::string &more = "")
+struct TwoBandRadarTestbed : RadarHouse {
+    explicit TwoBandRadarTestbed(const std::string &more = "")
         : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
                      "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
                          more,
@@ -48,7 +48,7 @@ void expect_data(House &house, const char *device, const char *ssid)
     EXPECT_EQ(Texts{"hello"}, phone.heard());
 }
 
-void close_all(VSMP_ADAPTER *pAd, u16 seconds)
+void setNonOccupancyOfAll(VSMP_ADAPTER *pAd, u16 seconds)
 {
     for (u32 i = 0; i < pAd->ChannelListNum; i++)
         pAd->ChannelList[i].NonOccupancy = seconds;
@@ -56,7 +56,7 @@ void close_all(VSMP_ADAPTER *pAd, u16 seconds)
 
 } // namespace
 
-TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
+TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -95,7 +95,7 @@ TEST(Radar, TheAccessPointLeavesAndListensBeforeItSendsElsewhere)
 }
 
 // The firmware says it once, here into rings that the chip's next error takes down unread.
-TEST(Radar, IsHeardWhileTheChipFailsAgainAndAgain)
+TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -110,7 +110,7 @@ TEST(Radar, IsHeardWhileTheChipFailsAgainAndAgain)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST(Radar, OnEveryChannelLeavesThoseOf2GHz)
+TEST(Radar, ClosedChannelsOf5GHzLeave2GHzUsable)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -124,7 +124,7 @@ TEST(Radar, OnEveryChannelLeavesThoseOf2GHz)
 }
 
 // No data after 200 ms, and beacons that say where to go.
-TEST(Radar, StationsHearWhereItGoes)
+TEST(Radar, ChannelSwitchIsAnnouncedToStations)
 {
     constexpr u8 channel_switch = 37;
     RadarHouse house(k5G);
@@ -152,7 +152,7 @@ TEST(Radar, StationsHearWhereItGoes)
 
 // The chip still has data for the closed channel. Once a second the driver lets it send if the band may: here in each
 // millisecond of the move.
-TEST(Radar, LeavesDataInTheChipUntilTheBandHasMoved)
+TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
 {
     for (const int zero_wait : {0, 1}) {
         SCOPED_TRACE(zero_wait);
@@ -182,10 +182,10 @@ TEST(Radar, LeavesDataInTheChipUntilTheBandHasMoved)
 }
 
 // The chip keeps what it still had for the silent band, and could not keep more than that.
-TEST(Radar, AFilmThatItInterruptsLeavesTheOtherBandItsRoom)
+TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
 {
     for (const std::size_t length : {100u, 1000u}) { // the longer texts leave in parts
-        TwoBands house("FragThreshold=600;600\n");
+        TwoBandRadarTestbed house("FragThreshold=600;600\n");
         house.pass(75);
         Station &tv = house.station("tv"), &phone = house.station("phone");
         ASSERT_TRUE(tv.join("five") && phone.join("two"));
@@ -209,7 +209,7 @@ TEST(Radar, AFilmThatItInterruptsLeavesTheOtherBandItsRoom)
     }
 }
 
-TEST(Radar, AHandshakeWaitsUntilTheMoveIsOver)
+TEST(Radar, WpaHandshakeWaitsUntilChannelSwitchEnds)
 {
     RadarHouse house(k5G + "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -225,9 +225,9 @@ TEST(Radar, AHandshakeWaitsUntilTheMoveIsOver)
 }
 
 // With two bands the other one never notices.
-TEST(Radar, TheOtherBandGoesOnSending)
+TEST(Radar, OtherBandKeepsSending)
 {
-    TwoBands house;
+    TwoBandRadarTestbed house;
     house.pass(70);
     house.longest_gap_on_2g = 0;
     EXPECT_TRUE(house.serves());
@@ -261,9 +261,9 @@ TEST(Radar, TheOtherBandGoesOnSending)
 }
 
 // Its owner types one setting after the other. No second ever ended, and 5 GHz stayed mute.
-TEST(Radar, IsListenedForWhileTheOtherBandRestarts)
+TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
-    TwoBands house;
+    TwoBandRadarTestbed house;
     for (u32 i = 0; i < 100; i++) {
         house.set("vn0", "SSID=two");
         house.wait(700);
@@ -274,7 +274,7 @@ TEST(Radar, IsListenedForWhileTheOtherBandRestarts)
 }
 
 // Each BSS reports its last beacon: one restart is enough for all.
-TEST(Radar, AllBsssMoveAtOnce)
+TEST(Radar, AllBssesSwitchChannelTogether)
 {
     RadarHouse house(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
     for (const char *device : {"vn0", "vn1", "vn2"})
@@ -294,7 +294,7 @@ TEST(Radar, AllBsssMoveAtOnce)
 }
 
 // Its radio goes to the new channel, and the other BSSs can't go on saying that they will.
-TEST(Radar, ABssThatOpensEndsAnAnnouncedMove)
+TEST(Radar, OpeningBssEndsAnnouncedChannelSwitch)
 {
     RadarHouse house("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -313,7 +313,7 @@ TEST(Radar, ABssThatOpensEndsAnAnnouncedMove)
 }
 
 // The firmware's answer to one of the commands is lost: for three seconds nobody checked the new channel.
-TEST(Radar, ABssThatOpensTakesNobodyToAChannelThatIsNotChecked)
+TEST(Radar, OpeningBssDoesNotSkipCac)
 {
     RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -329,7 +329,7 @@ TEST(Radar, ABssThatOpensTakesNobodyToAChannelThatIsNotChecked)
     EXPECT_EQ("", house.wrong);
 }
 
-TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
+TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
 {
     RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -352,10 +352,10 @@ TEST(Radar, ABssThatOpensWaitsUntilAChannelIsFree)
 }
 
 // With two bands the other one keeps the card up, and the detector listens on.
-TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
+TEST(Radar, DetectionCountsWhileAllNetworksAreClosed)
 {
     for (const u64 seconds : {20, 70}) { // during the check, and in service
-        TwoBands house;
+        TwoBandRadarTestbed house;
         house.pass(seconds);
         house.close("vn1");
         house.radar();
@@ -371,11 +371,11 @@ TEST(Radar, IsRememberedWhereAllNetworksAreClosed)
 }
 
 // The chip still has a frame of the closed network: a farewell for a phone that dozes, or data.
-TEST(Radar, SendsTheRadioAwayWhereAllNetworksAreClosed)
+TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
 {
     for (const bool in_check : {true, false}) {
         SCOPED_TRACE(in_check);
-        TwoBands house;
+        TwoBandRadarTestbed house;
         house.pass(70);
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("five"));
@@ -397,9 +397,9 @@ TEST(Radar, SendsTheRadioAwayWhereAllNetworksAreClosed)
 }
 
 // The profile names the closed channel again.
-TEST(Radar, LetsACardThatOpensAnewServeElsewhere)
+TEST(Radar, ReopenedCardServesOnOtherChannel)
 {
-    TwoBands house;
+    TwoBandRadarTestbed house;
     house.pass(70);
     house.radar();
     house.pass(5);
@@ -413,7 +413,7 @@ TEST(Radar, LetsACardThatOpensAnewServeElsewhere)
 }
 
 // The firmware may lose a report, or refuse a command while it recovers.
-TEST(Radar, WhatGotLostIsDoneAgain)
+TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
 {
     constexpr u8 detectors = 0x3A, mac_switch = 0x46;
     RadarHouse house(k5G);
@@ -486,7 +486,7 @@ TEST_F(RadarRules, RadarClosesTheWholeWidthInUse)
     };
     for (const auto &c : cases) {
         operate(c.channel, c.bw);
-        close_all(pAd, 0);
+        setNonOccupancyOfAll(pAd, 0);
         pAd->Dot11_H.RDMode = RD_SILENCE_MODE;
         pAd->DfsParameter.DfsChBand[0] = TRUE;
         WrapDfsSetNonOccupancy(pAd);
@@ -517,7 +517,7 @@ TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
             seen.insert(WrapDfsRandomSelectChannel(pAd, c.no_radar));
         EXPECT_EQ(c.chosen, channels_that([&](u8 channel) { return seen.contains(channel); })) << +c.bw;
     }
-    close_all(pAd, 100);
+    setNonOccupancyOfAll(pAd, 100);
     pAd->ChannelList[5].NonOccupancy = 50;
     EXPECT_EQ(0, WrapDfsRandomSelectChannel(pAd, TRUE));
     EXPECT_FALSE(pAd->DfsParameter.DfsStopWifi);
@@ -526,7 +526,7 @@ TEST_F(RadarRules, OnlyChannelsThatCarryTheWidthAreChosen)
     pAd->DfsParameter.DfsStopWifi = FALSE;
 }
 
-TEST_F(RadarRules, WeatherChannelsAreCheckedForTenMinutes)
+TEST_F(RadarRules, WeatherRadarChannelsNeedCacOfTenMinutes)
 {
     const struct {
         u8 region;
@@ -550,7 +550,7 @@ TEST_F(RadarRules, WeatherChannelsAreCheckedForTenMinutes)
 }
 
 // Detectors rest while a station is busy. It may leave before they are told to go on.
-TEST(Radar, IsHeardAgainWhenTheBusyStationHasLeft)
+TEST(Radar, DetectorsResumeWhenBusyStationLeaves)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -568,7 +568,7 @@ TEST(Radar, IsHeardAgainWhenTheBusyStationHasLeft)
 }
 
 // A check counts only the time that the radio listened, and a survey takes it elsewhere.
-TEST(Radar, AChannelIsCheckedAlsoAfterASurveyThatNobodyEnded)
+TEST(Radar, CacRunsAfterUnfinishedScan)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));
@@ -582,7 +582,7 @@ TEST(Radar, AChannelIsCheckedAlsoAfterASurveyThatNobodyEnded)
 }
 
 // Its stations listen where it was, and beacons have to tell them where it goes.
-TEST(Radar, EndsASurvey)
+TEST(Radar, DetectionEndsScan)
 {
     constexpr u8 channel_switch = 37;
     for (const char *survey : {"SiteSurvey=", "AutoChannelSel=3"}) {
@@ -609,7 +609,7 @@ TEST(Radar, EndsASurvey)
 }
 
 // A detector's test makes the same report, and the access point stays where it is.
-TEST(Radar, ADetectorTestMovesNobody)
+TEST(Radar, DetectorTestCausesNoChannelSwitch)
 {
     RadarHouse house(k5G);
     ASSERT_EQ(0, house.open("vn0"));

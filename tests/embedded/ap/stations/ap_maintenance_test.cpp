@@ -13,14 +13,14 @@ namespace {
 
 constexpr u8 DEAUTH = 0xC0, NULL_DATA = 0x48, QOS_NULL = 0xC8;
 
-struct KeptHouse : House {
-    explicit KeptHouse(const std::string &more = "") : House("SSID=ci\nHT_BSSCoexistence=0\n" + more)
+struct StationTestbed : House {
+    explicit StationTestbed(const std::string &more = "") : House("SSID=ci\nHT_BSSCoexistence=0\n" + more)
     {
         air.tap = [this, to = phone.address()](const air::Frame &frame) {
             if (frame.address(1) != to)
                 return;
-            farewells += frame.kind() == DEAUTH;
-            pokes += frame.kind() == NULL_DATA || frame.kind() == QOS_NULL;
+            deauths += frame.kind() == DEAUTH;
+            keepAlives += frame.kind() == NULL_DATA || frame.kind() == QOS_NULL;
         };
         open("vn0");
         phone.join("ci");
@@ -29,14 +29,14 @@ struct KeptHouse : House {
     u32 stations() const { return MacTableAssocStaNumGet(pAd); }
 
     Station &phone = station("phone");
-    u32 farewells = 0, pokes = 0;
+    u32 deauths = 0, keepAlives = 0;
 };
 
 } // namespace
 
-TEST(Maintenance, WhoFellSilentGoes)
+TEST(StationMaintenance, IdleStationIsDeauthenticated)
 {
-    KeptHouse house;
+    StationTestbed house;
     ASSERT_EQ(1, house.stations());
     house.entry().StaIdleTimeout = 20;
     house.wait(18000);
@@ -44,16 +44,16 @@ TEST(Maintenance, WhoFellSilentGoes)
     house.phone.say(house.stack("vn0").address(), "still here");
     house.wait(18000);
     EXPECT_EQ(1, house.stations());
-    EXPECT_EQ(0, house.farewells);
+    EXPECT_EQ(0, house.deauths);
     house.wait(5000);
     EXPECT_EQ(0, house.pAd->MacTab.Size);
-    EXPECT_EQ(1, house.farewells);
+    EXPECT_EQ(1, house.deauths);
 }
 
 // Phones with nothing to say send frames without data, which no cipher seals.
-TEST(Maintenance, WhoSaysNowAndThenThatItIsHereStays)
+TEST(StationMaintenance, StationSendingNullFramesStays)
 {
-    KeptHouse house("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    StationTestbed house("AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     house.phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(house.phone.join("ci"));
     house.entry().StaIdleTimeout = 20;
@@ -65,11 +65,11 @@ TEST(Maintenance, WhoSaysNowAndThenThatItIsHereStays)
 }
 
 // Frames that nobody acknowledges would fill the air, or wait in the chip for a sleeper, and count as a sign of life.
-TEST(Maintenance, WhoVanishesInTheMiddleOfAFilmGoes)
+TEST(StationMaintenance, StationVanishedDuringStreamIsRemoved)
 {
     for (const bool dozes : {false, true}) {
         SCOPED_TRACE(dozes);
-        KeptHouse house("EntryLifeCheck=100\n");
+        StationTestbed house("EntryLifeCheck=100\n");
         const auto stream = [&](u32 seconds) {
             for (u32 i = 0; i < 20 * seconds; i++) {
                 house.stack("vn0").send(house.phone.address(), "picture");
@@ -90,38 +90,38 @@ TEST(Maintenance, WhoVanishesInTheMiddleOfAFilmGoes)
     }
 }
 
-TEST(Maintenance, WhoNeverFinishesJoiningGoesAfterFiveSeconds)
+TEST(StationMaintenance, UnfinishedAssociationEndsAfterFiveSeconds)
 {
-    KeptHouse house;
+    StationTestbed house;
     house.entry().Sst = SST_AUTH;
     house.entry().IdleSeconds = 0;
     house.wait(3000);
     EXPECT_EQ(1, house.pAd->MacTab.Size);
     house.wait(4000);
     EXPECT_EQ(0, house.pAd->MacTab.Size);
-    EXPECT_EQ(0, house.farewells);
+    EXPECT_EQ(0, house.deauths);
 }
 
-TEST(Maintenance, ASilentStationIsAskedNowAndThen)
+TEST(StationMaintenance, IdleStationGetsKeepAliveFrames)
 {
-    KeptHouse house("StationKeepAlive=10\n");
+    StationTestbed house("StationKeepAlive=10\n");
     house.wait(8000);
-    EXPECT_EQ(0, house.pokes);
+    EXPECT_EQ(0, house.keepAlives);
     house.wait(27000);
-    EXPECT_EQ(3, house.pokes);
+    EXPECT_EQ(3, house.keepAlives);
 
     // A sleeper finds a bit in the beacon instead.
     MAC_TABLE_ENTRY &entry = house.entry();
     house.pAd->MacTab.tr_entry[entry.wcid].PsMode = 1;
     house.wait(10000);
-    EXPECT_EQ(3, house.pokes);
+    EXPECT_EQ(3, house.keepAlives);
     EXPECT_TRUE(entry.pMbss->wdev.bcn_buf.TimBitmaps[entry.Aid / 8] >> entry.Aid % 8 & 1);
     EXPECT_TRUE(house.pAd->MacTab.fAnyStationInPsm);
 }
 
-TEST(Maintenance, WhoIsTooFarAwayGoesButNotWhoWasNeverMeasured)
+TEST(StationMaintenance, StationWithLowRssiIsDeauthenticated)
 {
-    KeptHouse house("KickStaRssiLow=-80\n");
+    StationTestbed house("KickStaRssiLow=-80\n");
     house.pAd->ApCfg.EntryLifeCheck = 0; // nobody is counted out
     for (const auto &[dbm, stays] : {std::pair{-79, 1u}, {-110, 1u}, {-85, 0u}}) {
         std::fill_n(house.entry().AvgRssi, 4, s8(dbm));
@@ -129,12 +129,12 @@ TEST(Maintenance, WhoIsTooFarAwayGoesButNotWhoWasNeverMeasured)
         EXPECT_EQ(stays, house.stations()) << dbm;
     }
     house.wait(10);
-    EXPECT_EQ(1, house.farewells);
+    EXPECT_EQ(1, house.deauths);
 }
 
-TEST(Maintenance, TellsWhatTheStationsHaveInCommon)
+TEST(StationMaintenance, CommonCapabilitiesOfStationsAreStored)
 {
-    KeptHouse house;
+    StationTestbed house;
     MAC_TABLE &table = house.pAd->MacTab;
     house.entry().MaxHTPhyMode = {.BW = BW_40, .MODE = MODE_HTMIX};
     MacTableMaintenance(house.pAd);
@@ -148,9 +148,9 @@ TEST(Maintenance, TellsWhatTheStationsHaveInCommon)
     EXPECT_FALSE(table.fAnyStationIsLegacy[0] || table.fAnyStation20Only[0] || table.fAnyStationNonGF[0]);
 }
 
-TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)
+TEST(StationMaintenance, HeavyTrafficEnablesTxBurstUntilItEnds)
 {
-    KeptHouse house;
+    StationTestbed house;
     MAC_TABLE_ENTRY &entry = house.entry();
     const auto second = [&](u32 bytes) {
         entry.AvgTxBytes = entry.AvgRxBytes = 0;
@@ -169,7 +169,7 @@ TEST(Maintenance, HeavyTrafficAsksForBurstsAndItsEndTakesThemBack)
 }
 
 // Its fuller aggregates wait longer for their turn. The home network, which shares the queues, did so from then on.
-TEST(Maintenance, AGuestNetworkThatClosesInADownloadLeavesOthersTheirTurn)
+TEST(StationMaintenance, ClosingBusyBssRestoresEdcaOfOthers)
 {
     constexpr u32 longest_wait = 15, waits_of_set_0 = 0x20DA4;
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(PmkidCache, TheOldestStationYieldsAlsoWhenTicksWrap)
+TEST(PmkidCache, FullCacheReplacesOldestEntryThoughTicksWrap)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;

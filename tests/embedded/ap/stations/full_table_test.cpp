@@ -9,36 +9,36 @@ using namespace air;
 
 namespace {
 
-constexpr const char *kToGuests = "21040A00 0006 677565737473 01088C129824B048606C",
-                     *kToSetup = "31040A00 0002 6369 01088C129824B048606C DD0E0050F204 104A000110 103A000101";
+constexpr const char *kOpenAssocRequest = "21040A00 0006 677565737473 01088C129824B048606C",
+                     *kWpsAssocRequest = "31040A00 0002 6369 01088C129824B048606C DD0E0050F204 104A000110 103A000101";
 const std::string kGuests = "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
                             "WPAPSK1=open sesame\nChannel=36\nWirelessMode=14\n",
                   kSetup = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\n"
                            "WscConfStatus=2\nChannel=36\nWirelessMode=14\n";
 
-struct FullHouse : House {
-    Station &villain = station("villain");
+struct FullTableTestbed : House {
+    Station &attacker = station("villain");
 
-    explicit FullHouse(const std::string &profile) : House(profile)
+    explicit FullTableTestbed(const std::string &profile) : House(profile)
     {
         open("vn0"), open("vn1");
-        villain.follow(36);
+        attacker.follow(36);
         air.watcher.watches = false; // the card answers whoever is invented
     }
-    void forge(u8 kind, const Address &from, const Address &bss, const char *body)
+    void sendForgedFrame(u8 kind, const Address &from, const Address &bss, const char *body)
     {
-        villain.raw(header(kind, 0, {bss, from, bss}) + hex(body));
+        attacker.raw(header(kind, 0, {bss, from, bss}) + hex(body));
         wait(10);
     }
-    void fill(const char *device, const char *request)
+    void fillStationTable(const char *device, const char *request)
     {
         for (u8 i = 0; i < 150; i++) {
             const Address who{2, 0, 0, 7, 0, i};
-            forge(AUTHENTICATION, who, stack(device).address(), "000001000000");
-            forge(ASSOCIATION_REQUEST, who, stack(device).address(), request);
+            sendForgedFrame(AUTHENTICATION, who, stack(device).address(), "000001000000");
+            sendForgedFrame(ASSOCIATION_REQUEST, who, stack(device).address(), request);
         }
     }
-    bool getsIn(const std::string &name, u32 tries = 20)
+    bool canJoin(const std::string &name, u32 tries = 20)
     {
         Station &who = station(name);
         who.supplicant = std::make_unique<Passphrase>("open sesame");
@@ -51,50 +51,50 @@ struct FullHouse : House {
 } // namespace
 
 // A network for guests is enough, or protected setup, which lets anybody associate.
-TEST(FullTable, OfInventedStationsMakesRoom)
+TEST(FullStationTable, ForgedStationsMakeRoom)
 {
     for (const std::string &profile : {kGuests, kSetup}) {
         const bool by_setup = profile != kGuests;
-        FullHouse house(profile);
-        house.fill(by_setup ? "vn0" : "vn1", by_setup ? kToSetup : kToGuests);
-        EXPECT_TRUE(house.getsIn("phone")) << profile;
+        FullTableTestbed house(profile);
+        house.fillStationTable(by_setup ? "vn0" : "vn1", by_setup ? kWpsAssocRequest : kOpenAssocRequest);
+        EXPECT_TRUE(house.canJoin("phone")) << profile;
     }
 }
 
-TEST(FullTable, HasAPlaceForEachOfTwoNewcomers)
+TEST(FullStationTable, TwoNewStationsBothGetPlace)
 {
-    FullHouse house(kGuests);
-    house.fill("vn1", kToGuests);
+    FullTableTestbed house(kGuests);
+    house.fillStationTable("vn1", kOpenAssocRequest);
     house.wait(10'000);
     for (const char *name : {"one", "two"}) {
         house.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
         house.station(name).seek("ci");
     }
     house.wait(3000);
-    EXPECT_TRUE(house.getsIn("one") && house.getsIn("two"));
+    EXPECT_TRUE(house.canJoin("one") && house.canJoin("two"));
     EXPECT_TRUE(house.station("one").joined()) << "the second one didn't take it";
 }
 
 // All of them sleep, or the air is busy: their frames don't come back for a while.
-TEST(FullTable, OfThoseWhoAreLeavingMakesRoomAtOnce)
+TEST(FullStationTable, LeavingStationsMakeRoomAtOnce)
 {
-    FullHouse house(kGuests);
-    house.fill("vn1", kToGuests);
+    FullTableTestbed house(kGuests);
+    house.fillStationTable("vn1", kOpenAssocRequest);
     house.qchip.data->hold_tokens = true;
     house.set("vn1", "DisConnectAllSta=1");
-    EXPECT_TRUE(house.getsIn("phone", 1));
+    EXPECT_TRUE(house.canJoin("phone", 1));
     house.qchip.data->hold_tokens = false;
     house.qchip.data->wake();
 }
 
 // Whoever is in the middle of a download is sent away in his own name, and the next invented station asks for his
 // place.
-TEST(FullTable, TakesNobodysKeyWhileHisFramesLeave)
+TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
-    FullHouse house(kGuests);
-    ASSERT_TRUE(house.getsIn("phone"));
+    FullTableTestbed house(kGuests);
+    ASSERT_TRUE(house.canJoin("phone"));
     const Address phone = house.station("phone").address(), own = house.stack("vn0").address();
-    house.fill("vn1", kToGuests);
+    house.fillStationTable("vn1", kOpenAssocRequest);
     u32 sealed = 0, in_clear = 0;
     house.air.tap = [&](const Frame &frame) {
         if (frame.carriesData() && std::ranges::equal(phone, std::span(frame.bytes).subspan(4, 6)))
@@ -103,9 +103,9 @@ TEST(FullTable, TakesNobodysKeyWhileHisFramesLeave)
     house.qchip.data->air_us = 60'000; // others use the air
     for (u32 i = 0; i < 100; i++)
         house.kernel.send("vn0", ethernet(phone, own, "secret"));
-    house.forge(DEAUTHENTICATION, phone, own, "0300");
+    house.sendForgedFrame(DEAUTHENTICATION, phone, own, "0300");
     for (u8 i = 0; i < 5; i++)
-        house.forge(AUTHENTICATION, {2, 0, 0, 8, 0, i}, house.stack("vn1").address(), "000001000000");
+        house.sendForgedFrame(AUTHENTICATION, {2, 0, 0, 8, 0, i}, house.stack("vn1").address(), "000001000000");
     house.wait(2000);
     house.air.tap = nullptr;
     EXPECT_LT(50u, sealed);

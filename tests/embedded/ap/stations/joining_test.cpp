@@ -23,7 +23,7 @@ std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
 
 } // namespace
 
-TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
+TEST(Association, StatusAndRateFollowCommonCapabilities)
 {
     const auto as_it_is = [](Station &) {};
     const auto without_vht = [](Station &s) { s.habits.vht.clear(); };
@@ -89,7 +89,7 @@ TEST(Joining, WhoFitsComesInWithWhatBothCanDo)
 }
 
 // It was open to everybody, or closed to its owner.
-TEST(Joining, IsAsTheProfileWasMeant)
+TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
 {
     for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
                               "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
@@ -125,7 +125,7 @@ TEST(Joining, IsAsTheProfileWasMeant)
 }
 
 // No station can use it. That its owner named no mode made the network open.
-TEST(Joining, APassphraseThatIsTooLongOpensNothing)
+TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
 {
     House house("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
     ASSERT_EQ(0, house.open("vn0"));
@@ -133,7 +133,7 @@ TEST(Joining, APassphraseThatIsTooLongOpensNothing)
 }
 
 // A list with one value is about the first network alone.
-TEST(Joining, ASecondNetworkIsAsItsOwnLinesSay)
+TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
 {
     const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
                       each = "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame;open sesame\n";
@@ -145,7 +145,7 @@ TEST(Joining, ASecondNetworkIsAsItsOwnLinesSay)
     }
 }
 
-TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
+TEST(Association, RoamingToOtherBssFreesPlaceInFullBss)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
     house.open("vn0");
@@ -164,7 +164,7 @@ TEST(Joining, AMoveWithinTheCardFreesThePlaceInAFullBss)
     EXPECT_EQ(2, house.pAd->MacTab.Size);
 }
 
-TEST(Joining, AStationJoinsTalksAndLeaves)
+TEST(Association, StationJoinsExchangesDataAndLeaves)
 {
     House house;
     house.open("vn0");
@@ -184,7 +184,7 @@ TEST(Joining, AStationJoinsTalksAndLeaves)
     EXPECT_EQ(0, house.pAd->MacTab.Size);
 }
 
-TEST(Joining, WhoMissedHisFarewellIsToldAgain)
+TEST(Association, LostDeauthIsRepeatedAtNextData)
 {
     House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
     house.open("vn0");
@@ -203,7 +203,7 @@ TEST(Joining, WhoMissedHisFarewellIsToldAgain)
 }
 
 // Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
-TEST(Joining, WhoMissedHisFarewellIsToldWhileTheOtherRadioIsSilent)
+TEST(Association, LostDeauthIsRepeatedWhileOtherRadioIsSilent)
 {
     RadarHouse house("BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
                      "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\nChannel=6;52\n",
@@ -230,7 +230,7 @@ TEST(Joining, WhoMissedHisFarewellIsToldWhileTheOtherRadioIsSilent)
     EXPECT_EQ(Station::State::Away, phone.state());
 }
 
-TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
+TEST(Association, FailsWhenFirmwareRefusesStation)
 {
     House house;
     house.open("vn0");
@@ -250,7 +250,7 @@ TEST(Joining, WhomTheFirmwareDoesNotTakeIsNotIn)
 
 // His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
 // and a third that ended the first one would take from him what he gets while he dozes.
-TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
+TEST(Association, RefusedStationRecordIsRepeated)
 {
     constexpr u8 everything = 0x0F;
     House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
@@ -277,7 +277,7 @@ TEST(Joining, ARecordThatFailsCostsNobodyHisRates)
 }
 
 // A sensor wakes once an hour, counts from 0 each time and never says farewell.
-TEST(Joining, ANewLifeIsNoRepetitionOfTheLast)
+TEST(Association, ReassociationResetsDuplicateDetection)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));
@@ -298,7 +298,7 @@ TEST(Joining, ANewLifeIsNoRepetitionOfTheLast)
 }
 
 // The same computer under its other system, which polls for each frame. It vanished without a word.
-TEST(Joining, WhoComesBackSimplerIsServedAsHeIsNow)
+TEST(Association, ReassociationReplacesOldCapabilities)
 {
     constexpr u8 calls_in_periods = 0x03;
     House house("SSID=ci\nAPSDCapable=1\n");

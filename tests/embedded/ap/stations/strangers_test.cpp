@@ -31,7 +31,7 @@ air::Bytes request(const std::string &ssid, const air::Bytes &more = {})
 
 } // namespace
 
-TEST(Strangers, NobodyIsWhoCannotBeAStation)
+TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
     house.open("vn0");
@@ -56,7 +56,7 @@ TEST(Strangers, NobodyIsWhoCannotBeAStation)
     EXPECT_EQ(Texts{"for the other network"}, house.stack("vn0").heard());
 }
 
-TEST(Strangers, ARefusedRequestChangesNoStation)
+TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
 {
     House house("SSID=ci\nAPSDCapable=1\n");
     house.open("vn0");
@@ -77,7 +77,7 @@ TEST(Strangers, ARefusedRequestChangesNoStation)
 }
 
 // It believes to be in, and nothing reaches it any more: it has to learn that.
-TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
+TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
 {
     const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
         to_log_in = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {1}}, true);
@@ -120,7 +120,7 @@ TEST(Strangers, WhoeverLosesHisPlaceToOneIsTold)
 }
 
 // It dozes on 5 GHz while it looks around: what the chip has for its entry there would wait for it to wake.
-TEST(Strangers, WhoLooksAroundIsAnsweredAsAStranger)
+TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
     house.open("vn0");
@@ -144,7 +144,7 @@ TEST(Strangers, WhoLooksAroundIsAnsweredAsAStranger)
 }
 
 // The chip looks for a sender's key only among the stations of the BSS that the frame is for.
-TEST(Strangers, NobodySpeaksForAGuardedStationThroughAnotherBss)
+TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
 {
     House house("BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
                 "PMFMFPC=0;1\n");
