@@ -93,7 +93,7 @@ TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
         const bool opened = board.open("vn0") == 0;
         EXPECT_EQ(0, opened ? board.close("vn0") : 0);
         EXPECT_EQ(closed, board.kernel.ledger()) << what << '\n' << board.kernel.describe(closed);
-        EXPECT_FALSE(adapter_of(board)->OpenDone) << what;
+        EXPECT_FALSE(adapter_of(board)->OpenStepsDone) << what;
         return opened;
     };
     EXPECT_TRUE(open_and_close("nothing fails"));

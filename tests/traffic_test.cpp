@@ -44,7 +44,7 @@ struct Traffic : testing::Test {
         down.push_back(frame(length));
         ASSERT_TRUE(card.kernel.send("vn0", down.back()));
     }
-    void hear(std::size_t length)
+    void injectFrame(std::size_t length)
     {
         up.push_back(frame(length));
         air.receiveEthernet(1, up.back());
@@ -79,14 +79,14 @@ static std::size_t lost(const Frames &given, const Frames &came)
 }
 
 // 2309 frames down at once are more than the ring takes, and the firmware keeps their tokens for a while.
-TEST_F(Traffic, EveryLengthPassesBothWaysWithTokensShort)
+TEST_F(Traffic, FramesOfEveryLengthPassWithFewTxTokens)
 {
     EXPECT_EQ(0, card.set("vn0", "CtLowWaterMark=2047"));
     air.hold_tokens = true;
     for (std::size_t length = 15; length <= 2323; length++)
         send(length);
     for (std::size_t length = 14; length <= 4000; length++) {
-        hear(length);
+        injectFrame(length);
         card.kernel.run(25);
     }
     EXPECT_LT(0u, pAd->PktTokenCtrl->TxTokenFullNum);
@@ -99,13 +99,13 @@ TEST_F(Traffic, EveryLengthPassesBothWaysWithTokensShort)
     EXPECT_EQ(0u, lost(up, arrived));
 }
 
-TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
+TEST_F(Traffic, DmaResetLosesOnlyFramesInTheRings)
 {
     u32 in_ring = 0;
     for (u32 i = 0; i < 3000; i++) {
         send(15 + i % 1500);
         if (i < 2000)
-            hear(14 + i % 3000);
+            injectFrame(14 + i % 3000);
         if (i % 64 == 0)
             card.kernel.run(160);
         if (i == 1400)
@@ -124,7 +124,7 @@ TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
 
     down.clear(), up.clear(), air.sent.clear();
     for (u32 i = 0; i < 200; i++)
-        send(1500), hear(1500);
+        send(1500), injectFrame(1500);
     expectAllBack();
     EXPECT_EQ(down, sent());
     EXPECT_EQ(up, arrived);
@@ -132,7 +132,7 @@ TEST_F(Traffic, ADmaResetLosesOnlyWhatWasInTheRings)
 
 // Only replies of the firmware come there: each one that goes back unread costs a command 3 s. Another one may tell of
 // radar, once.
-TEST_F(Traffic, AfterADmaResetOnAQuietChannelCommandsAreAnswered)
+TEST_F(Traffic, FirmwareRepliesArriveAfterADmaReset)
 {
     PDMAResetAndRecovery(pAd);
     u32 temperature, lost = 0;

@@ -65,7 +65,7 @@ struct JOIN_RECORD { // the root access point that was chosen, and what both sid
     u16 RsnIeLen;
     s32 Rssi;          // the best one of this search
     u8 CellPowerLimit; // dBm; 255: none
-    u8 ForSetup;       // 1: joined for protected setup only, without a login
+    u8 ForWps;         // 1: joined for protected setup only, without a login
 };
 
 struct CANDIDATE { // a network that automatic connect may try
@@ -83,10 +83,10 @@ struct CANDIDATE_TABLE {
     CANDIDATE Entry[MAX_LEN_OF_BSS_TABLE]; // the strongest one last
 };
 
-struct ROOT_MOVE {     // the band moved after its root access point, which it has not heard there yet
-    u8 From, To;       // To 0: there is none
-    u8 Root[ADDR_LEN]; // the last access point that the link has joined
-    u8 Waited;         // checks in vain, one every 2 s. After 5 the band goes back
+struct UNCONFIRMED_SWITCH { // the band moved after its root access point, which it has not heard there yet
+    u8 From, To;            // To 0: there is none
+    u8 Root[ADDR_LEN];      // the last access point that the link has joined
+    u8 FailedChecks;        // checks in vain, one every 2 s. After 5 the band goes back
 };
 
 // The settings of a link, and the state of its search for an access point. Each open of the card clears the whole
@@ -97,17 +97,17 @@ struct LINK_CONFIG {
     u8 Enable, UapsdCapable;
     char WantedSsid[SSID_LEN_MAX];
     u8 WantedSsidLen;
-    u8 WantedBssid[ADDR_LEN]; // zeros: any
-    u8 LastFailed[ADDR_LEN];  // the last access point that did not let the link in
-    u8 HasPowerLimit;         // 1: its root access point announced a power limit, which holds for the band
-    u8 PeerExist;             // 1: its network was heard on its channel
-    u8 CsaChannel;            // the channel that the root access point announced and the band moves to
+    u8 WantedBssid[ADDR_LEN];     // zeros: any
+    u8 LastFailedBssid[ADDR_LEN]; // the last access point that did not let the link in
+    u8 HasPowerLimit;             // 1: its root access point announced a power limit, which holds for the band
+    u8 PeerExist;                 // 1: its network was heard on its channel
+    u8 CsaChannel;                // the channel that the root access point announced and the band moves to
 
     // Automatic connect: a scan, then one network after the other.
     u8 AutoConnectFlag; // 1: asked for
     u8 ApCliAutoConnectRunning;
     u8 ScanPending; // a scan was started for this link and has not ended
-    u8 SearchAgain; // 1: that scan was cancelled. The next join that fails begins another
+    u8 ScanAgain;   // 1: that scan was cancelled. The next join that fails begins another
     u8 BwAdjustCnt; // bandwidths changed during this run
     CANDIDATE_TABLE CandidateTab;
 };
@@ -122,7 +122,7 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     VSMP_TIMER ProbeTimer;
     char Ssid[SSID_LEN_MAX + 1]; // of the network that it is connected to
     u8 SsidLen;
-    u8 MeetsAnother; // 1: this link and another one lead to the same network, since one heard what the other sent
+    u8 SharesRootNetwork; // 1: this link and another one lead to the same network, since one heard what the other sent
     WSC_CTRL WscControl;
     u8 UapsdSpOpen; // 1: the root access point is sending the packets that it held back
     DESIRED_TX_SETTING DesiredTxSetting;
@@ -130,7 +130,7 @@ struct APCLI_ENTRY : CLIENT_CONN, LINK_CONFIG {
     u32 BeaconRxTime;            // ticks: a beacon or data of the root access point
     u32 BeaconTick, BeaconNow32; // its last beacon as it was received: ticks, and the clock's second
     u32 LinkUpTime;              // ticks
-    ROOT_MOVE Move;
+    UNCONFIRMED_SWITCH UnconfirmedSwitch;
     u8 ReplayCounter[8]; // of its reports of MIC failures
     Completion IfDownDone, LinkDownDone;
     u8 TxopCnt[5];

@@ -22,7 +22,7 @@ struct AdapterFrame {
     u8 OpMode;         // OPMODE_*
     u32 dev_idx;       // the card: 0 to 2, 3 when it is not listed
 
-    u32 OpenDone; // OPEN_*: steps of the open that have begun, and that the close undoes
+    u32 OpenStepsDone; // OPEN_*: steps of the open that have begun, and that the close undoes
 
     s32 VirtualIfCnt; // network devices that are open
     SpinLock VirtualIfLock;

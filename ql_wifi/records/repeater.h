@@ -18,7 +18,7 @@ struct REPT_CLI_ENTRY : CLIENT_CONN {
     u8 bEth;     // 1: the host is on the wire, and no station of our BSSs
     u8 CliIdx, LinkIdx, BandIdx;
     u8 ConnectState;
-    u8 Leaving;           // its removal is queued. A new client begins with 0
+    u8 RemovalQueued;     // its removal is queued. A new client begins with 0
     u8 FakeMac[ADDR_LEN]; // its address toward the root access point
     u8 RealMac[ADDR_LEN]; // the host's own address
     // The address that the host gives as its DHCP client identifier. FakeMac replaces it on the way up.
@@ -45,7 +45,7 @@ struct CLI_LINK_MAP { // the link that takes a BSS's traffic up
     WDEV *pMbssWdev, *pCliWdev;
 };
 
-struct HEARD_NEXT_DOOR { // a host behind the root access point that a link heard while two links were up
+struct HOST_BEHIND_ROOT_AP { // a host behind the root access point that a link heard while two links were up
     u8 Addr[ADDR_LEN];
     u32 At; // ticks
 };
@@ -60,9 +60,9 @@ struct Repeater {
     REPT_IGNORE_ENTRY *ReptIgnoreHash[REPT_HASH_SIZE];
     u32 ReptIgnoreCount;
     CLI_LINK_MAP CliLinkMap[MAX_MBSSID_NUM];
-    u8 ReptExiting;                         // the function is being switched off: no new clients
-    u32 ReptScanTime[MAX_APCLI_NUM];        // ticks: the last scan for the network of a lost link
-    HEARD_NEXT_DOOR HeardNextDoor[64];      // in the first card's record, for all cards
-    u8 BridgeAddr[ADDR_LEN];                // of the bridge that the links belong to
-    u8 ClonedStaBfValid, ClonedStaBfCliIdx; // the repeater client that gets beamforming in its station's place
+    u8 ReptExiting;                            // the function is being switched off: no new clients
+    u32 ReptScanTime[MAX_APCLI_NUM];           // ticks: the last scan for the network of a lost link
+    HOST_BEHIND_ROOT_AP HostsBehindRootAp[64]; // in the first card's record, for all cards
+    u8 BridgeAddr[ADDR_LEN];                   // of the bridge that the links belong to
+    u8 ClonedStaBfValid, ClonedStaBfCliIdx;    // the repeater client that gets beamforming in its station's place
 };

@@ -44,7 +44,12 @@ struct RX_INFO { // word 3 of hw_rx_info
 };
 static_assert(sizeof(RX_INFO) == 4);
 
-enum : u8 { PART_NONE = 0, PART_LAST = 1, PART_MIDDLE = 2, PART_FIRST = 3 }; // PayloadFormat: place in an A-MSDU
+enum : u8 {
+    SUBFRAME_NONE = 0,
+    SUBFRAME_LAST = 1,
+    SUBFRAME_MIDDLE = 2,
+    SUBFRAME_FIRST = 3
+}; // PayloadFormat: place in an A-MSDU
 
 struct RX_BLK {
     u32 hw_rx_info[4]; // the slot's descriptor; its last word is rx_info's

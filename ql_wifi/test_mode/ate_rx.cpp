@@ -74,7 +74,7 @@ int QL_ATESampleRssi(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     ATE_RX_STATISTIC &stat = pAd->ATECtrl.RxStat;
     if (const u32 groups = field_get(pRxBlk->rmac_info->word, rxd::GroupValid); groups & RXD_GROUP_3)
-        take_signal(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
+        store_rx_signal(pRxBlk, rxd_vector(pRxBlk->rmac_info, groups)); // a data frame comes without
     const u8 channel = u8(field_get(pRxBlk->rmac_info->word, rxd::ChFrequency));
     const u32 paths = std::min<u32>(pAd->Antenna >> 4 & 0xF, std::size(stat.LastRssi));
     for (u8 path = 0; path < paths; path++) {
@@ -120,7 +120,7 @@ constexpr HwField FagcIB{4, 0x00FF0000}, FagcWB{4, 0xFF000000};
 constexpr HwField FreqCount{6, 0x0007FF80}, FreqCountCck{6, 0x0003FF80}, SnrCode{6, 0xFF000000};
 constexpr HwField Word9{10, 0x00FFFFFF};
 } // namespace rxv
-constexpr u32 VECTOR_AT = 2;
+constexpr u32 VECTOR_WORD_OFFSET = 2;
 
 void print_rx_vector_fields(const RXV_ENTRY &entry)
 {
@@ -170,7 +170,8 @@ void update_stats_from_vector(VSMP_ADAPTER *pAd, const RXV_ENTRY &entry)
     stat.LastWord9 = get(rxv::Word9);
     stat.LastFagcRssiIB = stat.FagcRssiIB[0];
     if (ate.en_log & ATE_LOG_RXV)
-        QL_ATEInsertLog(pAd, entry.word + VECTOR_AT, ATE_LOG_RXV, sizeof(RXV_ENTRY) - VECTOR_AT * sizeof(le32));
+        QL_ATEInsertLog(pAd, entry.word + VECTOR_WORD_OFFSET, ATE_LOG_RXV,
+                        sizeof(RXV_ENTRY) - VECTOR_WORD_OFFSET * sizeof(le32));
     if (ate.en_log & ATE_LOG_RXINFO)
         print_rx_vector_fields(entry);
     else

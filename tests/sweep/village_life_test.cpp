@@ -15,7 +15,7 @@ using namespace air;
 namespace {
 
 constexpr u32 LOW = 0, HIGH = 1; // bands
-constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, NextDoor::ROOT};
+constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, RootApTestbed::ROOT};
 
 struct Kind {
     std::string profile;
@@ -59,7 +59,7 @@ bool isArp(const Bytes &frame, u16 operation, const Party &from) // who may have
            std::equal(from.ip.begin(), from.ip.end(), frame.begin() + 28);
 }
 
-class Homes : public Village {
+class Homes : public RepeaterNetwork {
   public:
     explicit Homes(u64 seed) : Homes(Plan(seed)) {}
 
@@ -71,7 +71,7 @@ class Homes : public Village {
     }
 
   private:
-    explicit Homes(const Plan &its_plan) : Village(its_plan.profiles), plan(its_plan)
+    explicit Homes(const Plan &its_plan) : RepeaterNetwork(its_plan.profiles), plan(its_plan)
     {
         RootAp *const radios[] = {&low, &router};
         for (u32 band = 0; band < 2; band++) {

@@ -25,7 +25,7 @@ void count_received(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BL
     pAd->MulticastReceivedFrameCount += to_multicast;
     if (!pRxBlk->pRxInfo->U2M || !entry->pMbss)
         return;
-    count_for_bss(entry->pMbss, pRxBlk->MPDUtotalByteCnt);
+    count_bss_rx(entry->pMbss, pRxBlk->MPDUtotalByteCnt);
     entry->pMbss->counters.mcPktsRx += to_multicast;
 }
 

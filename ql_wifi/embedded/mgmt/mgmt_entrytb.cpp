@@ -429,7 +429,7 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
             forget_setup_peer(bss->WscControl, entry->Addr);
             if (was_in) // else a device may have used the address of a host on the wire
-                end_clients_of_station(pAd, entry->Addr);
+                disconnect_clients_of_station(pAd, entry->Addr);
         }
         entry->WscPeer = FALSE;
         drop_packets(pAd, entry);

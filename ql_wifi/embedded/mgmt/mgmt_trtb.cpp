@@ -75,7 +75,7 @@ void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)
         return;
     entry.enq_cap = entry.deq_cap = FALSE;
     vsmp_tx_swq_exit(pAd, wcid);
-    forget_fragments(pAd, wcid);
+    discard_station_fragments(pAd, wcid);
     entry.EntryType = ENTRY_TYPE_FREE;
 }
 

@@ -245,7 +245,7 @@ void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
 
 void print_proxy(VSMP_ADAPTER *pAd, u8 wcid)
 {
-    const REPT_CLI_ENTRY *client = client_with_entry(pAd, wcid);
+    const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
     if (!client)
         return;
     const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, client->RealMac);
@@ -398,7 +398,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 // --- the links ------------------------------------------------------------------------------------------------------
 bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater client's, whose station is highlighted
 {
-    const REPT_CLI_ENTRY *client = client_with_entry(pAd, wcid);
+    const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
 }
 

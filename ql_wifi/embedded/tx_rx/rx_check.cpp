@@ -19,13 +19,13 @@ namespace {
 
 u32 get(const RX_BLK *pRxBlk, HwField field) { return field_get(pRxBlk->rmac_info->word, field); }
 
-bool sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool is_sent_by(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     return os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN);
 }
 
 // --- an HT control field that the chip takes into account where the peer did not ----------------------------------
-bool detects_aad_om(const MAC_TABLE_ENTRY *entry)
+bool needs_aad_om_detection(const MAC_TABLE_ENTRY *entry)
 {
     return entry && can_associate(entry->EntryType) && !entry->HTC_AAD_OM_CountDown && !entry->HTC_AAD_OM_Freeze;
 }
@@ -45,16 +45,16 @@ bool belongs_to_receiver(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const 
             os_equal_mem(pAd->ApCfg.ApCliTab[entry->func_tb_idx].wdev.if_addr, pRxBlk->Addr1, ADDR_LEN));
 }
 
-bool wcid_fits(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool is_wcid_of_sender(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (!entry)
         return false;
     if (!pAd->MacTab.MGroupNum && !pAd->ApCfg.ReptCliCount)
         return true;
-    return sent_by(entry, pRxBlk) && belongs_to_receiver(pAd, entry, pRxBlk);
+    return is_sent_by(entry, pRxBlk) && belongs_to_receiver(pAd, entry, pRxBlk);
 }
 
-void report_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+void log_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     if (!log_wanted(LOG_RX, LOG_WARN))
         return;
@@ -72,9 +72,9 @@ constexpr u8 AAD_OM_HOLD_OFF = 3; // seconds
 // Switches how the chip deciphers the station's frames with an HT control field, each time that more than
 // HTC_ICV_Err_TH of them were bad. The first good one ends the search. Other devices can send bad frames in the
 // station's name, so a single switch proves nothing.
-void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
+void switch_aad_om_after_errors(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
-    if (!detects_aad_om(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
+    if (!needs_aad_om_detection(entry) || entry->HTC_ICVErrCnt++ <= pAd->CommonCfg.HTC_ICV_Err_TH)
         return;
     entry->HTC_AAD_OM_CountDown = AAD_OM_HOLD_OFF;
     entry->HTC_ICVErrCnt = 0;
@@ -85,7 +85,7 @@ void count_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 
 // Sends the request of a station with HTC_AAD_OM_Force again, at most once in AAD_OM_HOLD_OFF seconds: any device can
 // send bad frames in the station's name, and the request queue has no limit.
-void repeat_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
+void resend_aad_om_request(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
 {
     if (entry->HTC_AAD_OM_CountDown)
         return;
@@ -93,39 +93,39 @@ void repeat_aad_om(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid)
     may_fail(HW_SET_ASIC_WCID_AAD_OM(pAd, wcid, TRUE)); // a bad frame after the hold-off repeats the request
 }
 
-void icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+void handle_icv_error(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     constexpr u8 last_2g = 14;
     const u8 wcid = pRxBlk->wcid, band = get(pRxBlk, rxd::ChFrequency) > last_2g;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    if (!wcid_fits(pAd, entry, pRxBlk)) {
+    if (!is_wcid_of_sender(pAd, entry, pRxBlk)) {
         pAd->RxHWLookupWcidMismatchCount[band]++;
         if (log_wanted(LOG_RX, LOG_TRACE))
-            report_icv_error(pAd, pRxBlk);
+            log_icv_error(pAd, pRxBlk);
         return;
     }
     pAd->RxIcvErrorCount[band]++;
     if (!get(pRxBlk, rxd::HTC)) {
-        report_icv_error(pAd, pRxBlk);
+        log_icv_error(pAd, pRxBlk);
         return;
     }
-    count_aad_om(pAd, entry, wcid);
+    switch_aad_om_after_errors(pAd, entry, wcid);
     if (!entry->HTC_AAD_OM_Freeze) {
         LOG(LOG_RX, LOG_WARN, "AAD_OM detection in progress!\n");
     } else if (entry->HTC_AAD_OM_Force) {
-        repeat_aad_om(pAd, entry, wcid);
+        resend_aad_om_request(pAd, entry, wcid);
         LOG(LOG_RX, LOG_WARN, "@ICV Error, HTC_AAD_OM_Force already 1, wcid=%u", wcid);
     } else {
-        report_icv_error(pAd, pRxBlk);
+        log_icv_error(pAd, pRxBlk);
     }
 }
 
 // --- the checks: false rejects --------------------------------------------------------------------------------
-bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+bool check_cipher_errors(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u32 wlan_index = get(pRxBlk, rxd::WlanIndex);
     if (get(pRxBlk, rxd::IcvErr)) {
-        icv_error(pAd, pRxBlk);
+        handle_icv_error(pAd, pRxBlk);
         return false;
     }
     if (get(pRxBlk, rxd::CipherLenMis)) {
@@ -138,7 +138,7 @@ bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (get(pRxBlk, rxd::TkipMicErr)) {
         const MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-        if (pAd->MacTab.MGroupNum && entry && !sent_by(entry, pRxBlk))
+        if (pAd->MacTab.MGroupNum && entry && !is_sent_by(entry, pRxBlk))
             pRxBlk->Flags |= fRX_MIC_ERR_ADDR_MISMATCH;
         else
             LOG(LOG_RX, LOG_WARN, "TKIP MIC Error, WlanIndex = %d\n", wlan_index);
@@ -146,10 +146,10 @@ bool can_be_read(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return true;
 }
 
-void note_deciphered_htc(const RX_BLK *pRxBlk)
+void end_aad_om_detection(const RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
-    if (!get(pRxBlk, rxd::SecMode) || get(pRxBlk, rxd::CipherMis) || !detects_aad_om(entry))
+    if (!get(pRxBlk, rxd::SecMode) || get(pRxBlk, rxd::CipherMis) || !needs_aad_om_detection(entry))
         return;
     entry->HTC_ICVErrCnt = 0;
     entry->HTC_AAD_OM_Freeze = TRUE;
@@ -163,7 +163,7 @@ bool is_data_for_us(const RX_BLK *pRxBlk)
 
 // True: the frame is encrypted data of a station that we don't know, as after a missed deauthentication. Though it
 // can't be deciphered, it goes on to the data path, which answers with another one and drops it.
-bool is_forgotten_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool is_from_unknown_station(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     return is_data_for_us(pRxBlk) && pRxBlk->wcid == WCID_NONE && is_unassociated_sender(pAd, pRxBlk);
 }
@@ -204,7 +204,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     constexpr u32 troubles = rxd::IcvErr.mask | rxd::CipherLenMis.mask | rxd::DeAmsduFail.mask | rxd::TkipMicErr.mask;
     const RX_INFO info = *pRxBlk->pRxInfo;
     const u32 word = pRxBlk->rmac_info->word[rxd::IcvErr.word];
-    if (word & troubles && !is_forgotten_station(pAd, pRxBlk) && !can_be_read(pAd, pRxBlk)) {
+    if (word & troubles && !is_from_unknown_station(pAd, pRxBlk) && !check_cipher_errors(pAd, pRxBlk)) {
         deauth_replaced_station(pAd, pRxBlk);
         return false;
     }
@@ -212,7 +212,7 @@ bool vsmp_chk_rx_err(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (pRxBlk->CipherMis && deauth_replaced_station(pAd, pRxBlk)) // the chip has no key for the entry
         return false;
     if (info.HTC && !(word & troubles))
-        note_deciphered_htc(pRxBlk);
+        end_aad_om_detection(pRxBlk);
 
     if (info.Crc)
         return false;

@@ -13,31 +13,32 @@
 namespace {
 
 enum : u8 { SUBTYPE_BAR = 8, SUBTYPE_BA = 9, SUBTYPE_PS_POLL = 10 };
-constexpr u32 CONTROL_AT = 16, START_AT = 18, BITMAP_AT = 20; // of a BlockAckReq and a BlockAck
+constexpr u32 BA_CONTROL_OFFSET = 16, START_SEQUENCE_OFFSET = 18,
+              BA_BITMAP_OFFSET = 20; // of a BlockAckReq and a BlockAck
 constexpr u8 NO_ACK = 0x01, COMPRESSED = 0x04;
 
 // Only logs a BlockAck: the chip deals with it.
-void block_ack(const RX_BLK *pRxBlk)
+void log_block_ack(const RX_BLK *pRxBlk)
 {
     const FrameView frame{{pRxBlk->pHeader, pRxBlk->DataSize}};
-    if (!log_wanted(LOG_RX, LOG_INFO) || !frame.has(START_AT))
+    if (!log_wanted(LOG_RX, LOG_INFO) || !frame.has(START_SEQUENCE_OFFSET))
         return;
-    const u8 control = frame.byte(CONTROL_AT), *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
+    const u8 control = frame.byte(BA_CONTROL_OFFSET), *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     LOG(LOG_RX, LOG_INFO, "%s():BlockAck From WCID:%d\n", "dev_rx_ctrl_frm", pRxBlk->wcid);
     LOG(LOG_RX, LOG_INFO, "\tA1:%pM,A2:%pM\n", to, from);
     LOG(LOG_RX, LOG_INFO, "\tBA control: ACKPolicy=%d, Compressed=%d, TID=%d\n", control & NO_ACK,
-        (control & COMPRESSED) != 0, frame.byte(CONTROL_AT + 1) >> 4);
+        (control & COMPRESSED) != 0, frame.byte(BA_CONTROL_OFFSET + 1) >> 4);
     if ((control & (COMPRESSED | NO_ACK)) != COMPRESSED)
         return;
-    const FrameView bits = frame.from(BITMAP_AT);
+    const FrameView bits = frame.from(BA_BITMAP_OFFSET);
     LOG(LOG_RX, LOG_INFO, "\tStartSeq=%d, bitmap=%02x %02x %02x %02x %02x %02x %02x %02x\n",
-        frame.get_le16(START_AT) >> 4, bits.byte(0), bits.byte(1), bits.byte(2), bits.byte(3), bits.byte(4),
-        bits.byte(5), bits.byte(6), bits.byte(7));
+        frame.get_le16(START_SEQUENCE_OFFSET) >> 4, bits.byte(0), bits.byte(1), bits.byte(2), bits.byte(3),
+        bits.byte(4), bits.byte(5), bits.byte(6), bits.byte(7));
 }
 
 // The station that a control frame names. Nothing protects these frames, so the chip's WCID is taken as it is, and
 // without one the address decides. Null, and the WCID stays "none": a stranger.
-MAC_TABLE_ENTRY *find_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *resolve_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (pRxBlk->wcid != WCID_NONE)
         return pRxBlk->pEntry;
@@ -47,9 +48,9 @@ MAC_TABLE_ENTRY *find_ctrl_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return entry;
 }
 
-void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void handle_ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = resolve_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_WARN, "%s(): Cannot found WCID of PS-Poll packet!\n", "dev_rx_ctrl_frm");
         return;
@@ -63,7 +64,7 @@ void ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 // Sets the sender to the entry that has the agreement. A link and its repeater clients have entries of their own for
 // the root access point: the frame's receiver tells which. False: there is none.
-bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+bool resolve_ba_session_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
     if (!pAd->ApCfg.RepeaterEnable || !over_client_link(entry))
@@ -78,12 +79,12 @@ bool find_agreement_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BL
     return true;
 }
 
-void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void handle_block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    const MAC_TABLE_ENTRY *entry = find_ctrl_sender(pAd, pRxBlk);
+    const MAC_TABLE_ENTRY *entry = resolve_ctrl_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): Cannot found WCID of BAR packet!\n", "dev_rx_ctrl_frm");
-    } else if (!find_agreement_owner(pAd, entry, pRxBlk)) {
+    } else if (!resolve_ba_session_owner(pAd, entry, pRxBlk)) {
         const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
         LOG(LOG_RX, LOG_ERROR, "%s():Cannot found WCID of BAR packet!. A1:%pM,A2:%pM \n\r", "dev_rx_ctrl_frm", to,
             from);
@@ -91,10 +92,10 @@ void block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     const u8 *header = pRxBlk->pHeader;
     CntlEnqueueForRecv(pAd, pRxBlk->wcid, pRxBlk->MPDUtotalByteCnt, header);
-    const u8 tid = header[CONTROL_AT + 1] >> 4;
+    const u8 tid = header[BA_CONTROL_OFFSET + 1] >> 4;
     // A request that isn't compressed ends the agreement. It doesn't for a station that protects its management frames,
     // because any device can send this one: that station has to send a protected DELBA.
-    if (!(header[CONTROL_AT] & COMPRESSED) && pRxBlk->pEntry && !is_protected(pAd, pRxBlk->pEntry) && tid < 8)
+    if (!(header[BA_CONTROL_OFFSET] & COMPRESSED) && pRxBlk->pEntry && !is_protected(pAd, pRxBlk->pEntry) && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }
 
@@ -104,13 +105,13 @@ void dev_rx_ctrl_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     switch (pRxBlk->pHeader[0] >> 4) {
     case SUBTYPE_BA:
-        block_ack(pRxBlk);
+        log_block_ack(pRxBlk);
         break;
     case SUBTYPE_PS_POLL:
-        ps_poll(pAd, pRxBlk);
+        handle_ps_poll(pAd, pRxBlk);
         break;
     case SUBTYPE_BAR:
-        block_ack_request(pAd, pRxBlk);
+        handle_block_ack_request(pAd, pRxBlk);
         break;
     }
     VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

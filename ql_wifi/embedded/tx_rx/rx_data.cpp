@@ -28,21 +28,21 @@ constexpr u32 HT_CONTROL_LEN = 4, TKIP_MIC_LEN = 8;
 
 // --- who sent it ----------------------------------------------------------------------------------------------------
 
-const REPT_CLI_ENTRY *repeater_client_of(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
+const REPT_CLI_ENTRY *find_receiving_client(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk) // null: no repeater client
 {
     const RMAC_RXD *rxd = pRxBlk->rmac_info;
-    return client_of_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
+    return find_client_by_own_mac(pAd, rxd ? field_get(rxd->word, rxd::BSSID) : u32(RXD_BSS_NONE), pRxBlk->Addr1);
 }
 
 // A link and its repeater clients have entries of their own for the root access point: the frame's receiver tells
 // which.
-MAC_TABLE_ENTRY *entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *root_entry_of_receiver(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
     return client && client->RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[client->RootWcid] : entry;
 }
 
-MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+MAC_TABLE_ENTRY *root_entry_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     const APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx < pAd->ApCfg.ApCliNum ? entry->func_tb_idx : 0];
     return link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : entry;
@@ -50,13 +50,13 @@ MAC_TABLE_ENTRY *root_of_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 // The entry of the root access point for a translated frame: that of the link or repeater client which received it. The
 // chip may have reported the WCID of another one.
-MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *root_entry_of_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    const REPT_CLI_ENTRY *client = repeater_client_of(pAd, pRxBlk);
+    const REPT_CLI_ENTRY *client = find_receiving_client(pAd, pRxBlk);
     if (root || (client && client->bValid)) {
         MAC_TABLE_ENTRY *found =
-            client && client->bValid ? entry_of_receiver(pAd, entry, pRxBlk) : root_of_link(pAd, entry);
+            client && client->bValid ? root_entry_of_receiver(pAd, entry, pRxBlk) : root_entry_of_link(pAd, entry);
         if (found->wcid != pRxBlk->wcid) {
             pAd->repeater_wcid_error_cnt++;
             LOG(LOG_RX, LOG_TRACE, "orig_wcid=%d,pRxBlk->wcid=%d\n\r", pRxBlk->wcid, found->wcid);
@@ -66,7 +66,7 @@ MAC_TABLE_ENTRY *entry_behind_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, co
     const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     if (to[0] & 1) {
         pAd->repeater_bm_wcid_error_cnt++;
-        return root_of_link(pAd, entry);
+        return root_entry_of_link(pAd, entry);
     }
     const RX_INFO &info = *pRxBlk->pRxInfo;
     LOG(LOG_RX, LOG_ERROR,
@@ -80,7 +80,7 @@ bool has_key(const MAC_TABLE_ENTRY &entry)
     return entry.SecConfig.HasInstalledTK || entry.SecConfig.PairwiseCipher & CIPHER_WEP;
 }
 
-MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *resolve_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     const u8 *from = pRxBlk->Addr2;
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
@@ -98,11 +98,11 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (over_client_link(entry) && pAd->ApCfg.RepeaterEnable) {
         if (pRxBlk->Flags & fRX_HDR_TRANS)
-            entry = chip_knew                                     ? entry_behind_link(pAd, entry, pRxBlk)
-                    : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_of_link(pAd, entry)
+            entry = chip_knew                                     ? root_entry_of_translated(pAd, entry, pRxBlk)
+                    : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_entry_of_link(pAd, entry)
                                                                   : entry;
         else if (!chip_knew)
-            entry = entry_of_receiver(pAd, entry, pRxBlk);
+            entry = root_entry_of_receiver(pAd, entry, pRxBlk);
     }
     set_sender(pAd, pRxBlk, entry->wcid);
     return entry;
@@ -113,21 +113,21 @@ MAC_TABLE_ENTRY *look_up_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 // chip did not try, or for one of another BSS. Null: a stranger.
 // A translated part of an A-MSDU has only the source that the station wrote into it, which may be any address: there
 // the WCID decides.
-inline MAC_TABLE_ENTRY *find_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     const bool is_part = pRxBlk->PayloadFormat && pRxBlk->Flags & fRX_HDR_TRANS;
     const bool certain =
         entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && (is_part || same_address(entry->Addr, pRxBlk->Addr2));
-    return certain ? entry : look_up_sender(pAd, pRxBlk);
+    return certain ? entry : resolve_sender(pAd, pRxBlk);
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
 // Most frames don't pass here. The same checks stand in `rx_usual.cpp`, shortened for the usual frame, and a new one
-// belongs there, too. `UsualFrames.AreTreatedLikeAllOthers` compares the two.
+// belongs there, too. `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
-inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const WDEV *wdev = entry->wdev;
     if (!wdev || !wdev->rx_pkt_allowed) {
@@ -150,7 +150,7 @@ inline u32 ask_interface(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     return u32(header_len);
 }
 
-void note_agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
+void mark_ba_session_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 tid)
 {
     pRxBlk->pRxInfo->BA = !pRxBlk->CipherMis && tid < std::size(entry->BARecWcidArray) && entry->BARecWcidArray[tid];
     if (!pRxBlk->pRxInfo->BA)
@@ -159,13 +159,13 @@ void note_agreement(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRx
     pAd->MPDUInReceivedAMPDUCount++;
 }
 
-void note_amsdu(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void mark_amsdu(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     pRxBlk->Flags |= fRX_AMSDU;
     pAd->RxAMSDUCount++;
 }
 
-bool cut(RX_BLK *pRxBlk, u32 bytes)
+bool skip_rx_bytes(RX_BLK *pRxBlk, u32 bytes)
 {
     if (pRxBlk->DataSize < bytes)
         return false;
@@ -179,19 +179,19 @@ bool is_fragment(const RX_BLK *pRxBlk) { return pRxBlk->FN || pRxBlk->pHeader[1]
 // True: the frame is marked as an A-MSDU, but its body begins with the LLC header of a single packet. No cipher
 // protects that mark. An attacker could set it, and the packet's contents would be taken for Ethernet frames. If the
 // chip has split such a body, its later parts are refused, too.
-bool is_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool detect_forged_amsdu(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 part = pRxBlk->PayloadFormat;
     const u16 number = u16(pRxBlk->SN + 1);
-    if (part == PART_MIDDLE || part == PART_LAST)
+    if (part == SUBFRAME_MIDDLE || part == SUBFRAME_LAST)
         return entry->RefusedAmsdu == number;
-    const bool is_packet = begins_with(amsdu_of(pRxBlk), SNAP_802_1H);
+    const bool is_packet = begins_with(amsdu_body(pRxBlk), SNAP_802_1H);
     entry->RefusedAmsdu = is_packet ? number : u16(0);
     return is_packet;
 }
 
 // Some frames come without a receive vector: the rate of the last one with it stays.
-inline void note_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+inline void note_rx_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     if (pRxBlk->pRxInfo->U2M && field_get(pRxBlk->rmac_info->word, rxd::GroupValid) & RXD_GROUP_3)
         os_move_mem(entry->LastRxRateWords, pRxBlk->rate_words, sizeof entry->LastRxRateWords);
@@ -199,20 +199,20 @@ inline void note_rate(MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 
 // Goes from the 802.11 header to the body, and notes TID, agreement and A-MSDU on the way. False: the frame is too
 // short.
-bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
+bool parse_data_header(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u32 header_len)
 {
     const u8 *header = pRxBlk->pHeader;
     const bool qos = header[0] & QOS;
-    if (!cut(pRxBlk, header_len))
+    if (!skip_rx_bytes(pRxBlk, header_len))
         return false;
     if (qos) {
         const u8 *control = pRxBlk->pData;
-        if (!cut(pRxBlk, 2))
+        if (!skip_rx_bytes(pRxBlk, 2))
             return false;
         pRxBlk->TID = pRxBlk->UserPriority = control[0] & TID_MASK;
-        note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
+        mark_ba_session_frame(pAd, entry, pRxBlk, pRxBlk->TID);
         if (control[0] & AMSDU_PRESENT)
-            note_amsdu(pAd, pRxBlk);
+            mark_amsdu(pAd, pRxBlk);
     }
     if (!(header[1] & FC1_ORDER))
         return true;
@@ -220,11 +220,11 @@ bool open_frame(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk,
         pRxBlk->Flags |= fRX_VESNOR_AGG;
         return true;
     }
-    return !qos || cut(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have such a field
+    return !qos || skip_rx_bytes(pRxBlk, HT_CONTROL_LEN); // only frames with QoS control have such a field
 }
 
 // False: the packet is gone, or waits for the rest of its frame.
-bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+bool reassemble_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     if (pRxBlk->Flags & fRX_AMSDU) { // an A-MSDU is never cut
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
@@ -249,20 +249,20 @@ bool join_fragments(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 
 // Deauthenticates a station that sends encrypted data though its port is closed, unless it logs in just now. It
 // believes to be logged in, because it missed a deauthentication, or because another device has associated in its name.
-// With WEP, whose key all stations share, it first has LOGIN_GRACE_S (5 s) to open the port.
-void deauth_outsider(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+// With WEP, whose key all stations share, it first has PORT_OPEN_GRACE_S (5 s) to open the port.
+void deauth_unauthorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
-    constexpr u32 LOGIN_GRACE_S = 5;
+    constexpr u32 PORT_OPEN_GRACE_S = 5;
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(pRxBlk->pHeader[1] & FC1_PROTECTED) ||
-        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= LOGIN_GRACE_S) ||
+        (sec.PairwiseCipher & CIPHER_WEP && entry->ConnectSeconds <= PORT_OPEN_GRACE_S) ||
         sec.Handshake.WpaState >= WPA_STATE_AUTHENTICATING)
         return;
     LOG(LOG_RX, LOG_WARN, "==> De-Auth this STA(%pM)\n", entry->Addr);
     MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
 }
 
-void report_mismatch(const RX_BLK *pRxBlk)
+void log_cipher_mismatch(const RX_BLK *pRxBlk)
 {
     const u8 *to = pRxBlk->Addr1, *from = pRxBlk->Addr2;
     LOG(LOG_RX, LOG_TRACE, "%s: CM, wcid=%d\n", "rx_data_frm_announce", pRxBlk->wcid);
@@ -270,7 +270,7 @@ void report_mismatch(const RX_BLK *pRxBlk)
 }
 
 // True: the station's port is open for data that is not EAPOL.
-inline bool may_pass(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+inline bool is_data_port_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
 }
@@ -299,31 +299,31 @@ void drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk) { VSMPFreeNdisPacket(pAd, pRxBlk->p
 // Drops data that came though the station's port is closed. The station may be deauthenticated.
 void drop_unauthorized(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
-    deauth_outsider(pAd, entry, pRxBlk);
+    deauth_unauthorized_station(pAd, entry, pRxBlk);
     drop(pAd, pRxBlk);
 }
 
-void refuse(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void count_and_drop(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     count_rx_drop(pAd, pRxBlk, true);
     drop(pAd, pRxBlk);
 }
 
-void refuse_duplicate(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void drop_duplicate(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     pAd->FrameDuplicateCount++;
     LOG(LOG_RX, LOG_TRACE, "%s(): duplicate frame drop it!\n", "dev_rx_data_frm");
-    refuse(pAd, pRxBlk);
+    count_and_drop(pAd, pRxBlk);
 }
 
-void refuse_stranger(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void drop_from_unassociated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if ((pRxBlk->pHeader[1] & (FC1_TO_DS | FC1_FROM_DS)) == FC1_TO_DS)
         APChkCls2Cls3Err(pAd, pRxBlk);
-    refuse(pAd, pRxBlk);
+    count_and_drop(pAd, pRxBlk);
 }
 
-inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+inline void deliver_translated_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (pRxBlk->Addr3[0] & 1)
@@ -335,7 +335,7 @@ inline void hand_on_translated(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK
         Indicate_802_3_Packet(pAd, pRxBlk, wdev_idx);
 }
 
-void hand_on(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
+void deliver_data_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     if (pRxBlk->Flags & fRX_AMPDU)
         Indicate_AMPDU_Packet(pAd, pRxBlk, wdev_idx);
@@ -347,7 +347,7 @@ void hand_on(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
 }
 
-void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wdev_idx)
+void deliver_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     pRxBlk->Flags |= fRX_EAP;
     u8 &state = entry->SecConfig.Handshake.WpaState;
@@ -362,42 +362,42 @@ void take_eapol(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk, u8 wd
 // Takes an unencrypted frame in the name of a station that has a key. Any device can send one, so it changes no
 // sequence number, fragment or window of the station. Only a whole EAPOL frame goes on: the handshake judges it by
 // itself.
-void take_unencrypted(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
+void handle_unencrypted_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (!is_fragment(pRxBlk) && !(pRxBlk->Flags & fRX_AMSDU) &&
         VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
-        return take_eapol(pAd, entry, pRxBlk, wdev_idx);
-    report_mismatch(pRxBlk);
+        return deliver_eapol(pAd, entry, pRxBlk, wdev_idx);
+    log_cipher_mismatch(pRxBlk);
     drop(pAd, pRxBlk);
 }
 
 // Notes the place of a subframe in its A-MSDU. All subframes share a sequence number, which counts as received with the
 // last subframe, or when another A-MSDU begins. If it counted earlier, a block-ack session that begins between two
 // subframes of a retransmission would drop the later ones as duplicates.
-void note_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
+void track_amsdu_subframe(TR_ENTRY &peer, u32 slot, u8 place, s32 number)
 {
-    const bool unfinished = peer.previous_amsdu_state[slot] >= PART_MIDDLE;
-    if (unfinished && (number != peer.previous_sn[slot] || place == PART_FIRST))
+    const bool unfinished = peer.previous_amsdu_state[slot] >= SUBFRAME_MIDDLE;
+    if (unfinished && (number != peer.previous_sn[slot] || place == SUBFRAME_FIRST))
         peer.cacheSn[slot] = peer.previous_sn[slot];
     peer.previous_amsdu_state[slot] = place;
     peer.previous_sn[slot] = number;
 }
 
 // Notes the frame's sequence number. True: the frame is a retransmission of one that was received.
-bool note_sequence_number(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+bool detect_retransmission(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     TR_ENTRY &peer = pAd->MacTab.tr_entry[pRxBlk->wcid];
     const u32 slot = duplicate_slot(pRxBlk);
     const s32 number = pRxBlk->SN;
     const u8 place = pRxBlk->Flags & fRX_AMSDU ? pRxBlk->PayloadFormat : u8(0);
     if (place)
-        note_subframe(peer, slot, place, number);
+        track_amsdu_subframe(peer, slot, place, number);
     s32 &seen = peer.cacheSn[slot];
     const bool repeated = pRxBlk->pHeader[1] & RETRY && seen == number;
-    if (!place || place == PART_LAST)
+    if (!place || place == SUBFRAME_LAST)
         seen = number;
-    if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragments_of(pAd, pRxBlk->wcid).LastFrag))
+    if (!repeated || (pRxBlk->FN && pRxBlk->FN != fragment_buffer_of(pAd, pRxBlk->wcid).LastFrag))
         return false;
     LOG(LOG_RX, LOG_INFO, "%s(): pFrameCtrl->Retry=%d, trEntry->cacheSn[%d]=%d, pkt->sn=%d\n", "rx_chk_duplicate_frame",
         1, slot, seen, number);
@@ -411,69 +411,70 @@ int rx_chk_duplicate_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *)
     if (pRxBlk->Flags & fRX_AMPDU) // reordering finds these itself
         return FALSE;
     const bool null = (pRxBlk->pHeader[0] & 0x7C) == FC_NULL_DATA;
-    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && note_sequence_number(pAd, pRxBlk);
+    return !null && pRxBlk->wcid < MAX_LEN_OF_TR_TABLE && detect_retransmission(pAd, pRxBlk);
 }
 
 void dev_rx_802_3_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = resolve_data_sender(pAd, pRxBlk);
     if (!entry) {
         LOG(LOG_RX, LOG_TRACE, "%s(): drop this paket!\n", __func__);
-        return refuse_stranger(pAd, pRxBlk);
+        return drop_from_unassociated(pAd, pRxBlk);
     }
-    if (!ask_interface(pAd, entry, pRxBlk))
-        return refuse(pAd, pRxBlk);
+    if (!admit_data_frame(pAd, entry, pRxBlk))
+        return count_and_drop(pAd, pRxBlk);
     if (pRxBlk->CipherMis) {
-        report_mismatch(pRxBlk);
+        log_cipher_mismatch(pRxBlk);
         return drop(pAd, pRxBlk);
     }
-    if ((pRxBlk->PayloadFormat && is_forged_amsdu(entry, pRxBlk)) || !speaks_for_itself(*entry, pRxBlk->Addr2))
-        return refuse(pAd, pRxBlk);
+    if ((pRxBlk->PayloadFormat && detect_forged_amsdu(entry, pRxBlk)) || !uses_own_address(*entry, pRxBlk->Addr2))
+        return count_and_drop(pAd, pRxBlk);
 
     if (pRxBlk->pHeader[0] & QOS) // frames without QoS have no share in an agreement
-        note_agreement(pAd, entry, pRxBlk, pRxBlk->TID);
+        mark_ba_session_frame(pAd, entry, pRxBlk, pRxBlk->TID);
     if (pRxBlk->PayloadFormat)
-        note_amsdu(pAd, pRxBlk);
+        mark_amsdu(pAd, pRxBlk);
     if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
-        return refuse_duplicate(pAd, pRxBlk);
+        return drop_duplicate(pAd, pRxBlk);
 
-    note_rate(entry, pRxBlk);
-    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
+    note_rx_rate(entry, pRxBlk);
+    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk)) // later ones come untranslated
         return;
-    count_translated(entry, pRxBlk->MPDUtotalByteCnt);
-    if (!may_pass(pAd, entry))
+    count_station_rx(entry, pRxBlk->MPDUtotalByteCnt);
+    if (!is_data_port_open(pAd, entry))
         return drop_unauthorized(pAd, entry, pRxBlk);
-    hand_on_translated(pAd, entry, pRxBlk);
+    deliver_translated_frame(pAd, entry, pRxBlk);
 }
 
 void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    MAC_TABLE_ENTRY *entry = find_data_sender(pAd, pRxBlk);
+    MAC_TABLE_ENTRY *entry = resolve_data_sender(pAd, pRxBlk);
     if (!entry)
-        return refuse_stranger(pAd, pRxBlk);
-    const u32 header_len = ask_interface(pAd, entry, pRxBlk);
-    if (!header_len || !open_frame(pAd, entry, pRxBlk, header_len))
-        return refuse(pAd, pRxBlk);
+        return drop_from_unassociated(pAd, pRxBlk);
+    const u32 header_len = admit_data_frame(pAd, entry, pRxBlk);
+    if (!header_len || !parse_data_header(pAd, entry, pRxBlk, header_len))
+        return count_and_drop(pAd, pRxBlk);
     if (pRxBlk->pHeader[0] & NO_DATA) {
         LOG(LOG_RX, LOG_INFO, "%s(): Null/QosNull frame!\n", __func__);
         count_rx_drop(pAd, pRxBlk, false);
         return drop(pAd, pRxBlk);
     }
     if (pRxBlk->CipherMis)
-        return take_unencrypted(pAd, entry, pRxBlk);
-    if (pRxBlk->Flags & fRX_AMSDU && is_forged_amsdu(entry, pRxBlk))
-        return refuse(pAd, pRxBlk);
+        return handle_unencrypted_frame(pAd, entry, pRxBlk);
+    if (pRxBlk->Flags & fRX_AMSDU && detect_forged_amsdu(entry, pRxBlk))
+        return count_and_drop(pAd, pRxBlk);
     if (rx_chk_duplicate_frame(pAd, pRxBlk, entry->wdev))
-        return refuse_duplicate(pAd, pRxBlk);
+        return drop_duplicate(pAd, pRxBlk);
 
-    note_rate(entry, pRxBlk);
-    if (is_fragment(pRxBlk) && !join_fragments(pAd, entry, pRxBlk))
+    note_rx_rate(entry, pRxBlk);
+    if (is_fragment(pRxBlk) && !reassemble_fragments(pAd, entry, pRxBlk))
         return;
     entry->RxBytes += pRxBlk->MPDUtotalByteCnt;
     entry->RxPackets++;
     packet_marks(pRxBlk->pRxPacket).wcid = pRxBlk->wcid;
     if (pRxBlk->Flags & fRX_HDR_TRANS) // put together behind a translated first fragment
-        return may_pass(pAd, entry) ? hand_on_translated(pAd, entry, pRxBlk) : drop_unauthorized(pAd, entry, pRxBlk);
+        return is_data_port_open(pAd, entry) ? deliver_translated_frame(pAd, entry, pRxBlk)
+                                             : drop_unauthorized(pAd, entry, pRxBlk);
 
     const u8 wdev_idx = u8(entry->wdev->wdev_idx);
     if (wdev_idx >= WDEV_NUM_MAX) {
@@ -482,10 +483,10 @@ void dev_rx_data_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         return drop(pAd, pRxBlk);
     }
     if (VSMPCheckWPAframe(pAd, entry, pRxBlk->pData, pRxBlk->DataSize, wdev_idx, FALSE))
-        return take_eapol(pAd, entry, pRxBlk, wdev_idx);
-    if (!may_pass(pAd, entry))
+        return deliver_eapol(pAd, entry, pRxBlk, wdev_idx);
+    if (!is_data_port_open(pAd, entry))
         return drop_unauthorized(pAd, entry, pRxBlk);
     const FrameView body{{pRxBlk->pData, pRxBlk->DataSize}};
     snoop_group_frame(pAd, entry, pRxBlk, begins_with(body.left, SNAP_802_1H) ? body.from(sizeof SNAP_802_1H) : body);
-    hand_on(pAd, pRxBlk, wdev_idx);
+    deliver_data_frame(pAd, pRxBlk, wdev_idx);
 }

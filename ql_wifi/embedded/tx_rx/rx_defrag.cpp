@@ -13,13 +13,13 @@ static constexpr u32 TRANSLATED_HEADER_LEN = 10; // bytes of the 802.11 header t
 
 u32 duplicate_slot(const RX_BLK *pRxBlk) { return duplicate_slot(pRxBlk->pHeader[0], pRxBlk->TID); }
 
-static void reset(FRAG_FRAME &frame)
+static void discard_fragments(FRAG_FRAME &frame)
 {
     frame.RxSize = 0;
     frame.Sequence = frame.LastFrag = 0;
 }
 
-FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
+FRAG_FRAME &fragment_buffer_of(VSMP_ADAPTER *pAd, u8 wcid)
 {
     constexpr u32 outsiders = FRAG_FRAME_NUM - 1;
     if (wcid >= MAX_LEN_OF_TR_TABLE || !port_passes(pAd->MacTab.tr_entry[wcid], false))
@@ -30,15 +30,15 @@ FRAG_FRAME &fragments_of(VSMP_ADAPTER *pAd, u8 wcid)
     return pAd->FragFrame[pAd->NextFragFrame % outsiders];
 }
 
-void forget_fragments(VSMP_ADAPTER *pAd, u8 wcid)
+void discard_station_fragments(VSMP_ADAPTER *pAd, u8 wcid)
 {
     BhOff guard;
     for (FRAG_FRAME &frame : pAd->FragFrame) // two may be the station's: one from before its port opened
         if (frame.wcid == wcid)
-            reset(frame);
+            discard_fragments(frame);
 }
 
-static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+static void start_reassembly(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
     if (!frame.pFragPacket) {
         LOG(LOG_RX, LOG_INFO, "ERR: pAd->FragFrame.pFragPacket is NULL.\n");
@@ -48,7 +48,7 @@ static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
     const u8 *from = translated ? pRxBlk->pData : pRxBlk->pHeader;
     const u32 header_len = u32(pRxBlk->pData - from), size = header_len + pRxBlk->DataSize;
     if (size > FRAME_LEN_MAX) {
-        reset(frame);
+        discard_fragments(frame);
         LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
         return;
     }
@@ -70,25 +70,25 @@ static void start(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 }
 
 // False: the fragment has another sender or TID, or only one of the two is encrypted. The frame waits on.
-static bool is_continued_by(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+static bool is_fragment_of(const FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
     return frame.wcid == pRxBlk->wcid && frame.slot == duplicate_slot(pRxBlk) &&
            frame.is_protected == (pRxBlk->pHeader[1] & FC1_PROTECTED);
 }
 
-static bool append(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
+static bool append_fragment(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 {
-    if (!frame.RxSize || !is_continued_by(frame, pRxBlk))
+    if (!frame.RxSize || !is_fragment_of(frame, pRxBlk))
         return false;
     const bool other_frame = pRxBlk->SN != frame.Sequence;
     if (other_frame || pRxBlk->FN != frame.LastFrag + 1) {
         if (other_frame)
-            reset(frame);
+            discard_fragments(frame);
         LOG(LOG_RX, LOG_WARN, "Fragment is not the same sequence or out of fragment number order.\n");
         return false;
     }
     if (frame.RxSize + pRxBlk->DataSize > FRAME_LEN_MAX) {
-        reset(frame);
+        discard_fragments(frame);
         LOG(LOG_RX, LOG_WARN, "Fragment frame is too large, it exeeds the maximum frame size.\n");
         return false;
     }
@@ -103,7 +103,7 @@ static bool append(FRAG_FRAME &frame, const RX_BLK *pRxBlk)
 }
 
 // Header and addresses are those of the first fragment.
-static void describe(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
+static void fill_reassembled_frame(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 {
     u8 *bytes = whole->data;
     const bool translated = frame.Header802_3;
@@ -122,13 +122,13 @@ static void describe(FRAG_FRAME &frame, RX_BLK *pRxBlk, NDIS_PACKET *whole)
 void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     constexpr u8 more_fragments = 0x04;
-    FRAG_FRAME &frame = fragments_of(pAd, pRxBlk->wcid);
+    FRAG_FRAME &frame = fragment_buffer_of(pAd, pRxBlk->wcid);
     bool complete = false;
     if (pRxBlk->FN == 0) {
         pAd->NextFragFrame += frame.wcid != pRxBlk->wcid;
-        start(frame, pRxBlk);
+        start_reassembly(frame, pRxBlk);
     } else {
-        complete = append(frame, pRxBlk) && !(pRxBlk->pHeader[1] & more_fragments);
+        complete = append_fragment(frame, pRxBlk) && !(pRxBlk->pHeader[1] & more_fragments);
     }
 
     NDIS_PACKET *received = pRxBlk->pRxPacket;
@@ -136,7 +136,7 @@ void VSMPDeFragmentDataFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (complete) {
         NDIS_PACKET *fresh = VSMP_AllocateFragPacketBuffer(pAd, FRAG_FRAME_SIZE);
         if (fresh) {
-            describe(frame, pRxBlk, frame.pFragPacket);
+            fill_reassembled_frame(frame, pRxBlk, frame.pFragPacket);
             frame.pFragPacket = fresh;
             pRxBlk->rmac_info = nullptr; // went with the last fragment
         }

@@ -25,7 +25,7 @@ std::span<const u8> bytes_of(const NDIS_PACKET *pkt) { return {pkt->data, pkt->l
 
 // --- reports ---------------------------------------------------------------------------------------------
 
-u16 end_without_frame(RX_BLK *pRxBlk)
+u16 mark_no_frame(RX_BLK *pRxBlk)
 {
     pRxBlk->DataSize = 0;
     pRxBlk->NoFrame = 1;
@@ -34,7 +34,7 @@ u16 end_without_frame(RX_BLK *pRxBlk)
 
 // The entries of a report whose length fits their number; else none.
 template <class Entry>
-std::span<const Entry> entries_of(std::span<const u8> report, const char *mismatch)
+std::span<const Entry> checked_report_entries(std::span<const u8> report, const char *mismatch)
 {
     const auto *head = reinterpret_cast<const RMAC_RXD *>(report.data());
     const u32 num = field_get(head->word, rxd::ReportNum), len = field_get(head->word, rxd::RxByteCnt);
@@ -58,7 +58,7 @@ struct TokenReport {
         return false;
     }
 };
-constexpr u32 TOKENS_AT = 8;
+constexpr u32 TOKENS_OFFSET = 8;
 
 [[gnu::noinline]] void report_unknown_token(VSMP_ADAPTER *pAd, u16 token, std::span<const u8> event)
 {
@@ -69,7 +69,7 @@ constexpr u32 TOKENS_AT = 8;
     hex_dump("EventTxFreeNotifyHandlerNullPktPtrFrame", event.data(), event.size());
 }
 
-inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
+inline void free_tx_token(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now, std::span<const u8> event)
 {
     if (token >= CT_TOKEN_NUM || !list.PktToken[token].pkt)
         return report_unknown_token(pAd, token, event);
@@ -84,9 +84,9 @@ inline void give_back(VSMP_ADAPTER *pAd, CT_TOKEN_LIST &list, u16 token, u32 now
     VSMPFreeNdisPacket(pAd, pkt);
 }
 
-void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
+void handle_tx_free_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
 {
-    if (!report.has_length(TOKENS_AT + 2 * report.num, event)) {
+    if (!report.has_length(TOKENS_OFFSET + 2 * report.num, event)) {
         hex_dump("TxFreeNotifyEventMisMatchFrame", event.data(), event.size());
         return;
     }
@@ -105,11 +105,11 @@ void tx_free(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> e
     VSMP_GetCurrentSystemTime(&now);
     BhOff guard;
     for (u32 i = 0; i < report.num; i++)
-        give_back(pAd, list, report.id(i), now, event);
+        free_tx_token(pAd, list, report.id(i), now, event);
     cut_through_tx_resume(ctrl);
 }
 
-void rx_order(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
+void log_rx_order_report(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> event)
 {
     if (!report.has_length(4 * (report.num + 2), event)) {
         hex_dump("EventRxOrderNotifyNotifyHandler_RawData", event.data(), event.size());
@@ -125,21 +125,21 @@ void rx_order(VSMP_ADAPTER *pAd, const TokenReport &report, std::span<const u8> 
         LOG(LOG_RX, LOG_TRACE, "%s: token_id[%d] = 0x%x\n", "tx_free_event_handler", i, report.id(2 * i));
 }
 
-void take_tokens(VSMP_ADAPTER *pAd, std::span<const u8> event)
+void handle_token_report(VSMP_ADAPTER *pAd, std::span<const u8> event)
 {
-    if (event.size() < TOKENS_AT)
+    if (event.size() < TOKENS_OFFSET)
         return;
     const auto *head = reinterpret_cast<const RMAC_RXD *>(event.data());
     const TokenReport report{.num = field_get(head->word, rxd::TokenNum),
                              .len = field_get(head->word, rxd::RxByteCnt),
-                             .ids = event.data() + TOKENS_AT};
+                             .ids = event.data() + TOKENS_OFFSET};
     const u32 kind = field_get(head->word, rxd::TokenReport);
     LOG(LOG_RX, LOG_INFO, "%s: DW0=0x%08x, rxByteCnt=%d,tokenCnt= %d, ReportType=%d\n", "tx_free_event_handler",
         u32(head->word[0]), report.len, report.num, kind);
     if (kind == TOKEN_REPORT_TX_FREE)
-        tx_free(pAd, report, event);
+        handle_tx_free_report(pAd, report, event);
     else if (kind == TOKEN_REPORT_RX_ORDER)
-        rx_order(pAd, report, event);
+        log_rx_order_report(pAd, report, event);
     else
         LOG(LOG_RX, LOG_ERROR, "Invalid type(%d)!\n", kind);
 }
@@ -160,7 +160,7 @@ u32 header_len(const u8 *frame)
     return len;
 }
 
-void set_sequence(RX_BLK *pRxBlk, u16 seq_ctrl)
+void set_sequence_number(RX_BLK *pRxBlk, u16 seq_ctrl)
 {
     pRxBlk->FN = seq_ctrl & 0xF;
     pRxBlk->SN = seq_ctrl >> 4;
@@ -174,7 +174,7 @@ const WDEV *find_interface(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     return wdev ? wdev : WdevSearchByOmacIdx(pAd, pRxBlk->bss_idx);
 }
 
-bool fill_translated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
+bool fill_translated_header(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
 {
     if (!(groups & RXD_GROUP_4) || pRxBlk->DataSize < ETH_HEADER_LEN)
         return false;
@@ -185,7 +185,7 @@ bool fill_translated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
     const RXD_HEADER *header = rxd_header(pRxBlk->rmac_info);
     const u8 *dest = pRxBlk->pData, *source = dest + ADDR_LEN;
     pRxBlk->pHeader = reinterpret_cast<const u8 *>(header);
-    set_sequence(pRxBlk, header->seq_ctrl);
+    set_sequence_number(pRxBlk, header->seq_ctrl);
     switch (pRxBlk->pHeader[1] & FC_BOTH_DS) {
     case FC_FROM_DS:
         pRxBlk->Addr1 = dest, pRxBlk->Addr2 = wdev->bssid, pRxBlk->Addr3 = source;
@@ -203,7 +203,7 @@ bool fill_translated(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 groups)
     return true;
 }
 
-bool fill_untranslated(RX_BLK *pRxBlk)
+bool fill_802_11_header(RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pData;
     if (pRxBlk->DataSize < 2 || pRxBlk->DataSize < header_len(header))
@@ -211,7 +211,7 @@ bool fill_untranslated(RX_BLK *pRxBlk)
     pRxBlk->pHeader = header;
     pRxBlk->Duration = u16(header[2] | header[3] << 8);
     if ((header[0] & FC_TYPE) != FC_TYPE_CTRL)
-        set_sequence(pRxBlk, u16(header[22] | header[23] << 8));
+        set_sequence_number(pRxBlk, u16(header[22] | header[23] << 8));
     pRxBlk->Addr1 = header + 4;
     pRxBlk->Addr2 = header + 10;
     pRxBlk->Addr3 = header + 16;
@@ -242,14 +242,14 @@ void track_transmitter(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         TaTidRecAndCmp(pAd, pRxBlk, u16(header[18] | header[19] << 8) >> 4, header[17] >> 4);
 }
 
-constexpr RX_INFO kAddressed[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // by RXD_ADDR_*
+constexpr RX_INFO kInfoByAddrClass[] = {{}, {.U2M = 1}, {.Mcast = 1}, {.Bcast = 1}}; // by RXD_ADDR_*
 
 // By the bits of word 2 from Fragment on.
-constexpr u32 KIND_AT = __builtin_ctz(rxd::Fragment.mask);
-constexpr auto kKinds = [] {
-    std::array<RX_INFO, 1 << (32 - KIND_AT)> kinds{};
+constexpr u32 FRAME_KIND_SHIFT = __builtin_ctz(rxd::Fragment.mask);
+constexpr auto kInfoByFrameKind = [] {
+    std::array<RX_INFO, 1 << (32 - FRAME_KIND_SHIFT)> kinds{};
     for (u32 i = 0; i < kinds.size(); i++) {
-        const u32 words[] = {0, 0, i << KIND_AT};
+        const u32 words[] = {0, 0, i << FRAME_KIND_SHIFT};
         kinds[i].DATA = !field_get(words, rxd::NoData);
         kinds[i].NULLDATA = field_get(words, rxd::Null);
         kinds[i].FRAG = field_get(words, rxd::Fragment);
@@ -261,8 +261,8 @@ constexpr auto kKinds = [] {
 void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
 {
     const auto get = [&words](HwField field) { return field_get(words, field); };
-    *info = std::bit_cast<RX_INFO>(std::bit_cast<u32>(kAddressed[get(rxd::AddrClass)]) |
-                                   std::bit_cast<u32>(kKinds[words[2] >> KIND_AT]));
+    *info = std::bit_cast<RX_INFO>(std::bit_cast<u32>(kInfoByAddrClass[get(rxd::AddrClass)]) |
+                                   std::bit_cast<u32>(kInfoByFrameKind[words[2] >> FRAME_KIND_SHIFT]));
     if (get(rxd::BSSID) != RXD_BSS_NONE)
         info->MyBss = 1;
     if (get(rxd::HTC))
@@ -273,11 +273,11 @@ void fill_rx_info(RX_INFO *info, const u32 (&words)[3])
     }
 }
 
-u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+u16 fill_rx_blk(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     RMAC_RXD *rxd = reinterpret_cast<RMAC_RXD *>(pkt->data);
     if (pkt->len < sizeof(RMAC_RXD))
-        return end_without_frame(pRxBlk);
+        return mark_no_frame(pRxBlk);
     set_sender(pAd, pRxBlk, field_get(rxd->word, rxd::WlanIndex));
     const u32 words[] = {rxd->word[0], rxd->word[1], rxd->word[2]};
     const auto get = [&words](HwField field) { return field_get(words, field); };
@@ -286,7 +286,7 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     if (head > byte_cnt || byte_cnt > pkt->len) {
         LOG(LOG_RX, LOG_WARN, "%s(): %d bytes received, %d announced behind a descriptor of %d\n",
             "QLFillRxBlkAndPacketProcess", pkt->len, byte_cnt, head);
-        return end_without_frame(pRxBlk);
+        return mark_no_frame(pRxBlk);
     }
 
     pRxBlk->rmac_info = rxd;
@@ -310,8 +310,8 @@ u16 fill_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     VsmpOsPktInit(pkt, pkt->dev, pkt->data + head, size);
     pRxBlk->pRxPacket = pkt;
     pRxBlk->pData = pkt->data;
-    if (!(translated ? fill_translated(pAd, pRxBlk, groups) : fill_untranslated(pRxBlk)))
-        return end_without_frame(pRxBlk);
+    if (!(translated ? fill_translated_header(pAd, pRxBlk, groups) : fill_802_11_header(pRxBlk)))
+        return mark_no_frame(pRxBlk);
 
     if (groups & RXD_GROUP_3)
         ParseRxVPacket(pAd, RXV_OF_FRAME, pRxBlk, rxd_vector(rxd, groups));
@@ -334,7 +334,8 @@ int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
         return 0;
 
     bool trouble = false;
-    const auto entries = entries_of<TXS_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal txs_entry required!\n");
+    const auto entries =
+        checked_report_entries<TXS_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal txs_entry required!\n");
     for (const TXS_ENTRY &entry : entries) {
         const u32 word = entry.word[0];
         trouble |= ParseTxSPacket(pAd, word >> 24, word >> 13 & 1, &entry) == -1;
@@ -352,7 +353,7 @@ int txs_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 int rxv_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     for (const RXV_ENTRY &entry :
-         entries_of<RXV_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal rxv_entry required!\n"))
+         checked_report_entries<RXV_ENTRY>(bytes_of(pkt), "ReceivedByteCnt not equal rxv_entry required!\n"))
         ParseRxVPacket(pAd, RXV_OF_REPORT, pRxBlk, &entry);
     return 0;
 }
@@ -366,7 +367,7 @@ int tmr_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 
 int tx_free_event_handler(VSMP_ADAPTER *pAd, RX_BLK *, NDIS_PACKET *pkt)
 {
-    take_tokens(pAd, bytes_of(pkt));
+    handle_token_report(pAd, bytes_of(pkt));
     return 0;
 }
 
@@ -378,21 +379,21 @@ int rx_mcu_event_handler(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     return 0;
 }
 
-void rx_take_notice(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
+void rx_handle_unread_buffer(VSMP_ADAPTER *pAd, std::span<const u8> buffer)
 {
-    if (is_notice(buffer))
-        take_tokens(pAd, buffer);
+    if (is_token_report(buffer))
+        handle_token_report(pAd, buffer);
 }
 
 int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags = 0;
-    rx_take_notice(pAd, bytes_of(pkt));
+    rx_handle_unread_buffer(pAd, bytes_of(pkt));
     return 0;
 }
 
 // Not in line, so that frames pay nothing for reports.
-[[gnu::noinline]] static u16 take_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
+[[gnu::noinline]] static u16 handle_report(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt, u8 type)
 {
     switch (type) {
     case RMAC_RX_PKT_TYPE_RX_TXS:
@@ -413,17 +414,17 @@ int pkt_alloc_fail_handle(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     default:
         LOG(LOG_RX, LOG_ERROR, "%s():Invalid PktType:%d\n", "QLFillRxBlkAndPacketProcess", type);
     }
-    return end_without_frame(pRxBlk);
+    return mark_no_frame(pRxBlk);
 }
 
 u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     pRxBlk->Flags = 0;
     if (pkt->len < sizeof(le32))
-        return end_without_frame(pRxBlk);
+        return mark_no_frame(pRxBlk);
     const u8 type = pkt->data[3] >> 5;
     const bool frame = type == RMAC_RX_PKT_TYPE_RX_NORMAL || type == RMAC_RX_PKT_TYPE_RX_DUP_RFB;
-    return frame ? fill_frame(pAd, pRxBlk, pkt) : take_report(pAd, pRxBlk, pkt, type);
+    return frame ? fill_rx_blk(pAd, pRxBlk, pkt) : handle_report(pAd, pRxBlk, pkt, type);
 }
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *pRxBlk)

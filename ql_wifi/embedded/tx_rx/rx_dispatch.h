@@ -12,11 +12,11 @@ u16 QLFillRxBlkAndPacketProcess(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // A buffer that goes back unread: only tokens that it returns are taken.
 int pkt_alloc_fail_handle(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
-inline bool is_notice(std::span<const u8> buffer)
+inline bool is_token_report(std::span<const u8> buffer)
 {
     return buffer.size() >= sizeof(le32) && buffer[3] >> 5 == RMAC_RX_PKT_TYPE_TX_FREE_NOTIFY;
 }
-void rx_take_notice(VSMP_ADAPTER *, std::span<const u8> buffer);
+void rx_handle_unread_buffer(VSMP_ADAPTER *, std::span<const u8> buffer);
 
 // The reports. The packet stays the caller's.
 int txs_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
@@ -26,10 +26,10 @@ int tx_free_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 int rx_mcu_event_handler(VSMP_ADAPTER *, RX_BLK *, NDIS_PACKET *);
 
 // Rate and signal into the block.
-enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 }; // an RXV_ENTRY, an RXD_VECTOR
-void take_signal(RX_BLK *, const RXD_VECTOR *);    // not for data frames, of which no code needs the signal
+enum : u8 { RXV_OF_REPORT = 1, RXV_OF_FRAME = 2 };  // an RXV_ENTRY, an RXD_VECTOR
+void store_rx_signal(RX_BLK *, const RXD_VECTOR *); // not for data frames, of which no code needs the signal
 void parse_report_vector(VSMP_ADAPTER *, u8 kind, RX_BLK *, const RXV_ENTRY *);
-inline void take_rate(RX_BLK *pRxBlk, const le32 *vector)
+inline void store_rx_rate(RX_BLK *pRxBlk, const le32 *vector)
 {
     pRxBlk->rate_words[0] = vector[0];
     pRxBlk->rate_words[1] = vector[1];
@@ -40,9 +40,9 @@ inline void ParseRxVPacket(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const voi
     if (kind != RXV_OF_FRAME)
         return parse_report_vector(pAd, kind, pRxBlk, static_cast<const RXV_ENTRY *>(vector));
     const auto *of_frame = static_cast<const RXD_VECTOR *>(vector);
-    take_rate(pRxBlk, of_frame->word);
+    store_rx_rate(pRxBlk, of_frame->word);
     if ((pRxBlk->pHeader[0] & type_mask) != data)
-        take_signal(pRxBlk, of_frame);
+        store_rx_signal(pRxBlk, of_frame);
 }
 u16 rx_vector_rate(const u32 (&words)[2]); // as rate_bits(): of RX_BLK.rate_words and LastRxRateWords
 // True: the Order bit of a frame marks two aggregated frames, as stations with a chip of this vendor send them at CCK
@@ -53,6 +53,6 @@ inline bool order_marks_aggregate(const MAC_TABLE_ENTRY *from, const RX_BLK *pRx
 }
 void ParseRxVStat(VSMP_ADAPTER *, const RXV_ENTRY *);
 // Switches the chip's reports with condition numbers on or off, for all bands.
-void switch_condition_numbers(VSMP_ADAPTER *, bool on);
+void switch_condition_number_reports(VSMP_ADAPTER *, bool on);
 
 void dump_rxblk(VSMP_ADAPTER *, const RX_BLK *);

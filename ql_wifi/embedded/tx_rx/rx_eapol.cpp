@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr u32 HEADER_LEN = 24;    // without QoS control
-constexpr u32 PACKET_TYPE_AT = 9; // in the body
+constexpr u32 HEADER_LEN = 24;        // without QoS control
+constexpr u32 PACKET_TYPE_OFFSET = 9; // in the body
 
 bool is_ap(const WDEV *wdev) { return wdev->wdev_type == WDEV_TYPE_AP || wdev->wdev_type == WDEV_TYPE_GO; }
 
@@ -29,8 +29,8 @@ bool is_eapol(const RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_ERROR, "no SNAP_802_1H parameter\n");
     else if (body.get_be16(6) != ETHER_EAPOL)
         LOG(LOG_RX, LOG_ERROR, "no EAPOL parameter\n");
-    else if (body.byte(PACKET_TYPE_AT) > last_type)
-        LOG(LOG_RX, LOG_ERROR, "Unknown EAP type(%d)\n", body.byte(PACKET_TYPE_AT));
+    else if (body.byte(PACKET_TYPE_OFFSET) > last_type)
+        LOG(LOG_RX, LOG_ERROR, "Unknown EAP type(%d)\n", body.byte(PACKET_TYPE_OFFSET));
     else
         return true;
     return false;
@@ -38,11 +38,11 @@ bool is_eapol(const RX_BLK *pRxBlk)
 
 // True: the frame belongs to a log-in by 802.1X, which the daemon on the host carries out. Key messages of a station
 // that was logged in before are answers to the driver, say to a new group key, even while it logs in anew.
-bool is_for_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_logged_in)
+bool is_for_8021x_daemon(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk, bool was_logged_in)
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || sec.Handshake.WpaState >= WPA_STATE_EAP_SUCCESS ||
-        (was_logged_in && pRxBlk->pData[PACKET_TYPE_AT] == EAPOL_PACKET_KEY))
+        (was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] == EAPOL_PACKET_KEY))
         return false;
     return sec.AuthMode & AKM_WPA || (sec.AuthMode & AKM_WPA2 && entry->PMKIDCacheIdx == PMKID_CACHE_NONE) ||
            sec.IEEE8021X == 1;
@@ -58,12 +58,12 @@ bool is_for_authenticator(const RX_BLK *pRxBlk, const WDEV *wdev)
 
 // True: the station may still be here to get the WEP key by protected setup. With WEP there is no handshake that would
 // tell when it has the key.
-bool comes_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
+bool is_waiting_for_wep_key(const MAC_TABLE_ENTRY *entry, const WDEV *wdev)
 {
     return entry->WscCapable && entry->SecConfig.PairwiseCipher & CIPHER_WEP && !wdev->SecConfig.IEEE8021X;
 }
 
-bool is_own_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool is_bss_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool exists = wdev->func_idx < MAX_MBSSID_NUM;
     ASSERT_TEXT(exists, "wdev->func_idx < MAX_MBSSID_NUM(pAd)");
@@ -73,7 +73,7 @@ bool is_own_interface(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev == &pAd->ApCfg.MBSSID[wdev->func_idx].wdev;
 }
 
-void queue_for_handshake(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *wdev)
+void queue_eapol_for_handshake(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, WDEV *wdev)
 {
     u8 *frame = pRxBlk->pData - HEADER_LEN;
     os_move_mem(frame, pRxBlk->pHeader, HEADER_LEN);
@@ -95,25 +95,26 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
 {
     WDEV *wdev = wdev_at(pAd, wdev_idx);
     ASSERT_TEXT(wdev_idx < WDEV_NUM_MAX, "wdev_idx < WDEV_NUM_MAX");
-    if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !is_own_interface(pAd, wdev))) {
+    if (!wdev || !is_eapol(pRxBlk) || (is_ap(wdev) && !is_bss_interface(pAd, wdev))) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
     const bool in_clear = pRxBlk->CipherMis; // though the station has a key: any device can send it
-    const bool was_logged_in = port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !comes_for_wep_key(entry, wdev);
+    const bool was_logged_in =
+        port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
     // Key messages pass: they have a MIC, which the handshake checks.
-    if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_AT] != EAPOL_PACKET_KEY) {
+    if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         return;
     }
-    if (is_for_daemon(entry, pRxBlk, was_logged_in)) {
+    if (is_for_8021x_daemon(entry, pRxBlk, was_logged_in)) {
         if (!was_logged_in && !is_for_authenticator(pRxBlk, wdev))
             VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
         else
             Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
         return;
     }
-    queue_for_handshake(pAd, pRxBlk, wdev);
+    queue_eapol_for_handshake(pAd, pRxBlk, wdev);
     if (is_ap(wdev) && was_logged_in && !in_clear && !same_address(pRxBlk->Addr3, wdev->bssid))
         Indicate_Legacy_Packet(pAd, pRxBlk, wdev_idx);
     else

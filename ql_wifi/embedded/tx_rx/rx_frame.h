@@ -5,8 +5,8 @@
 #include "ql_wifi/records/adapter.h"
 #include "ql_wifi/records/rxd.h"
 
-bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *); // false rejects
-inline bool is_flawless(const RX_BLK *pRxBlk)   // true for most frames: the chip reports no error
+bool vsmp_chk_rx_err(VSMP_ADAPTER *, RX_BLK *);    // false rejects
+inline bool has_no_rx_errors(const RX_BLK *pRxBlk) // true for most frames: the chip reports no error
 {
     constexpr u32 flaws = rxd::FcsErr.mask | rxd::CipherMis.mask | rxd::CipherLenMis.mask | rxd::IcvErr.mask |
                           rxd::TkipMicErr.mask | rxd::DeAmsduFail.mask;
@@ -25,17 +25,17 @@ inline void set_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wcid)
 }
 
 // Counters: of every frame, and of those that their sender was allowed to send.
-inline void count_frame(VSMP_ADAPTER *pAd)
+inline void count_rx_frame(VSMP_ADAPTER *pAd)
 {
     pAd->RxFrameCnt++;
     pAd->OneSecRxFrameCnt++;
 }
-inline void count_for_bss(MBSS_ENTRY *bss, u32 size) // sent to us alone
+inline void count_bss_rx(MBSS_ENTRY *bss, u32 size) // sent to us alone
 {
     bss->counters.ReceivedByteCount += size;
     bss->counters.RxCount++;
 }
-inline void count_translated(MAC_TABLE_ENTRY *from, u32 size)
+inline void count_station_rx(MAC_TABLE_ENTRY *from, u32 size)
 {
     from->RxBytes += size;
     from->OneSecRxBytes += size;

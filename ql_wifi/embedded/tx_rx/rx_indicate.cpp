@@ -22,7 +22,7 @@ struct VlanTag {
     u32 len() const { return vid ? VLAN_TAG_LEN : 0; }
 };
 
-VlanTag tag_of(const WDEV *wdev)
+VlanTag vlan_tag_of(const WDEV *wdev)
 {
     const MBSS_ENTRY *bss = bss_of(wdev);
     return bss ? VlanTag{bss->VLAN_VID, bss->VLAN_Priority} : VlanTag{};
@@ -45,7 +45,7 @@ inline WDEV *interface_at(VSMP_ADAPTER *pAd, u8 wdev_idx, NDIS_PACKET *pkt, cons
 }
 
 // Passes the frame to other stations, to the network stack, or both.
-inline void pass_on(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 op_mode)
+inline void forward_or_announce(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 op_mode)
 {
     if (wdev->rx_pkt_foward && wdev->rx_pkt_foward(pAd, wdev, pkt))
         return announce_802_3_packet(pAd, pkt, op_mode);
@@ -62,15 +62,15 @@ EthernetFrame to_ethernet(const RX_BLK *pRxBlk, std::span<u8> body)
     return ::to_ethernet(pRxBlk->Addr3, pRxBlk->Addr2, body);
 }
 
-bool may_use_source(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
+bool may_use_source_address(VSMP_ADAPTER *pAd, u8 wcid, const u8 *source)
 {
-    return wcid >= MAX_LEN_OF_MAC_TABLE || speaks_for_itself(pAd->MacTab.Content[wcid], source);
+    return wcid >= MAX_LEN_OF_MAC_TABLE || uses_own_address(pAd->MacTab.Content[wcid], source);
 }
 
 // Gives a host its own address back in a DHCP answer that the root access point sent to all: there the host has the
 // address of its repeater client. True: the UDP checksum no longer holds and was cleared.
-constexpr u32 UDP_CHECKSUM_AT = 40;
-bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+constexpr u32 UDP_CHECKSUM_OFFSET = 40;
+bool restore_dhcp_host_address(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     constexpr u32 udp_at = 34, client_addr_at = 70;
     constexpr u8 ip_without_options = 0x45, udp = 17, server_to_client[4] = {0, 67, 0, 68};
@@ -81,18 +81,19 @@ bool put_address_back(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (!restore_host_in_dhcp_reply(pAd, {frame + udp_at, pkt->len - udp_at}) &&
         !uses_repeater_client_addresses(pAd->ApCfg))
         return false;
-    frame[UDP_CHECKSUM_AT] = frame[UDP_CHECKSUM_AT + 1] = 0;
+    frame[UDP_CHECKSUM_OFFSET] = frame[UDP_CHECKSUM_OFFSET + 1] = 0;
     return true;
 }
-inline bool repair_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+inline bool restore_broadcast_dhcp(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
-    return pRxBlk->pRxInfo->Bcast && put_address_back(pAd, pkt);
+    return pRxBlk->pRxInfo->Bcast && restore_dhcp_host_address(pAd, pkt);
 }
 
 // Announces one part of an A-MSDU. Its Ethernet header is written right in front of its body, over the old headers.
-void announce_part(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part, u8 op_mode)
+void announce_amsdu_subframe(VSMP_ADAPTER *pAd, const WDEV *wdev, NDIS_PACKET *pkt, const EthernetFrame &part,
+                             u8 op_mode)
 {
-    const VlanTag tag = tag_of(wdev);
+    const VlanTag tag = vlan_tag_of(wdev);
     const u32 header_len = ETH_HEADER_LEN + tag.len(), len = header_len + u32(part.body.size());
     if (len > LONGEST_CLONE)
         return;
@@ -120,7 +121,7 @@ void Announce_or_Forward_802_3_Packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 wd
 {
     WDEV *wdev = interface_at(pAd, wdev_idx, pkt, "%s():invalid wdev_idx(%d)!\n", __func__);
     if (wdev)
-        pass_on(pAd, wdev, pkt, op_mode);
+        forward_or_announce(pAd, wdev, pkt, op_mode);
 }
 
 void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -130,11 +131,11 @@ void Indicate_802_3_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
     if (!wdev)
         return;
     VsmpOsPktInit(pkt, wdev->if_dev, pRxBlk->pData, pRxBlk->DataSize);
-    if (repair_dhcp(pAd, pRxBlk, pkt)) {
+    if (restore_broadcast_dhcp(pAd, pRxBlk, pkt)) {
         const u16 checksum = VSMP_UDP_Checksum(pkt);
-        os_move_mem(pkt->data + UDP_CHECKSUM_AT, &checksum, sizeof checksum);
+        os_move_mem(pkt->data + UDP_CHECKSUM_OFFSET, &checksum, sizeof checksum);
     }
-    pass_on(pAd, wdev, pkt, pAd->OpMode);
+    forward_or_announce(pAd, wdev, pkt, pAd->OpMode);
 }
 
 void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
@@ -150,15 +151,15 @@ void Indicate_Legacy_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
         VSMPFreeNdisPacket(pAd, pkt);
         return;
     }
-    const VlanTag tag = tag_of(wdev);
+    const VlanTag tag = vlan_tag_of(wdev);
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, tag.vid, tag.priority, pkt, frame.body.data(),
                                 u32(frame.body.size()), frame.header, TPID);
-    repair_dhcp(pAd, pRxBlk, pkt);
+    restore_broadcast_dhcp(pAd, pRxBlk, pkt);
     Announce_or_Forward_802_3_Packet(pAd, pkt, wdev_idx, pAd->OpMode);
 }
 
 // Skips 2 bytes of padding, which the chip puts in front of a single part that it has not translated.
-std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
+std::span<u8> amsdu_body(const RX_BLK *pRxBlk)
 {
     constexpr u32 pad = 2;
     const std::span<u8> data{pRxBlk->pData, pRxBlk->DataSize};
@@ -171,7 +172,7 @@ std::span<u8> amsdu_of(const RX_BLK *pRxBlk)
 u32 Indicate_AMSDU_Packet(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u8 wdev_idx)
 {
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
-    const std::span<u8> parts = amsdu_of(pRxBlk);
+    const std::span<u8> parts = amsdu_body(pRxBlk);
     VsmpOsPktInit(pkt, get_netdev_from_bssid(pAd, wdev_idx), parts.data(), u32(parts.size()));
     packet_marks(pkt).wdev_idx = wdev_idx;
     packet_marks(pkt).wcid = pRxBlk->wcid;
@@ -193,8 +194,9 @@ u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *data, u3
         if (left.size() < ETH_HEADER_LEN + body_len || body_len > longest_part)
             break;
         const u8 *dest = left.data(), *source = dest + ADDR_LEN;
-        if (may_use_source(pAd, marks.wcid, source))
-            announce_part(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)), op_mode);
+        if (may_use_source_address(pAd, marks.wcid, source))
+            announce_amsdu_subframe(pAd, wdev, pkt, ::to_ethernet(dest, source, left.subspan(ETH_HEADER_LEN, body_len)),
+                                    op_mode);
 
         const u32 step = (body_len + ETH_HEADER_LEN + 3) & ~3u;
         if (step < shortest_step || step > longest_step || step >= left.size())
@@ -222,7 +224,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
     pAd->RxAggregateCount++;
 
     const std::span<u8> behind = body.last(second_len);
-    const VlanTag tag = tag_of(wdev);
+    const VlanTag tag = vlan_tag_of(wdev);
     NDIS_PACKET *second = duplicate_pkt_vlan(wdev->if_dev, tag.vid, tag.priority, behind.data(), ETH_HEADER_LEN,
                                              behind.data() + ETH_HEADER_LEN, second_len - ETH_HEADER_LEN, TPID);
     if (!second) {
@@ -230,7 +232,7 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *, RX_BLK *pRxBl
         return;
     }
     packet_marks(second) = packet_marks(pkt);
-    const bool second_passes = may_use_source(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
+    const bool second_passes = may_use_source_address(pAd, pRxBlk->wcid, behind.data() + ADDR_LEN);
 
     const EthernetFrame first = to_ethernet(pRxBlk, body.first(body.size() - second_len));
     wlan_802_11_to_802_3_packet(wdev->if_dev, pAd->OpMode, 0, 0, pkt, first.body.data(), u32(first.body.size()),

@@ -12,11 +12,11 @@ void Indicate_AVesnor_Packet(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, RX_BLK *, u8 wde
 
 // True: the sender may use this source address. A station may only use its own. Each part of an A-MSDU names a source,
 // too, and could name another device.
-inline bool speaks_for_itself(const MAC_TABLE_ENTRY &sender, const u8 *source)
+inline bool uses_own_address(const MAC_TABLE_ENTRY &sender, const u8 *source)
 {
     return sender.EntryType != ENTRY_TYPE_STA_CLIENT || same_address(sender.Addr, source);
 }
-std::span<u8> amsdu_of(const RX_BLK *); // the parts of one that the chip did not take apart
+std::span<u8> amsdu_body(const RX_BLK *); // the parts of one that the chip did not take apart
 
 // The packet's marks name interface and station.
 u32 deaggregate_AMSDU_announce(VSMP_ADAPTER *, NDIS_PACKET *, u8 *data, u32 len, u8 op_mode);

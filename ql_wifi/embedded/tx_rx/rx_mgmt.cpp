@@ -21,7 +21,7 @@ constexpr u8 FC1_POWER_MGMT = 0x10, FC1_PROTECTED = 0x40;
 // The station that sent a management frame. The chip's WCID counts only if its entry has the frame's address, since the
 // chip's table may be older than ours. Otherwise the address decides, but never for a station that protects its
 // management frames: the chip did not try its key. Null: a stranger.
-MAC_TABLE_ENTRY *find_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+MAC_TABLE_ENTRY *resolve_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN)) {
@@ -33,7 +33,7 @@ MAC_TABLE_ENTRY *find_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     return entry;
 }
 
-bool bss_is_ready(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind)
+bool is_bss_ready(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind)
 {
     const WDEV *wdev = entry->wdev;
     if (!wdev)
@@ -48,16 +48,16 @@ bool bss_is_ready(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kin
     return false;
 }
 
-bool may_enter(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry, FrameKind kind)
+bool may_receive_mgmt_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry, FrameKind kind)
 {
     const bool farewell = kind == FrameKind::Disassoc || kind == FrameKind::Deauth;
     if (pRxBlk->pRxInfo->U2M) {
         const bool joins = kind == FrameKind::AssocReq || kind == FrameKind::Auth;
-        return !entry || !(joins || farewell) || bss_is_ready(pAd, entry, kind);
+        return !entry || !(joins || farewell) || is_bss_ready(pAd, entry, kind);
     }
     if (kind == FrameKind::Beacon || kind == FrameKind::ProbeReq)
         return true;
-    return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && bss_is_ready(pAd, entry, kind);
+    return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && is_bss_ready(pAd, entry, kind);
 }
 
 // Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.
@@ -79,14 +79,14 @@ bool decipher_auth(RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-void take_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
+void handle_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
     if (!PMF_PerformRxFrameAction(pAd, pRxBlk))
         return;
     const u8 *header = pRxBlk->pHeader;
     const FrameKind kind = FrameKind(header[0] >> 4);
-    const MAC_TABLE_ENTRY *entry = find_mgmt_sender(pAd, pRxBlk);
-    if (!may_enter(pAd, pRxBlk, entry, kind))
+    const MAC_TABLE_ENTRY *entry = resolve_mgmt_sender(pAd, pRxBlk);
+    if (!may_receive_mgmt_frame(pAd, pRxBlk, entry, kind))
         return;
     if (kind == FrameKind::Auth && header[1] & FC1_PROTECTED && !pRxBlk->pRxInfo->Decrypted &&
         !decipher_auth(pRxBlk, entry))
@@ -114,6 +114,6 @@ void take_mgmt_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 
 void dev_rx_mgmt_frm(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 {
-    take_mgmt_frame(pAd, pRxBlk);
+    handle_mgmt_frame(pAd, pRxBlk);
     VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);
 }

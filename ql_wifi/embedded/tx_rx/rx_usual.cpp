@@ -14,10 +14,10 @@ constexpr u32 in_word(u32 word, HwField field) { return (word & field.mask) >> _
 
 // Frame control: QoS data from a station to its access point, with no more fragments to come. Word 2 excludes the
 // later ones. Frames without QoS have no share in agreements, but the chip reports TID 0 for them.
-constexpr UsualBits kFrameCtrl{0x078C, 0x0188};
+constexpr FastPathBits kFrameCtrl{0x078C, 0x0188};
 constexpr u16 RETRY = 0x0800;
 
-struct Arrived {
+struct FastPathFrame {
     const RMAC_RXD *rxd;
     const le32 *vector; // only if the descriptor has group 3
     u8 *data;           // the 802.3 frame
@@ -29,8 +29,8 @@ struct Arrived {
 
 // True: the frame comes from a station that has logged in and uses its own address. It is the next of its agreement, or
 // without one no retry. Changes nothing. The same checks stand in `rx_data.cpp`, in full, for all other frames.
-// `UsualFrames.AreTreatedLikeAllOthers` compares the two.
-inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
+// `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
+inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPathFrame *frame)
 {
     const auto *rxd = reinterpret_cast<const RMAC_RXD *>(pkt->data);
     const u32 word0 = rxd->word[0], word1 = rxd->word[1], word2 = rxd->word[2];
@@ -61,10 +61,10 @@ inline bool is_usual(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, Arrived *frame)
 
 } // namespace
 
-bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
+bool rx_run_fast_path(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
-    Arrived frame;
-    if (!is_usual(pAd, pkt, &frame))
+    FastPathFrame frame;
+    if (!is_fast_path_frame(pAd, pkt, &frame))
         return false;
     MAC_TABLE_ENTRY &from = *frame.from;
     const u16 number = rxd_header(frame.rxd)->seq_ctrl >> 4;
@@ -74,10 +74,10 @@ bool rx_pass_usual(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     } else {
         pAd->MacTab.tr_entry[from.wcid].cacheSn[frame.tid] = number;
     }
-    count_frame(pAd);
+    count_rx_frame(pAd);
     pAd->ReceivedFragmentCount++;
-    count_for_bss(from.pMbss, frame.len);
-    count_translated(&from, frame.len);
+    count_bss_rx(from.pMbss, frame.len);
+    count_station_rx(&from, frame.len);
     from.IdleSeconds = 0;
 
     WDEV *wdev = from.wdev;

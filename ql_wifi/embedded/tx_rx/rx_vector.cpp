@@ -20,7 +20,7 @@ constexpr HwField FreqCount{6, 0x0007FF80}, FreqCountCck{6, 0x0003FF80}, SnrCode
 constexpr HwField ConditionNumber{9, 0xFFC00000};
 } // namespace rxv_entry
 constexpr u32 RXV_KIND_CONDITION_NUMBER = 1;
-constexpr u32 VECTOR_AT = 2;
+constexpr u32 VECTOR_WORD_OFFSET = 2;
 
 s32 dbm(u8 rcpi) { return (rcpi - 220) / 2; }
 s32 as_signed(u32 byte) { return s8(byte); }
@@ -33,12 +33,12 @@ void collect_condition_number(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
         return;
     pAd->ConditionNumber[pAd->ConditionNumberCount++] = s32(field_get(entry->word, rxv_entry::ConditionNumber));
     if (pAd->ConditionNumberCount == CONDITION_NUMBER_NUM && !ate_running(pAd))
-        switch_condition_numbers(pAd, false);
+        switch_condition_number_reports(pAd, false);
 }
 
 } // namespace
 
-void switch_condition_numbers(VSMP_ADAPTER *pAd, bool on)
+void switch_condition_number_reports(VSMP_ADAPTER *pAd, bool on)
 {
     const u32 reports = pAd->CommonCfg.dbdc_mode ? 0x800080 : 0x80;
     reg_update(pAd, 0x1066C, on ? 0xD0 : 0xF0, on ? 0xD0 : 0);
@@ -60,7 +60,7 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
 {
     const auto get = [entry](HwField field) { return field_get(entry->word, field); };
     RXV_STATISTIC &stat = pAd->RxvStat;
-    const le32 *vector = entry->word + VECTOR_AT;
+    const le32 *vector = entry->word + VECTOR_WORD_OFFSET;
     if (field_get(vector, rxv::Mode) >= MODE_HTMIX)
         stat.FreqOffset = get(rxv_entry::FreqCount) * 10000 * (2u << field_get(vector, rxv::Bw)) >> 15;
     else
@@ -74,7 +74,7 @@ void ParseRxVStat(VSMP_ADAPTER *pAd, const RXV_ENTRY *entry)
     stat.Snr = s32(get(rxv_entry::SnrCode) / 4) - 16;
 }
 
-void take_signal(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
+void store_rx_signal(RX_BLK *pRxBlk, const RXD_VECTOR *vector)
 {
     const u32 rcpi = field_get(vector->word, rxv::Rcpi);
     for (u32 chain = 0; chain < 4; chain++)
@@ -95,6 +95,6 @@ void parse_report_vector(VSMP_ADAPTER *pAd, u8 kind, RX_BLK *pRxBlk, const RXV_E
         ParseRxVStat(pAd, entry);
     if (ate_running(pAd))
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_VECTOR, entry);
-    take_rate(pRxBlk, entry->word + VECTOR_AT);
+    store_rx_rate(pRxBlk, entry->word + VECTOR_WORD_OFFSET);
     pRxBlk->rx_rate = rx_vector_rate(pRxBlk->rate_words);
 }

@@ -20,7 +20,7 @@ constexpr u8 BOTH_DS = FC1_TO_DS | FC1_FROM_DS;
 constexpr u8 EOSP = 0x10;
 
 // The first handshake frame may come before the chip knows the BSS.
-bool is_eapol_of_root(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
+bool is_eapol_from_root_ap(const MAC_TABLE_ENTRY *entry, const RX_BLK *pRxBlk)
 {
     const u8 *header = pRxBlk->pHeader;
     if (pRxBlk->Flags & fRX_HDR_TRANS || (header[1] & BOTH_DS) != FC1_FROM_DS ||
@@ -49,7 +49,7 @@ void end_service_period(APCLI_ENTRY *link, const RX_BLK *pRxBlk)
     }
 }
 
-bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *link, RX_BLK *pRxBlk)
+bool accept_root_ap_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *link, RX_BLK *pRxBlk)
 {
     if (!link->wdev.if_dev || !VsmpOSNetDevIsUp(link->wdev.if_dev))
         return false;
@@ -59,14 +59,14 @@ bool takes_from_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, APCLI_ENTRY *lin
     const bool to_group = pRxBlk->Addr1[0] & 1;
     // A bridge sends a frame for a silent host to all ports. Where repeater clients have their hosts' addresses, such a
     // frame can come back over the link, and the bridge would then look for its sender there.
-    const bool may_be_ours = to_group || clients_are_called_like_hosts(pAd);
+    const bool may_be_ours = to_group || clients_use_host_addresses(pAd);
     if (may_be_ours && !ApCliHandleRxBroadcastFrame(pAd, pRxBlk, entry))
         return false;
-    if (to_group && leaves_all_to_another(&link->wdev))
+    if (to_group && another_carries_group_frames(&link->wdev))
         return false;
     if (!same_address(pRxBlk->Addr3, link->wdev.if_addr)) {
         link->counters.mcPktsRx += to_group && !is_broadcast(pRxBlk->Addr1);
-        notice_who_is_next_door(pAd, pRxBlk->Addr3);
+        note_source_behind_root_ap(pAd, pRxBlk->Addr3);
         return true;
     }
     LOG(LOG_RX, LOG_TRACE, "%s[%d]SA is from APCLI=%d\n\r", "sta_rx_pkt_allow", __LINE__, entry->func_tb_idx);
@@ -85,7 +85,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!entry || !entry->wdev)
         return 0;
     if (!pRxBlk->pRxInfo->MyBss) {
-        if (!over_client_link(entry) || !is_eapol_of_root(entry, pRxBlk)) {
+        if (!over_client_link(entry) || !is_eapol_from_root_ap(entry, pRxBlk)) {
             LOG(LOG_RX, LOG_TRACE, "%s():  Not my bss! pRxInfo->MyBss=%d\n", __func__, 0);
             return 0;
         }
@@ -103,7 +103,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     }
     if (!over_client_link(entry))
         return HEADER_LEN;
-    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && (!link || !takes_from_root(pAd, entry, link, pRxBlk)))
+    if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && (!link || !accept_root_ap_frame(pAd, entry, link, pRxBlk)))
         return 0;
     pRxBlk->Flags |= fRX_AP;
     return HEADER_LEN;

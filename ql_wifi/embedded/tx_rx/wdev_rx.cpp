@@ -22,14 +22,14 @@ static int header_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pR
         free_received_frame(pAd, pRxBlk, pkt);
         return RX_FRAME_FREED;
     }
-    count_frame(pAd);
+    count_rx_frame(pAd);
     if (ate_running(pAd)) {
         QL_ATERxDoneHandle(pAd, pRxBlk);
         pRxBlk->pHeader = nullptr; // the frame ends here
         return 0;
     }
     pAd->ReceivedFragmentCount++;
-    if (is_flawless(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
+    if (has_no_rx_errors(pRxBlk) || vsmp_chk_rx_err(pAd, pRxBlk))
         return 0;
     pAd->RxErrorCnt++;
     free_received_frame(pAd, pRxBlk, pkt);
@@ -56,7 +56,7 @@ static int rx_packet_process(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, RX_BLK *pRxBlk
 }
 
 // The token keeps the packet until the firmware has told the frame's place in the order.
-static NDIS_PACKET *take_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
+static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
 {
     CT_CTRL_BLOCK *ctrl = pAd->PktTokenCtrl;
     const u32 token = pRxBlk->token_id;
@@ -73,8 +73,8 @@ static NDIS_PACKET *take_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk)
     return nullptr;
 }
 
-// Takes a frame that rx_usual_frame() has left over.
-static void receive(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
+// Takes a frame that rx_try_fast_path() has left over.
+static void process_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
     const SparingLog sparing;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || pRxBlk->Flags & fRX_EVENT_TAKEN) {
@@ -84,30 +84,30 @@ static void receive(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
     if (header_packet_process(pAd, pkt, pRxBlk))
         return;
     if (pAd->RxRing[0].CutThroughRx)
-        pkt = take_from_token(pAd, pRxBlk);
+        pkt = take_packet_from_token(pAd, pRxBlk);
     if (pkt)
         rx_packet_process(pAd, pkt, pRxBlk);
 }
 
-static bool must_stop(const VSMP_ADAPTER *pAd)
+static bool must_stop_rx(const VSMP_ADAPTER *pAd)
 {
     const bool gone = flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
     return (gone && !flags_any(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE)) || IsStopingPdma(&pAd->SerCurStat);
 }
 
 // TRUE: there may be more.
-static int take_frames(VSMP_ADAPTER *pAd)
+static int process_rx_ring(VSMP_ADAPTER *pAd)
 {
     u32 pending = 0;
     for (u32 left = RING_MAX_PER_RUN; left; left--) {
         RX_BLK block;
         RX_BLK *pRxBlk = &block;
         NDIS_PACKET *pkt;
-        if (!pAd->RxRing[0].CutThroughRx && usual_frames_flow(pAd)) {
+        if (!pAd->RxRing[0].CutThroughRx && is_rx_fast_path_on(pAd)) {
             pkt = rx_ring_run_fast_path(pAd, pRxBlk, &pending, &left);
             if (!left)
                 return TRUE;
-        } else if (must_stop(pAd)) {
+        } else if (must_stop_rx(pAd)) {
             return FALSE;
         } else {
             os_zero_mem(pRxBlk, sizeof *pRxBlk);
@@ -115,7 +115,7 @@ static int take_frames(VSMP_ADAPTER *pAd)
             pkt = GetPacketFromRxRing(pAd, &pRxBlk, &reschedule, &pending, 0);
         }
         if (pkt)
-            receive(pAd, pRxBlk, pkt);
+            process_received_frame(pAd, pRxBlk, pkt);
         else if (!pending)
             return rx_ring_has_frames(pAd);
     }
@@ -124,7 +124,7 @@ static int take_frames(VSMP_ADAPTER *pAd)
 
 int vsmp_rx_done_handle(VSMP_ADAPTER *pAd)
 {
-    const int more = take_frames(pAd);
+    const int more = process_rx_ring(pAd);
     UAPSD_SP_CloseInRVDone(pAd);
     return more;
 }

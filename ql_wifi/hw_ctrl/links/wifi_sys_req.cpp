@@ -115,7 +115,7 @@ static void send_bss(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     const bool connects = req.pWdev->wdev_type == WDEV_TYPE_APCLI && req.BssInfo.State >= BSS_INFO_STATE_ACTIVE;
     const int status = connects ? send_twice(send) : send();
     if (status != STATUS_OK && connects)
-        may_fail(ask_to_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
+        may_fail(request_disconnect(pAd, req.pWdev->func_idx, APCLI_DISCONNECT_SUB_NONE)); // no other way to end it
 }
 
 static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)

@@ -218,16 +218,16 @@ TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
     const struct {
         const char *what;
         std::string profile;
-        std::function<void(NextDoor &)> before, after; // the link joins
+        std::function<void(RootApTestbed &)> before, after; // the link joins
         bool promises;
         u8 channel = 6;
     } cases[] = {
-        {"its owner wants 20 MHz", alone, [](NextDoor &house) { house.set("vn0", "HtBw=0"); }, {}, false},
+        {"its owner wants 20 MHz", alone, [](RootApTestbed &house) { house.set("vn0", "HtBw=0"); }, {}, false},
         {"the networks gave up 40 MHz for a neighbour", considerate, {}, {}, true},
         {"a guest can't bear 40 MHz",
          alone,
          {},
-         [](NextDoor &house) {
+         [](RootApTestbed &house) {
              house.set("vn0", "HtBssCoex=1");
              ASSERT_TRUE(house.station("phone").join("ci"));
              ASSERT_TRUE(house.station("phone").action({4, 0, 72, 1, 2}));
@@ -238,7 +238,7 @@ TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
         {"its owner wants 20 MHz from now on",
          alone,
          {},
-         [](NextDoor &house) {
+         [](RootApTestbed &house) {
              house.set("apcli0", "HtBw=0");
              house.set("vn0", "HtBw=0");
              house.wait(5000);
@@ -246,25 +246,25 @@ TEST(SharedSettings, BandwidthMatchesCapabilitiesOfClientLink)
          false},
         {"nobody listened for radar beside a narrow channel",
          alone + "IEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
-         [](NextDoor &house) { house.wait(65'000); },
-         [](NextDoor &house) {
+         [](RootApTestbed &house) { house.wait(65'000); },
+         [](RootApTestbed &house) {
              house.close("vn0");
              HcUpdateRadio(house.pAd, BW_20, 52, 0);
              house.qchip.state.bands[0].bandwidth = BW_20;
              house.root.forget();
-             house.up.send(NextDoor::ROOT, "who are you");
+             house.up.send(RootApTestbed::ROOT, "who are you");
              house.wait(10'000);
          },
          false, 52},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        NextDoor house({.ssid = "next door", .bandwidth = 1}, c.channel, c.profile);
+        RootApTestbed house({.ssid = "next door", .bandwidth = 1}, c.channel, c.profile);
         const air::AccessPoint neighbour(house.air, 8, air::beaconOf({2, 0, 0, 0, 0, 8}, "neighbour", 8));
         ASSERT_EQ(0, house.open("vn0"));
         if (c.before)
             c.before(house);
-        ASSERT_TRUE(house.open("apcli0") == 0 && house.isUp());
+        ASSERT_TRUE(house.open("apcli0") == 0 && house.waitUntilUp());
         if (c.after)
             c.after(house);
         const air::RootAp::Client *link = house.root.client(house.up.address());
@@ -290,8 +290,8 @@ TEST(SharedSettings, FirmwareKnowsCentreAndWidthOfEachInterface)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.commands[0].second);
-        NextDoor house({.ssid = "next door", .bandwidth = 2}, c.channel,
-                       "BssidNum=2\nSSID2=guests\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\n");
+        RootApTestbed house({.ssid = "next door", .bandwidth = 2}, c.channel,
+                            "BssidNum=2\nSSID2=guests\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\n");
         ASSERT_TRUE(house.join() && house.open("vn1") == 0);
         const auto told = [&] {
             Places all;

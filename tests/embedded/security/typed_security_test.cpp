@@ -38,10 +38,11 @@ TEST(WepKey, ANetworkHasOneAtATime)
 
 TEST(WepKey, ALinkHasOneAtATime)
 {
-    NextDoor house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 36, "MACRepeaterEn=1\n");
+    RootApTestbed house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 36, "MACRepeaterEn=1\n");
     ASSERT_TRUE(house.join());
     ASSERT_EQ(0, house.set("apcli0", "ApCliKey1=fghij"));
-    const Bytes question = ethernet(NextDoor::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
+    const Bytes question =
+        ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "hello"); // of a host, who gets a client
     house.up.send(question);
     house.wait(5000);
     house.root.heard();
@@ -52,7 +53,7 @@ TEST(WepKey, ALinkHasOneAtATime)
     house.root.become({.ssid = "next door", .wep_key = {'f', 'g', 'h', 'i', 'j'}});
     ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0") | house.set("apcli0", "ApCliEnable=1"));
     house.wait(3000);
-    house.talk();
+    house.expectTrafficBothWays();
 }
 
 // A script looks after a link, and types all of it each minute.
@@ -60,14 +61,14 @@ TEST(TypedSecurity, ALinkThatHasItAlreadyStays)
 {
     for (const Network &network : {Network{.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
                                    Network{.ssid = "next door", .passphrase = "open sesame"}}) {
-        NextDoor house(network);
+        RootApTestbed house(network);
         ASSERT_TRUE(house.join());
         const std::size_t joined = house.root.managed.size();
         for (const char *command : {"ApCliDefaultKeyID=1", "ApCliKey1=0102030405", "ApCliEnable=1"})
             EXPECT_EQ(0, house.set("apcli0", command)) << command;
         house.wait(3000);
         EXPECT_EQ(joined, house.root.managed.size()) << "it left: " << network.passphrase;
-        house.talk();
+        house.expectTrafficBothWays();
     }
 }
 
@@ -131,13 +132,13 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
 TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
 {
     for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {
-        NextDoor house({.ssid = "next door"}, 6);
+        RootApTestbed house({.ssid = "next door"}, 6);
         house.root.become({.ssid = "next door", .passphrase = "open sesame"});
         house.root.move(11, 0, false);
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
         for (const char *command : {word, "ApCliWPAPSK=open sesame", "ApCliAutoConnect=1"})
             EXPECT_EQ(0, house.set("apcli0", command)) << command;
-        EXPECT_TRUE(house.isUp()) << word;
+        EXPECT_TRUE(house.waitUntilUp()) << word;
     }
 }
 
@@ -145,15 +146,15 @@ TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
 TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
 {
     for (const char *first : {"ApCliEnable=0", "ApCliSsid=next door"}) { // which it may join before the rest is typed
-        NextDoor house({.ssid = "next door"});
+        RootApTestbed house({.ssid = "next door"});
         ASSERT_TRUE(house.join());
         for (const char *command : {first, "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"}) {
             EXPECT_EQ(0, house.set("apcli0", command)) << command;
             house.wait(1000);
         }
-        EXPECT_FALSE(house.isUp()) << first;
+        EXPECT_FALSE(house.waitUntilUp()) << first;
         EXPECT_EQ(0, house.set("apcli0", "ApCliEncrypType=NONE"));
-        EXPECT_TRUE(house.isUp());
+        EXPECT_TRUE(house.waitUntilUp());
     }
 }
 
@@ -171,14 +172,14 @@ TEST(TypedSecurity, KeepsALinkThatSearchesFromSpeakingInClear)
          {"ApCliKey1=abcde", "ApCliEncrypType=WEP", "ApCliAuthMode=SHARED"}},
     };
     for (const auto &c : cases) {
-        NextDoor house({.ssid = "next door"}, 36, c.profile);
+        RootApTestbed house({.ssid = "next door"}, 36, c.profile);
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
         for (const char *command : c.commands) {
             house.wait(c.pause);
             EXPECT_EQ(0, house.set("apcli0", command)) << command;
         }
         house.wait(3000);
-        house.up.send(NextDoor::ROOT, "secret");
+        house.up.send(RootApTestbed::ROOT, "secret");
         house.wait(100);
         EXPECT_EQ(Texts{}, house.root.heard()) << c.commands[0];
     }

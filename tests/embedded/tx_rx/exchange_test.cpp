@@ -16,13 +16,13 @@ using air::Address;
 using air::Bytes;
 using Frames = std::vector<Bytes>;
 
-struct Air : House {
-    explicit Air(u32 seed, const std::string &profile = "") : House("SSID=ci\n" + profile), dice(seed)
+struct LossyTestbed : House {
+    explicit LossyTestbed(u32 seed, const std::string &profile = "") : House("SSID=ci\n" + profile), dice(seed)
     {
         air.random.seed(seed);
         EXPECT_EQ(0, open("vn0"));
     }
-    ~Air() { air.fate = nullptr; }
+    ~LossyTestbed() { air.fate = nullptr; }
     u32 roll(u32 sides) { return u32(dice() % sides); }
 
     // Frames that a station sends during the call overtake each other.
@@ -33,7 +33,7 @@ struct Air : House {
         send();
         air.weather.jitter_us = 0;
     }
-    static void agree(House &house, Station &station, u8 tid)
+    static void openBaSession(House &house, Station &station, u8 tid)
     {
         station.proposeAgreement(tid, 64, u8(tid + 1));
         house.wait(20);
@@ -45,9 +45,9 @@ struct Air : House {
 };
 
 // What one hears of another, by the way that it takes: frames of different ways may overtake each other.
-using Way = std::string;
-struct Account {
-    std::map<Way, Frames> said, heard;
+using FramePath = std::string;
+struct SentAndReceived {
+    std::map<FramePath, Frames> said, heard;
 
     void expectEqual() const
     {
@@ -68,18 +68,18 @@ struct Account {
 } // namespace
 
 // With an agreement for every TID, the gaps of one don't hold up the others.
-TEST(Exchange, AgreedFramesGoUpOnceInOrderAndSoon)
+TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
 {
     constexpr u64 longest_wait = 250'000 + 100'000; // us: the second time-out, and the watch that looks for it
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        Air house(seed);
+        LossyTestbed house(seed);
         Station &phone = house.station("phone"), &witness = house.station("witness");
         ASSERT_TRUE(phone.join("ci"));
         witness.follow(phone.channel());
         for (u8 tid = 0; tid < 8; tid++) {
             phone.numbers[tid] = u16(house.roll(4096));
-            Air::agree(house, phone, tid);
+            LossyTestbed::openBaSession(house, phone, tid);
         }
 
         struct Sent {
@@ -152,14 +152,14 @@ TEST(Exchange, AgreedFramesGoUpOnceInOrderAndSoon)
     }
 }
 
-TEST(Exchange, ARenewedAgreementHoldsNobodyUp)
+TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
 {
-    Air house(1);
+    LossyTestbed house(1);
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     Stack lan = house.stack("vn0");
     lan.heard();
-    Air::agree(house, phone, 0);
+    LossyTestbed::openBaSession(house, phone, 0);
     for (const std::string text : {"one", "two", "three"}) {
         phone.proposeAgreement(0);
         phone.say(lan.address(), text); // comes before the answer
@@ -170,17 +170,17 @@ TEST(Exchange, ARenewedAgreementHoldsNobodyUp)
 }
 
 // The acknowledgement of its last frame was lost.
-TEST(Exchange, AFrameThatComesAgainWhereAnAgreementBeginsOrEndsGoesUpOnce)
+TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
 {
     for (const bool agreed : {false, true})
         for (const bool ends : {false, true}) {
-            Air house(1);
+            LossyTestbed house(1);
             Station &phone = house.station("phone");
             ASSERT_TRUE(phone.join("ci"));
             Stack lan = house.stack("vn0");
             lan.heard();
             if (agreed)
-                Air::agree(house, phone, 0);
+                LossyTestbed::openBaSession(house, phone, 0);
             phone.say(lan.address(), "one");
             air::Frame last;
             house.air.fate = [&last](const air::Frame &frame) { return last = frame, air::Fate::Arrives; };
@@ -197,7 +197,7 @@ TEST(Exchange, AFrameThatComesAgainWhereAnAgreementBeginsOrEndsGoesUpOnce)
 
 // Two stations and the stack: translated frames and plain ones, fragments both ways, A-MSDUs, tagged frames, groups,
 // and a station that dozes now and then.
-TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
+TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
 {
     constexpr Address GROUP{0x01, 0x00, 0x5E, 1, 1, 2};
     constexpr u8 MEMBER[] = {0x46, 0, 0, 0, 0,    0, 0, 0, 1,    2, 0, 0, 1,   1, 1, 1,
@@ -207,11 +207,11 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
     constexpr u8 AGREED = 0, SINGLE = 5; // TIDs
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        Air house(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
+        LossyTestbed house(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
         for (Station *station : {&phone, &laptop}) {
             ASSERT_TRUE(station->join("ci"));
-            Air::agree(house, *station, AGREED);
+            LossyTestbed::openBaSession(house, *station, AGREED);
         }
         Stack lan = house.stack("vn0");
         lan.received();
@@ -223,7 +223,7 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
             return address;
         };
 
-        Account account;
+        SentAndReceived account;
         const auto way = [&](const Bytes &frame, const std::string &to) {
             return names.at(address_at(frame, 6)) + " to " + to + (frame[0] & 1 ? ", for all" : "") + ", form " +
                    std::to_string(frame[frame.size() - 3]);
@@ -332,7 +332,7 @@ TEST(Exchange, EveryFormArrivesOnceUnchangedAndInOrder)
 }
 
 // Some send an address request without QoS, for the oldest access points. Such frames have numbers of their own.
-TEST(Exchange, AFrameWithoutQosMovesNobodysWindow)
+TEST(RxBlockAck, NonQosFrameDoesNotMoveTheWindow)
 {
     House house("SSID=ci\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -340,7 +340,7 @@ TEST(Exchange, AFrameWithoutQosMovesNobodysWindow)
     Stack lan = house.stack("vn0");
     ASSERT_TRUE(phone.join("ci"));
     phone.numbers[0] = 3000;
-    Air::agree(house, phone, 0);
+    LossyTestbed::openBaSession(house, phone, 0);
     Texts said;
     for (const bool wmm : {true, false, true}) {
         phone.habits.wmm = wmm;
@@ -352,7 +352,7 @@ TEST(Exchange, AFrameWithoutQosMovesNobodysWindow)
 
 // The chip proves and checks whole frames only: of parts that is the driver's work. Two wrong ones would send everybody
 // away.
-TEST(Exchange, TkipProvesWhatTravelsInParts)
+TEST(RxFragments, TkipMicCoversFragmentedFrames)
 {
     House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPAPSK\nEncrypType=TKIP\nFragThreshold=600;600\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -389,7 +389,7 @@ TEST(Exchange, TkipProvesWhatTravelsInParts)
 }
 
 // On two bands their parts come at the same time, and on one they do when one has to be sent again.
-TEST(Exchange, WhoeverCutsHisFramesLosesNoneToOthersWhoDo)
+TEST(RxFragments, FragmentsOfSeveralStationsAreReassembled)
 {
     House house("SSID=ci\n");
     ASSERT_EQ(0, house.open("vn0"));

@@ -12,7 +12,7 @@ namespace {
 const Bytes kPlainText = hex("AAAA03000000 88B5");
 
 // Somebody nearby who knows the station's address, and no key.
-struct Forged : testing::Test {
+struct ForgedFrame : testing::Test {
     House house{"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"};
     Station &phone = house.station("phone");
     Stack lan = house.stack("vn0");
@@ -26,7 +26,7 @@ struct Forged : testing::Test {
         lan.received();
     }
     // With a key it is the station's own.
-    void hear(u8 flags, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
+    void injectFrame(u8 flags, u16 number, u8 part, u8 tid, const Bytes &body, const air::Key *key = nullptr)
     {
         const Bytes header = air::header(air::QOS_DATA, flags, {phone.accessPoint(), phone.address(), lan.address()},
                                          u16(number << 4 | part));
@@ -37,9 +37,9 @@ struct Forged : testing::Test {
 
 } // namespace
 
-TEST_F(Forged, AFrameMakesNoRealOneARepetition)
+TEST_F(ForgedFrame, RealFrameIsNotDroppedAsADuplicate)
 {
-    hear(air::TO_DS, phone.numbers[5], 0, 5, kPlainText + Bytes(40));
+    injectFrame(air::TO_DS, phone.numbers[5], 0, 5, kPlainText + Bytes(40));
     EXPECT_EQ(Texts{}, lan.heard());
     house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
     phone.say(lan.address(), "once more", 5);
@@ -48,17 +48,17 @@ TEST_F(Forged, AFrameMakesNoRealOneARepetition)
     EXPECT_EQ(Texts{"once more"}, lan.heard());
 }
 
-TEST_F(Forged, AFragmentTakesNoPlaceOfAProtectedOne)
+TEST_F(ForgedFrame, ClearFragmentDoesNotReplaceAProtectedOne)
 {
     const air::Key key = phone.pairwise;
-    hear(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
-    hear(air::TO_DS | air::MORE_FRAGMENTS, 90, 0, 5, kPlainText + Bytes(100, 'z'));
-    hear(air::TO_DS | air::PROTECTED, 50, 1, 5, Bytes(100, 'b'), &key);
+    injectFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
+    injectFrame(air::TO_DS | air::MORE_FRAGMENTS, 90, 0, 5, kPlainText + Bytes(100, 'z'));
+    injectFrame(air::TO_DS | air::PROTECTED, 50, 1, 5, Bytes(100, 'b'), &key);
     EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.heard());
 }
 
 // "Go on from there." What the station sends before that number is no older for it.
-TEST_F(Forged, ARequestSkipsNoFrames)
+TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 {
     phone.proposeAgreement(0);
     house.wait(20);
@@ -78,14 +78,14 @@ TEST_F(Forged, ARequestSkipsNoFrames)
     EXPECT_EQ(41u, lan.heard().size());
 }
 
-TEST_F(Forged, EapolMovesNoWindow)
+TEST_F(ForgedFrame, EapolDoesNotMoveTheBlockAckWindow)
 {
     phone.proposeAgreement(0);
     house.wait(20);
     ASSERT_TRUE(phone.granted.contains(0));
     phone.say(lan.address(), "before");
     EXPECT_EQ(Texts{"before"}, lan.heard());
-    hear(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
+    injectFrame(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
     phone.say(lan.address(), "after");
     EXPECT_EQ(Texts{"after"}, lan.heard());
 }

@@ -17,7 +17,7 @@ Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address 
     return header(DATA, flags, {to, from, third}, u16(number << 4)) + hex(body);
 }
 
-Station &logIn(House &house)
+Station &joinWithPassphrase(House &house)
 {
     Station &phone = house.station("phone");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
@@ -26,10 +26,11 @@ Station &logIn(House &house)
 }
 
 // Associated under any address, and silent in the handshake.
-struct Outsider {
+struct UnauthorizedStation {
     Station station;
 
-    Outsider(House &house, const Address &address, bool logs_in = false) : station(house.air, "outsider", address)
+    UnauthorizedStation(House &house, const Address &address, bool logs_in = false)
+        : station(house.air, "outsider", address)
     {
         auto nothing = logs_in ? std::make_unique<Passphrase>(Bytes(32)) : std::make_unique<Passphrase>("no idea");
         nothing->manners.silent_from = 1;
@@ -44,13 +45,13 @@ struct Outsider {
 } // namespace
 
 // Under the router's address: a switch that hears it would send there what is meant for the router.
-TEST(Outsider, ReachesNobodyOnTheWire)
+TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
 {
     for (const bool logs_in : {false, true}) {
         House house(logs_in ? "SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" : kHome);
         ASSERT_EQ(0, house.open("vn0"));
         Stack lan = house.stack("vn0");
-        Outsider villain(house, ROUTER, logs_in);
+        UnauthorizedStation villain(house, ROUTER, logs_in);
         lan.received();
         villain.station.raw(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
         house.wait(5);
@@ -58,24 +59,24 @@ TEST(Outsider, ReachesNobodyOnTheWire)
     }
 }
 
-TEST(Outsider, TakesNobodysFrames)
+TEST(UnauthorizedStation, FramesForAWiredHostAreNotDiverted)
 {
     House house(kHome);
     ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = logIn(house);
+    Station &phone = joinWithPassphrase(house);
     phone.say(ROUTER, "before");
-    const Outsider villain(house, ROUTER);
+    const UnauthorizedStation villain(house, ROUTER);
     phone.say(ROUTER, "meanwhile");
     EXPECT_EQ((Texts{"before", "meanwhile"}), house.stack("vn0").heard());
 }
 
-TEST(Outsider, DisturbsNobodysFragments)
+TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
 {
     House house(kHome);
     ASSERT_EQ(0, house.open("vn0"));
     Stack lan = house.stack("vn0");
-    Station &phone = logIn(house);
-    Outsider villain(house, {2, 0, 0, 0, 7, 7});
+    Station &phone = joinWithPassphrase(house);
+    UnauthorizedStation villain(house, {2, 0, 0, 0, 7, 7});
     phone.habits.fragment_above = 200;
     house.air.tap = [&](const Frame &heard) {
         if (heard.address(2) == phone.address() && heard.carriesData())
@@ -92,7 +93,7 @@ TEST(Outsider, DisturbsNobodysFragments)
 // One bit of the header, that no cipher guards, says that a body holds several frames. Who stands between two others
 // sets it, and what a server far away has put into a packet would become a frame of its own in the house. Such a body
 // begins with AA AA 03, where the first receiver would stand.
-TEST(Outsider, MakesNoFramesOfAPacketsContents)
+TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
 {
     const auto hidden = [](const Address &from) { // a text of 4 + 2 + 18 bytes, then a frame
         Bytes text = Bytes(4, 'x') + Bytes{0, 18} + Bytes(18, 'y');
@@ -111,16 +112,16 @@ TEST(Outsider, MakesNoFramesOfAPacketsContents)
         };
     };
     {
-        NextDoor house({.ssid = "next door", .passphrase = "open sesame"});
+        RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"});
         ASSERT_TRUE(house.join());
-        stand_between(house, NextDoor::ROOT);
-        house.root.send(ethernet(house.up.address(), NextDoor::WIRED, hidden(ROUTER)));
+        stand_between(house, RootApTestbed::ROOT);
+        house.root.send(ethernet(house.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
         house.wait(10);
         EXPECT_EQ(0u, house.up.received().size()) << "over a link, under any address";
     }
     House house(kHome);
     ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = logIn(house);
+    Station &phone = joinWithPassphrase(house);
     Stack lan = house.stack("vn0");
     lan.received();
     stand_between(house, phone.address());

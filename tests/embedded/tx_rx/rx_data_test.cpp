@@ -36,7 +36,7 @@ struct Form {
 
 using Frames = std::vector<Bytes>;
 
-struct DataUp : testing::Test {
+struct RxData : testing::Test {
     static constexpr u8 WCID = 1, OTHER_WCID = 2, OTHER = 6, OUTSIDE = 8;
 
     OneCard card;
@@ -71,15 +71,15 @@ struct DataUp : testing::Test {
             bytes = bytes + Bytes{u8(form.tid | form.control), 0};
         return bytes + body;
     }
-    std::vector<Bytes> hear(const Bytes &bytes, const chip::Radio &radio = {})
+    std::vector<Bytes> injectFrame(const Bytes &bytes, const chip::Radio &radio = {})
     {
         card.qchip.data->receive(1, bytes, radio);
         card.kernel.run(2000);
         return card.kernel.received("vn0");
     }
     // Translated by the chip: word 2 and the parts of the header that stand for the 802.11 one.
-    std::vector<Bytes> hearTranslated(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108, u16 seq = 0,
-                                      u8 from = STATION_BYTE)
+    std::vector<Bytes> injectTranslatedFrame(const Bytes &ethernet, u32 flags = 0, u32 part = 0, u16 fc = 0x0108,
+                                             u16 seq = 0, u8 from = STATION_BYTE)
     {
         const u32 length = u32(32 + ethernet.size());
         const u32 words[4] = {length | 8u << 25 | 2u << 29, 1u << 1 | 1u << 23 | part << 24,
@@ -99,7 +99,7 @@ struct DataUp : testing::Test {
     }
 };
 
-TEST_F(DataUp, EveryFormComesUpAsEthernet)
+TEST_F(RxData, EveryFrameFormatBecomesEthernet)
 {
     const Bytes ends = six(OUTSIDE) + six(STATION_BYTE), payload(40, 0x11), none;
     const Bytes part = six(OUTSIDE) + six(STATION_BYTE), forged = six(OUTSIDE) + six(OTHER);
@@ -138,18 +138,18 @@ TEST_F(DataUp, EveryFormComesUpAsEthernet)
         {"from an access point", frame(SNAP + IP + payload, {.flags = 2}), {}},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.up, hear(c.heard, c.radio)) << c.what;
+        EXPECT_EQ(c.up, injectFrame(c.heard, c.radio)) << c.what;
 
     bss.VLAN_VID = 5, bss.VLAN_Priority = 3;
     const Bytes tag = {0x81, 0, 0x60, 5};
-    EXPECT_EQ(Frames{ends + tag + IP + payload}, hear(frame(SNAP + IP + payload)));
-    const auto parts =
-        hear(frame(part + length40 + payload + Bytes(2) + part + length40 + payload, {.tid = 0, .control = amsdu}));
+    EXPECT_EQ(Frames{ends + tag + IP + payload}, injectFrame(frame(SNAP + IP + payload)));
+    const auto parts = injectFrame(
+        frame(part + length40 + payload + Bytes(2) + part + length40 + payload, {.tid = 0, .control = amsdu}));
     EXPECT_EQ((Frames{ends + tag + length40 + payload, ends + tag + length40 + payload}), parts)
         << "the second one's tag must not hit the first one's end";
 }
 
-TEST_F(DataUp, AFrameThatComesAgainIsDropped)
+TEST_F(RxData, DuplicateFrameIsDropped)
 {
     constexpr u8 retry = 0x08;
     const Bytes body = SNAP + IP + Bytes(40);
@@ -162,13 +162,13 @@ TEST_F(DataUp, AFrameThatComesAgainIsDropped)
         {5, 8, retry, 1}, {5, 8, retry, 0},  {6, 8, retry, 1}, {-1, 8, retry, 0},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.up, hear(frame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
+        EXPECT_EQ(c.up, injectFrame(frame(body, {.tid = c.tid, .flags = c.flags, .sequence = c.sequence})).size())
             << c.tid << ' ' << c.sequence;
 
     // The parts of an A-MSDU share a number: 3 first, 2 middle, 1 last.
     const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40);
     const auto part = [&](u32 place, u16 fc, u16 sequence) {
-        return hearTranslated(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
+        return injectTranslatedFrame(ethernet, 3 << 8, place, fc, u16(sequence << 4)).size();
     };
     constexpr u16 first_time = 0x0188, again = 0x0988;
     for (const u32 place : {3, 2, 1})
@@ -181,12 +181,12 @@ TEST_F(DataUp, AFrameThatComesAgainIsDropped)
 }
 
 // Somebody in between made an A-MSDU of a packet. On the other band one that is real comes at the same time.
-TEST_F(DataUp, EachPartOfWhatIsNoAmsduGoes)
+TEST_F(RxData, ForgedAmsduSubframesAreDropped)
 {
     seat_station(pAd, OTHER_WCID, OTHER);
     const Bytes rest = IP + Bytes(40), llc = Bytes{0xAA, 0xAA, 3, 0, 0, 0} + six(STATION_BYTE) + rest;
     const auto part = [&](const Bytes &ethernet, u32 place, u8 from) {
-        return hearTranslated(ethernet, 0, place, 0x0188, 30 << 4, from).size();
+        return injectTranslatedFrame(ethernet, 0, place, 0x0188, 30 << 4, from).size();
     };
     EXPECT_EQ(0u, part(llc, 3, STATION_BYTE));
     EXPECT_EQ(1u, part(six(OUTSIDE) + six(OTHER) + rest, 3, OTHER));
@@ -196,22 +196,22 @@ TEST_F(DataUp, EachPartOfWhatIsNoAmsduGoes)
 }
 
 // The chip still has the entry of a peer that the driver has let go.
-TEST_F(DataUp, NobodySendsFromAFreeEntry)
+TEST_F(RxData, FrameFromAFreeStationEntryIsDropped)
 {
     MAC_TABLE_ENTRY &left = seat_station(pAd, OTHER_WCID, OTHER);
     left.EntryType = ENTRY_TYPE_FREE;
     std::fill_n(left.Addr, ADDR_LEN, u8(0));
-    EXPECT_EQ(Frames{}, hearTranslated(six(OUTSIDE) + six(0) + IP + Bytes(40), 0, 0, 0x0108, 0, OTHER));
+    EXPECT_EQ(Frames{}, injectTranslatedFrame(six(OUTSIDE) + six(0) + IP + Bytes(40), 0, 0, 0x0108, 0, OTHER));
 }
 
-TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
+TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
 {
     constexpr u8 more = 0x04, is_protected = 0x40;
     seat_station(pAd, OTHER_WCID, OTHER);
     const Bytes a = SNAP + IP + Bytes(1000, 1), b(1000, 2), c(300, 3);
     const Bytes whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(1000, 1) + b + c;
     const auto send = [&](const Bytes &body, u8 place, u8 flags, u8 from = STATION_BYTE, int tid = -1) {
-        return hear(frame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
+        return injectFrame(frame(body, {.tid = tid, .flags = flags, .sequence = 50, .fragment = place, .from = from}));
     };
     // What a stranger, another station, another TID or a clear frame puts in between changes nothing.
     send(a, 0, more | is_protected);
@@ -231,7 +231,7 @@ TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
     };
     EXPECT_EQ(Frames{short_whole}, pair());
     send(SNAP + IP + Bytes(200, 1), 0, more);
-    forget_fragments(pAd, WCID);
+    discard_station_fragments(pAd, WCID);
     EXPECT_EQ(0u, send(c, 1, 0).size()) << "the station went in between";
     send(SNAP + IP + Bytes(200, 1), 0, more);
     EXPECT_EQ(0u, send(SNAP + c, 1, 0).size()) << "another frame's beginning";
@@ -239,25 +239,25 @@ TEST_F(DataUp, FragmentsAreJoinedWithTheirOwnKind)
     EXPECT_EQ(Frames{short_whole}, pair());
 
     // The chip has translated the first one.
-    hearTranslated(six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1), 1 << 27, 0, 0x0508, 60 << 4);
-    EXPECT_EQ(Frames{short_whole}, hear(frame(c, {.sequence = 60, .fragment = 1})));
+    injectTranslatedFrame(six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(200, 1), 1 << 27, 0, 0x0508, 60 << 4);
+    EXPECT_EQ(Frames{short_whole}, injectFrame(frame(c, {.sequence = 60, .fragment = 1})));
 }
 
 // Whoever has not logged in gets EAPOL through, in whatever form he tries all else, and only to his partner: a bridge
 // would learn his address, which may be somebody else's.
-TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
+TEST_F(RxData, ClosedPortPassesOnlyEapol)
 {
     const Bytes ethernet = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(40),
                 key = SNAP + EAPOL + Bytes{2, 3, 0, 4, 0, 0, 0, 0};
-    const auto passes = [&](const Bytes &body) { return hear(frame(body)).size(); };
-    EXPECT_EQ(1u, hearTranslated(ethernet).size());
-    EXPECT_EQ(0u, hearTranslated(ethernet, 1 << 18).size()) << "clear, but the station has a key";
+    const auto passes = [&](const Bytes &body) { return injectFrame(frame(body)).size(); };
+    EXPECT_EQ(1u, injectTranslatedFrame(ethernet).size());
+    EXPECT_EQ(0u, injectTranslatedFrame(ethernet, 1 << 18).size()) << "clear, but the station has a key";
 
     tr.PortSecured = PORT_NOT_SECURED;
-    EXPECT_EQ(0u, hearTranslated(ethernet).size());
+    EXPECT_EQ(0u, injectTranslatedFrame(ethernet).size());
     EXPECT_EQ(0u, passes(SNAP + IP + Bytes(40)));
     EXPECT_EQ(0u, handshakes);
-    EXPECT_EQ(Frames{}, hear(frame(key, {.tid = 7})));
+    EXPECT_EQ(Frames{}, injectFrame(frame(key, {.tid = 7})));
     EXPECT_EQ(1u, handshakes);
 
     station->SecConfig.AuthMode = AKM_WPA2; // the daemon on the host is asked
@@ -267,7 +267,7 @@ TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
     for (const Bytes &to : {own, authenticator}) {
         Bytes asked = frame(key);
         std::copy(to.begin(), to.end(), &asked[16]);
-        EXPECT_EQ(Frames{to + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end())}, hear(asked));
+        EXPECT_EQ(Frames{to + six(STATION_BYTE) + Bytes(key.begin() + 6, key.end())}, injectFrame(asked));
     }
     EXPECT_EQ(1u, handshakes);
 
@@ -276,13 +276,13 @@ TEST_F(DataUp, AClosedPortLetsOnlyEapolPass)
     EXPECT_EQ(1u, passes(key)) << "not for us alone";
 }
 
-TEST_F(DataUp, StationsReachEachOtherThroughTheAccessPoint)
+TEST_F(RxData, StationsReachEachOtherThroughTheAccessPoint)
 {
     seat_station(pAd, OTHER_WCID, OTHER);
     pAd->MacTab.Size = bss.StaCount = 2;
     TR_ENTRY &other = pAd->MacTab.tr_entry[OTHER_WCID];
     const auto sends = [&](u8 to) {
-        const std::size_t up = hear(frame(SNAP + IP + Bytes(40), {.to = to})).size();
+        const std::size_t up = injectFrame(frame(SNAP + IP + Bytes(40), {.to = to})).size();
         return std::pair{up, onAir()};
     };
     using Result = std::pair<std::size_t, std::size_t>; // up, on the air again

@@ -81,7 +81,7 @@ TEST_F(RxDispatch, FindsTheFrameBehindAnyDescriptor)
     EXPECT_EQ(nullptr, block.Addr4);
 }
 
-TEST_F(RxDispatch, FillsTheBlockFromDescriptorAndVector)
+TEST_F(RxDispatch, RxBlkIsFilledFromDescriptorAndVector)
 {
     std::vector<u8> auth = DATA;
     auth[0] = 0xB0;
@@ -130,7 +130,7 @@ TEST_F(RxDispatch, TranslatedFramesKeepTheirAddresses)
 }
 
 // A buffer that can't be what it says is no frame: nobody may look at it further.
-TEST_F(RxDispatch, MalformedFramesAndReportsGoNoFurther)
+TEST_F(RxDispatch, MalformedBuffersAreDropped)
 {
     const auto cut = [](std::vector<u8> buffer, std::size_t len) {
         buffer.resize(len);
@@ -171,7 +171,7 @@ TEST_F(RxDispatch, MalformedFramesAndReportsGoNoFurther)
         EXPECT_NE(0, receive(header({first, 0}, len))) << "long enough";
 }
 
-TEST_F(RxDispatch, ReportsOfStatusAndVectorsAreCheckedForTheirLength)
+TEST_F(RxDispatch, ReportsWithAWrongLengthAreRejected)
 {
     const auto report = [](u32 type, u32 num, u32 len, std::size_t size) {
         std::vector<u8> bytes;
@@ -210,7 +210,7 @@ TEST_F(RxDispatch, ReportsOfStatusAndVectorsAreCheckedForTheirLength)
     EXPECT_EQ(1, pAd->ConditionNumberCount);
 }
 
-TEST_F(RxDispatch, FirmwareEventsGoToTheirHookFromTheirOwnHeaderOn)
+TEST_F(RxDispatch, FirmwareEventReachesItsHandler)
 {
     static std::vector<u8> seen;
     pAd->chipOps.RxEventHandler = [](VSMP_ADAPTER *, const u8 *event, NDIS_PACKET *pkt) {

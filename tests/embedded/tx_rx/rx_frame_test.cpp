@@ -13,17 +13,17 @@
 
 using Bytes = std::vector<u8>;
 
-static std::vector<std::string> came; // "machine/message wcid length"
+static std::vector<std::string> queued_messages; // "machine/message wcid length"
 
-static void note(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
+static void record_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 {
-    came.push_back(std::to_string(elem->Machine) + "/" + std::to_string(elem->MsgType) + " " +
-                   std::to_string(elem->Wcid) + " " + std::to_string(elem->MsgLen));
+    queued_messages.push_back(std::to_string(elem->Machine) + "/" + std::to_string(elem->MsgType) + " " +
+                              std::to_string(elem->Wcid) + " " + std::to_string(elem->MsgLen));
 }
 
-struct ReceivedFrames : testing::Test {
+struct RxFilter : testing::Test {
     static constexpr u8 WCID = 3;
-    static constexpr air::Address STATION{2, 0, 0, 0, 0, 7}, STRANGER{2, 0, 0, 0, 0, 9}, ALL = air::EVERYONE;
+    static constexpr air::Address STATION{2, 0, 0, 0, 0, 7}, UNASSOCIATED{2, 0, 0, 0, 0, 9}, ALL = air::EVERYONE;
 
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -42,10 +42,10 @@ struct ReceivedFrames : testing::Test {
         std::copy(STATION.begin(), STATION.end(), entry.Addr);
         pAd->MacTab.Hash[2 ^ 7] = &entry;
         MLME_STRUCT &mlme = pAd->Mlme;
-        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, note, 0, 0);
-        StateMachineInit(&mlme.ApAssocMachine, mlme.ApAssocFunc, 1, AP_ASSOC_MSG_NUM, note, 0, 0);
-        StateMachineInit(&mlme.ApAuthMachine, mlme.ApAuthFunc, 1, AP_AUTH_MSG_NUM, note, 0, 0);
-        StateMachineInit(&mlme.ApSyncMachine, mlme.ApSyncFunc, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, note, 0, 0);
+        StateMachineInit(&mlme.ActMachine, mlme.ActFunc, 1, ACT_MSG_NUM, record_message, 0, 0);
+        StateMachineInit(&mlme.ApAssocMachine, mlme.ApAssocFunc, 1, AP_ASSOC_MSG_NUM, record_message, 0, 0);
+        StateMachineInit(&mlme.ApAuthMachine, mlme.ApAuthFunc, 1, AP_AUTH_MSG_NUM, record_message, 0, 0);
+        StateMachineInit(&mlme.ApSyncMachine, mlme.ApSyncFunc, AP_SYNC_ST_NUM, AP_SYNC_MSG_NUM, record_message, 0, 0);
     }
     void TearDown() override { os_zero_mem(&entry, sizeof entry); }
 
@@ -57,12 +57,12 @@ struct ReceivedFrames : testing::Test {
             bytes[26] = 1;
         return bytes;
     }
-    std::string hear(const Bytes &bytes)
+    std::string messageFor(const Bytes &bytes)
     {
-        came.clear();
+        queued_messages.clear();
         card.qchip.data->receive(1, bytes);
         card.kernel.run(2000);
-        return came.empty() ? "-" : came.front();
+        return queued_messages.empty() ? "-" : queued_messages.front();
     }
     // As the chip marks it: words 1 and 2 of the descriptor. Whether it was taken.
     bool accepts(u32 word1, u32 word2, const Bytes &bytes)
@@ -78,33 +78,33 @@ struct ReceivedFrames : testing::Test {
     }
 };
 
-TEST_F(ReceivedFrames, ManagementReachesItsMachineFromThoseWhoMaySendIt)
+TEST_F(RxFilter, ManagementFrameReachesItsStateMachine)
 {
     const struct {
         const char *what;
         Bytes bytes;
         const char *expected;
     } cases[] = {
-        {"a probe request to all", frame(0x40, ALL, STRANGER), "14/0 255 30"},
-        {"a stranger's authentication", frame(0xB0, us, STRANGER), "12/3 255 30"},
+        {"a probe request to all", frame(0x40, ALL, UNASSOCIATED), "14/0 255 30"},
+        {"a stranger's authentication", frame(0xB0, us, UNASSOCIATED), "12/3 255 30"},
         {"a station's farewell", frame(0xC0, us, STATION), "12/2 3 30"},
         {"a farewell to all", frame(0xC0, ALL, STATION), "-"},
         {"an action frame to all", frame(0xD0, ALL, STATION), "-"},
-        {"the longest", frame(0x00, us, STRANGER, 1520), "11/2 255 1520"},
-        {"one byte more", frame(0x00, us, STRANGER, 1521), "-"},
+        {"the longest", frame(0x00, us, UNASSOCIATED, 1520), "11/2 255 1520"},
+        {"one byte more", frame(0x00, us, UNASSOCIATED, 1521), "-"},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.expected, hear(c.bytes)) << c.what;
+        EXPECT_EQ(c.expected, messageFor(c.bytes)) << c.what;
 
     entry.EntryType = ENTRY_TYPE_APCLI_ROOT;
-    EXPECT_EQ("12/2 3 30", hear(frame(0xC0, ALL, STATION))) << "our own access point may send everybody away";
+    EXPECT_EQ("12/2 3 30", messageFor(frame(0xC0, ALL, STATION))) << "our own access point may send everybody away";
     wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE;
-    EXPECT_EQ("-", hear(frame(0xA0, us, STATION))) << "the firmware does not know the BSS yet";
-    EXPECT_EQ("14/0 3 30", hear(frame(0x40, ALL, STATION)));
+    EXPECT_EQ("-", messageFor(frame(0xA0, us, STATION))) << "the firmware does not know the BSS yet";
+    EXPECT_EQ("14/0 3 30", messageFor(frame(0x40, ALL, STATION)));
     wdev.bss_info_argument.State = BSS_INFO_STATE_ACTIVE_ACKED;
 }
 
-TEST_F(ReceivedFrames, WhatTheChipCouldNotReadIsDropped)
+TEST_F(RxFilter, FramesWithReceiveErrorsAreDropped)
 {
     constexpr u32 to_us = 1 << 1, nobody = 255;
     constexpr u32 fcs = 1 << 17, length = 1 << 19, icv = 1 << 20, mic = 1 << 21, amsdu = 1 << 23;
@@ -125,7 +125,7 @@ TEST_F(ReceivedFrames, WhatTheChipCouldNotReadIsDropped)
 
 // Some stations cipher as if their frames had no HT control field. The chip tries both ways while errors pile up and no
 // such frame was ever read: the bad ones may be somebody else's.
-TEST_F(ReceivedFrames, AStationThatLeavesOutItsHtControlFieldIsFoundOut)
+TEST_F(RxFilter, StationWithAWrongHtControlAadIsDetected)
 {
     constexpr u32 htc = 1, icv = WCID | 4 << 12 | 1 << 20;
     const Bytes data = frame(0x88, us, STATION, 40);

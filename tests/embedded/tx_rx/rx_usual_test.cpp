@@ -16,18 +16,18 @@ namespace {
 using air::Bytes;
 using Frames = std::vector<Bytes>;
 
-struct Outcome {
+struct RxResult {
     Frames up, across;        // to the network stack, and to the other station
     std::vector<u64> counted; // whatever the driver counts and remembers of received frames
     Texts logged;
-    bool operator==(const Outcome &) const = default;
+    bool operator==(const RxResult &) const = default;
 };
 
 struct Network {
     std::string profile;
     bool passphrase = true;
     Bytes wep_key;
-    std::string of_laptop = "ci";
+    std::string laptop_ssid = "ci";
 };
 const Network kNetworks[] = {
     {"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"},
@@ -41,18 +41,18 @@ const Network kNetworks[] = {
      "guests"},
 };
 
-struct Street : House {
-    Street(u32 seed, const Network &network) : House(network.profile), dice(seed)
+struct FastPathTestbed : House {
+    FastPathTestbed(u32 seed, const Network &network) : House(network.profile), dice(seed)
     {
         EXPECT_EQ(0, open("vn0"));
-        if (network.of_laptop != "ci") {
+        if (network.laptop_ssid != "ci") {
             EXPECT_EQ(0, open("vn1"));
         }
         phone.habits.wep_key = laptop.habits.wep_key = network.wep_key;
         for (Station *who : {&phone, &laptop}) {
             if (network.passphrase)
                 who->supplicant = std::make_unique<air::Passphrase>("open sesame");
-            EXPECT_TRUE(who->join(who == &laptop ? network.of_laptop : "ci"));
+            EXPECT_TRUE(who->join(who == &laptop ? network.laptop_ssid : "ci"));
             wait(500);
             for (const u8 tid : {0, 5})
                 who->proposeAgreement(tid), wait(20);
@@ -101,9 +101,9 @@ struct Street : House {
         qchip.data->receive(1, frame, radio);
     }
 
-    Outcome outcome()
+    RxResult outcome()
     {
-        Outcome all{.up = lan.received(), .across = laptop.received()};
+        RxResult all{.up = lan.received(), .across = laptop.received()};
         const MAC_TABLE_ENTRY &from = pAd->MacTab.Content[1];
         const NET_COUNTERS &bss = pAd->ApCfg.MBSSID[0].counters;
         all.counted = {pAd->RxFrameCnt,
@@ -136,17 +136,17 @@ struct Street : House {
     Stack lan = stack("vn0");
 };
 
-enum class Way { Usual, OfAll, Both };
+enum class RxPathChoice { Fast, Slow, Both };
 
-Outcome play(u32 seed, const Network &network, Way way)
+RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
 {
-    Street street(seed, network);
+    FastPathTestbed street(seed, network);
     DebugLevel = LOG_TRACE;
     street.kernel.log.clear();
     for (u32 count = 0; count < 600; count++) {
         // With a client link its frames take the way of all cases, and everybody else's.
-        street.pAd->ApCfg.ApCliUpCount = way == Way::Both ? count / 7 % 2 : way == Way::OfAll;
-        EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, usual_frames_flow(street.pAd));
+        street.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
+        EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(street.pAd));
         if (count % 100 == 60) // nobody is let in for a while
             street.pAd->ApCfg.CmAssocBlocked = TRUE;
         if (count % 100 == 70)
@@ -173,15 +173,15 @@ Outcome play(u32 seed, const Network &network, Way way)
 
 } // namespace
 
-TEST(UsualFrames, AreTreatedLikeAllOthers)
+TEST(RxFastPath, FastAndSlowPathGiveTheSameResult)
 {
     u32 seed = 1;
     for (const Network &network : kNetworks) {
         SCOPED_TRACE(network.profile);
-        const Outcome others = play(++seed, network, Way::OfAll);
+        const RxResult others = runFrames(++seed, network, RxPathChoice::Slow);
         EXPECT_LT(50u, others.up.size());
-        for (const Way way : {Way::Usual, Way::Both}) {
-            const Outcome usual = play(seed, network, way);
+        for (const RxPathChoice way : {RxPathChoice::Fast, RxPathChoice::Both}) {
+            const RxResult usual = runFrames(seed, network, way);
             EXPECT_EQ(others.up, usual.up);
             EXPECT_EQ(others.across, usual.across);
             EXPECT_EQ(others.counted, usual.counted);

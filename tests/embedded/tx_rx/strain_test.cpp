@@ -20,8 +20,8 @@ using air::Bytes;
 using Frames = std::vector<Bytes>;
 
 // Numbered frames of any length; a number's frames of one way must come in order.
-struct Traffic : House {
-    explicit Traffic(u32 seed, const std::string &profile) : House("SSID=ci\n" + profile), dice(seed)
+struct OverloadTestbed : House {
+    explicit OverloadTestbed(u32 seed, const std::string &profile) : House("SSID=ci\n" + profile), dice(seed)
     {
         EXPECT_EQ(0, open("vn0"));
     }
@@ -50,7 +50,7 @@ std::size_t missing(const Frames &given, Frames came, const std::string &way)
 }
 
 // What an access point answers to anybody: a search, or data of somebody whom it doesn't know.
-Bytes asking(u8 kind, const Address &to, const Address &from)
+Bytes frameThatNeedsAReply(u8 kind, const Address &to, const Address &from)
 {
     Bytes frame = air::header(kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), {to, from, to});
     air::add(frame, Bytes{0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
@@ -59,11 +59,11 @@ Bytes asking(u8 kind, const Address &to, const Address &from)
 
 } // namespace
 
-TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
+TEST(TxOverload, FragmentedAndShortFramesKeepTheirOrder)
 {
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        Traffic house(seed, "FragThreshold=600;600\n");
+        OverloadTestbed house(seed, "FragThreshold=600;600\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
         Stack lan = house.stack("vn0");
@@ -101,11 +101,11 @@ TEST(Strain, LongAndShortFramesKeepTheirOrderWhileTheCardIsFull)
     }
 }
 
-TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
+TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
 {
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        Traffic house(seed, "FragThreshold=600;600\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
+        OverloadTestbed house(seed, "FragThreshold=600;600\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
         for (Station *station : {&phone, &laptop}) {
             station->supplicant = std::make_unique<air::Passphrase>("open sesame");
@@ -156,7 +156,7 @@ TEST(Strain, WithoutMemoryFramesAreLostAndNothingElse)
 }
 
 // It fills the card for as long as it lasts.
-TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
+TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
 {
     using Kind = std::array<u8, 4>; // EtherType, and the first bytes behind it
     constexpr Kind file{0x08, 0x00, 0x45, 0}, film{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
@@ -171,7 +171,7 @@ TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
                  {"somebody who calls it a log-in", false, log_in, film}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        Traffic house(1, "");
+        OverloadTestbed house(1, "");
         Station &phone = house.station("phone"), &laptop = house.station("laptop"), &camera = house.station("camera"),
                 &tablet = house.station("tablet");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
@@ -197,7 +197,7 @@ TEST(Strain, WhoeverGetsMoreThanLeavesTakesNothingFromWhatOthersSendEachOther)
 }
 
 // The chip keeps their frames until they have left, whole ones and those that are cut.
-TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
+TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
     const struct {
@@ -207,7 +207,7 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
         {"", 1}, {"", 5}, {"WmmCapable=1\nFragThreshold=600;600\n", 1}, {"WmmCapable=1\nFragThreshold=600;600\n", 5}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.profile + std::to_string(c.guests));
-        Traffic house(1, c.profile);
+        OverloadTestbed house(1, c.profile);
         Station &phone = house.station("phone"), &tablet = house.station("0");
         ASSERT_TRUE(phone.join("ci"));
         for (u32 i = 0; i < c.guests; i++)
@@ -236,12 +236,12 @@ TEST(Strain, DownloadsOfThoseFarAwayStopNeitherOthersNorTheirOwnCallsAndKeys)
 
 // A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x have
 // the Ethernet addresses of 224.0.0.x.
-TEST(Strain, MulticastStreamLeavesRoomForOtherFrames)
+TEST(TxOverload, MulticastStreamLeavesRoomForOtherFrames)
 {
     constexpr u32 gates = 0x20D00, background = 0xF;
     for (const u8 second : {1, 0}) {
         SCOPED_TRACE("stream at 239." + std::to_string(second) + ".0.9");
-        Traffic house(1, "");
+        OverloadTestbed house(1, "");
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         phone.received();
@@ -270,17 +270,18 @@ TEST(Strain, MulticastStreamLeavesRoomForOtherFrames)
 }
 
 // Each answer takes its time on the air, and goes first.
-TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
+TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
 {
     for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
-        Traffic house(1, "");
+        OverloadTestbed house(1, "");
         Station &phone = house.station("phone"), &stranger = house.station("stranger");
         ASSERT_TRUE(phone.join("ci"));
         phone.heard();
         stranger.follow(phone.channel());
         house.qchip.data->air_us = 1000, house.qchip.data->at_once = 1;
         for (u32 i = 0; i < 500; i++) {
-            stranger.raw(asking(kind, kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE, stranger.address()));
+            stranger.raw(frameThatNeedsAReply(kind, kind == air::QOS_DATA ? phone.accessPoint() : air::EVERYONE,
+                                              stranger.address()));
             house.kernel.run(200);
         }
         house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "still there?"));
@@ -289,9 +290,9 @@ TEST(Strain, NobodyWaitsLongBehindTheAnswersToAStranger)
     }
 }
 
-TEST(Strain, EachFrameCountsAsSentOrAsDropped)
+TEST(TxOverload, EachFrameCountsAsSentOrAsDropped)
 {
-    Traffic house(1, "FragThreshold=600;600\n");
+    OverloadTestbed house(1, "FragThreshold=600;600\n");
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     Stack lan = house.stack("vn0");
@@ -312,11 +313,11 @@ TEST(Strain, EachFrameCountsAsSentOrAsDropped)
     EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
 }
 
-TEST(Strain, WhoLeavesTakesNobodyElsesFramesAlong)
+TEST(TxOverload, StationThatLeavesCostsOthersNoFrames)
 {
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        Traffic house(seed, "FragThreshold=600;600\n");
+        OverloadTestbed house(seed, "FragThreshold=600;600\n");
         Station &phone = house.station("phone"), &laptop = house.station("laptop");
         ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
         Stack lan = house.stack("vn0");
@@ -351,9 +352,9 @@ TEST(Strain, WhoLeavesTakesNobodyElsesFramesAlong)
     }
 }
 
-TEST(Strain, AStackThatWaitedGoesOnWhenTheFramesItWaitedForAreGone)
+TEST(TxOverload, StoppedQueueWakesWhenItsFramesAreFreed)
 {
-    Traffic house(1, "FragThreshold=600;600\n");
+    OverloadTestbed house(1, "FragThreshold=600;600\n");
     Station &phone = house.station("phone"), &laptop = house.station("laptop");
     Stack lan = house.stack("vn0");
     for (const u32 length : {100u, 1400u}) {

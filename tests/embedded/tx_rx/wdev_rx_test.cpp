@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 // From the chip to the network stack, with the card's own interrupts.
-TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
+TEST(RxPath, FramesOfEveryLengthArriveInOrder)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
@@ -27,7 +27,7 @@ TEST(Receive, FramesOfEveryLengthComeUpUnchangedAndInOrder)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST(Receive, ABurstLongerThanTheRingLosesOnlyWhatFoundNoSlot)
+TEST(RxPath, BurstLongerThanTheRingLosesOnlyTheExcess)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
@@ -46,7 +46,7 @@ TEST(Receive, ABurstLongerThanTheRingLosesOnlyWhatFoundNoSlot)
 }
 
 // Two buffers in a row could not be mapped: no interrupt tells of the frames behind them once more.
-TEST(Receive, WhatCameWhileMemoryWasShortDoesNotWaitForOthers)
+TEST(RxPath, FramesAfterAFailedDmaMappingArriveAtOnce)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
@@ -60,7 +60,7 @@ TEST(Receive, WhatCameWhileMemoryWasShortDoesNotWaitForOthers)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST(Receive, ACardThatVanishesInABurstLeavesNothingBehind)
+TEST(RxPath, CardRemovedDuringABurstLeaksNothing)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));

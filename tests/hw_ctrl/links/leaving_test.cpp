@@ -210,22 +210,22 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
 TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
 {
     for (const bool link_closes : {false, true}) {
-        NextDoor house({.ssid = "next door", .passphrase = kSecret});
+        RootApTestbed house({.ssid = "next door", .passphrase = kSecret});
         ASSERT_TRUE(house.join());
         house.wait(1000);
         const Eavesdropper stranger(house);
         house.qchip.data->air_us = link_closes ? 10'000 : 60'000;
         house.qchip.data->at_once = link_closes ? 1 : ~0u;
         for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
-            house.kernel.send("apcli0", ethernet(NextDoor::ROOT, house.up.address(), "secret"));
+            house.kernel.send("apcli0", ethernet(RootApTestbed::ROOT, house.up.address(), "secret"));
         if (link_closes)
             house.close("apcli0");
         else
-            sayFarewell(house, house.up.address(), NextDoor::ROOT, NextDoor::ROOT, 36);
+            sayFarewell(house, house.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT, 36);
         house.wait(link_closes ? 7000 : 300);
         EXPECT_EQ(0u, stranger.in_clear) << link_closes;
         EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum) << link_closes;
-        EXPECT_TRUE(link_closes || house.isUp()) << "and it joins again";
+        EXPECT_TRUE(link_closes || house.waitUntilUp()) << "and it joins again";
     }
 }
 

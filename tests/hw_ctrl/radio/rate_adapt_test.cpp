@@ -121,10 +121,10 @@ TEST(FixedRates, AreThoseThatLeave)
                  {"WirelessMode=14\nHT_BW=1\nVHT_BW=1\nApCliTxMcs=15\n", 36, 2, {MODE_VHT, 7, 2}},
                  {"WirelessMode=9\nApCliTxMode=OFDM\nApCliTxMcs=2\n", 6, 0, {MODE_OFDM, 2, 0}}};
     for (const auto &c : links) {
-        NextDoor house({.ssid = "next door", .bandwidth = c.width}, c.channel,
-                       std::string("HT_BSSCoexistence=0\n") + c.profile);
+        RootApTestbed house({.ssid = "next door", .bandwidth = c.width}, c.channel,
+                            std::string("HT_BSSCoexistence=0\n") + c.profile);
         ASSERT_TRUE(house.join());
-        EXPECT_EQ(c.rate, rate(house, house.up, NextDoor::ROOT)) << c.profile;
+        EXPECT_EQ(c.rate, rate(house, house.up, RootApTestbed::ROOT)) << c.profile;
     }
     const std::pair<const char *, std::array<Rate, 3>> networks[] = {
         {"FixedTxMode=OFDM\nHT_MCS=2\n", {{{MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}}}},

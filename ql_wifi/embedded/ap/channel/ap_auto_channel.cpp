@@ -382,7 +382,7 @@ static void finish_channel_selection(VSMP_ADAPTER *pAd)
     const u8 before = centre2, channel = SelectBestChannel(pAd, CHOOSE_BY_BUSY_TIME, wdev);
     LOG(LOG_SEC, LOG_OFF, "%s : Current channel = %d , selected new channel = %d\n", "AutoChSelScanNextChannel",
         wdev->channel, channel);
-    const bool moves = channel != wdev->channel && !has_connected_link(pAd, HcGetBandByWdev(wdev));
+    const bool moves = channel != wdev->channel && !must_keep_link_channel(pAd, HcGetBandByWdev(wdev));
     if (!moves)
         centre2 = before;
     ctrl.NextChannel = moves ? channel : u8(0);
@@ -552,7 +552,7 @@ void AutoChannelSelCheck(VSMP_ADAPTER *pAd)
     if (wdev && is_about_to_switch(pAd, wdev)) // channels are measured later, when the band is on the new one
         return;
     ap.ACSCheckCount[due] = 0;
-    if (has_stations(pAd, u32(due)) || has_connected_link(pAd, u8(due))) {
+    if (has_stations(pAd, u32(due)) || must_keep_link_channel(pAd, u8(due))) {
         LOG(LOG_SEC, LOG_OFF,
             "\33[41m%s(): Ignore ACS checking because has associated clients in current band%d\33[m\n", __func__, due);
         return;

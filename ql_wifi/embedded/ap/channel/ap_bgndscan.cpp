@@ -89,7 +89,7 @@ static void end_bgnd_scan(VSMP_ADAPTER *pAd)
     state_of(pAd) = BGND_SCAN_STATE_IDLE;
     const u8 own = pAd->Operating[0].ControlChannel;
     const bool is_better = scan.BestChannel && scan.BestChannel != own;
-    if (is_better && scan.IsSwitchChannel == 1 && !has_connected_link(pAd, HcGetBandByChannel(pAd, own)))
+    if (is_better && scan.IsSwitchChannel == 1 && !must_keep_link_channel(pAd, HcGetBandByChannel(pAd, own)))
         post_to_bgnd_scan(pAd, BGND_SCAN_MSG_SWITCH_CHANNEL);
     scan.ScanType = scan.IsSwitchChannel = 0;
     greenap_resume(pAd, &pAd->GreenAp, GREENAP_REASON_BGND_SCAN);

@@ -52,7 +52,7 @@ static NetDevice *create_device(VSMP_ADAPTER *pAd, u8 idx)
 }
 
 // Takes over channel and width of the networks on the band of the link. With one radio those of the first network.
-static void follow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void copy_channel_from_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const AP_CFG &ap = pAd->ApCfg;
     const u32 bss_num = pAd->CommonCfg.dbdc_mode ? ap.BssidNum : 1;
@@ -63,7 +63,7 @@ static void follow_bss(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
 }
 
-static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
+static void set_link_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     constexpr u8 locally_administered = 0x02, not_of_a_bss = 0x04, by_link = 0x10;
     u8 *addr = wdev->if_addr;
@@ -75,10 +75,10 @@ static void take_address(const VSMP_ADAPTER *pAd, WDEV *wdev)
 static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_dev, NET_DEV_HOOK hook)
 {
     WDEV *wdev = &link.wdev;
-    follow_bss(pAd, wdev);
+    copy_channel_from_bss(pAd, wdev);
     VsmpOsSetNetDevPriv(net_dev, pAd);
     VsmpOsSetNetDevWdev(net_dev, wdev);
-    take_address(pAd, wdev);
+    set_link_address(pAd, wdev);
     os_move_mem(hook.dev_addr, wdev->if_addr, ADDR_LEN);
     hook.priv_flags = IOCTL_IF_TYPE_APCLI;
     hook.lock_held = TRUE;
@@ -87,14 +87,14 @@ static bool attach_device(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, NetDevice *net_d
 
 // For a card that opens again: its profile and its address may have changed. The link's address follows the card's,
 // since another card's link may have the old one now.
-static void renew_device(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void update_link_device(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    follow_bss(pAd, wdev);
-    take_address(pAd, wdev);
+    copy_channel_from_bss(pAd, wdev);
+    set_link_address(pAd, wdev);
     VsmpOSNetDevAddrSet(pAd, wdev->if_dev, wdev->if_addr);
 }
 
-static void add_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
+static void create_link(VSMP_ADAPTER *pAd, u8 idx, const NET_DEV_HOOK &hook)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     NetDevice *net_dev = create_device(pAd, idx);
@@ -130,9 +130,9 @@ void APCli_Init(VSMP_ADAPTER *pAd, const NET_DEV_HOOK *hook)
     for (u8 idx = 0; idx < ap.ApCliNum; idx++) {
         APCLI_ENTRY &link = ap.ApCliTab[idx];
         if (link.DevCreated)
-            renew_device(pAd, &link.wdev);
+            update_link_device(pAd, &link.wdev);
         else if (!ap.ApCliInfInit && are_there) // a device after a missing one would get the name of that
-            add_link(pAd, idx, *hook);
+            create_link(pAd, idx, *hook);
         are_there &= link.DevCreated;
     }
     ap.ApCliInfInit |= are_there; // false: the next open of the card tries again
@@ -177,7 +177,7 @@ APCLI_ENTRY *link_of_device(VSMP_ADAPTER *pAd, const NetDevice *net_dev)
     return nullptr;
 }
 
-static void fill_in_security(SEC_CONFIG &sec)
+static void complete_security_config(SEC_CONFIG &sec)
 {
     if (!sec.PairwiseCipher)
         sec.GroupCipher |= CIPHER_NONE;
@@ -186,7 +186,7 @@ static void fill_in_security(SEC_CONFIG &sec)
 
 // A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network
 // there, since they may have changed while the link was closed.
-static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
         return wlan_config_get_wanted_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
@@ -209,7 +209,7 @@ static void follow_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 }
 
 // Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
-static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static void start_link_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const bool alone = !HcServesOthers(pAd, wdev);
     if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
@@ -219,28 +219,28 @@ static void start_its_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
     start_radio(pAd, wdev);
 }
 
-static void take_modes(VSMP_ADAPTER *pAd, WDEV *wdev)
+static void set_link_phy_mode(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     VSMPSetPhyMode(pAd, wdev, wdev->PhyMode);
     N_ChannelCheck(pAd, wdev->PhyMode, wdev->channel);
 }
 
-void renew_modes_of_links(VSMP_ADAPTER *pAd)
+void update_phy_modes_of_links(VSMP_ADAPTER *pAd)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (link.DevCreated && HcIsRadioAcq(&link.wdev))
-            take_modes(pAd, &link.wdev);
+            set_link_phy_mode(pAd, &link.wdev);
 }
 
-void start_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void start_link_interface(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WDEV *wdev = &link.wdev;
-    fill_in_security(wdev->SecConfig);
-    follow_radio(pAd, wdev);
+    complete_security_config(wdev->SecConfig);
+    copy_width_from_radio(pAd, wdev);
     may_fail(WifiSysOpen(pAd, wdev)); // without a radio the link does not join: ApCliIfUp checks that
-    take_modes(pAd, wdev);
+    set_link_phy_mode(pAd, wdev);
     WscUUIDInit(pAd, link.ifIndex, TRUE);
-    start_its_radio(pAd, wdev);
+    start_link_radio(pAd, wdev);
 }
 
 int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
@@ -252,7 +252,7 @@ int ApCli_Open(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         LOG(LOG_CLIENT, LOG_ERROR, "%s: wait ApCli [%d] interface down faild!!\n", __func__, link->ifIndex);
     may_fail(end_low_power(pAd)); // the caller asks afterwards whether the interface came up
     MATEngineInit(pAd);           // there may have been no memory for it when the card opened
-    start_interface(pAd, *link);
+    start_link_interface(pAd, *link);
     ApCliIfUp(pAd);
     return TRUE;
 }
@@ -264,20 +264,20 @@ static void wait_for_link_down(APCLI_ENTRY &link)
 }
 
 // Disconnects the repeater clients over the link one by one, then the link, and waits for each.
-static void take_down(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
+static void disconnect_link_and_wait(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u32 sub_reason)
 {
     const RestartLock turn(pAd); // a completion serves one waiting thread at a time
-    each_client_over(pAd, link, [pAd, sub_reason](const Party &client) {
+    for_each_client_of_link(pAd, link, [pAd, sub_reason](const LinkOrClient &client) {
         completion_init(client.client->Done);
-        if (ask_to_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
+        if (request_disconnect(pAd, client.Priv, sub_reason) == STATUS_OK)
             ReptWaitLinkDown(client.client);
     });
     completion_init(link.LinkDownDone);
-    if (ask_to_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
+    if (request_disconnect(pAd, link.ifIndex, sub_reason) == STATUS_OK)
         wait_for_link_down(link);
 }
 
-static void wait_until_idle(const APCLI_ENTRY &link)
+static void wait_until_link_idle(const APCLI_ENTRY &link)
 {
     constexpr u32 step_ms = 100, steps = 50;
     for (u32 i = 0; link.CtrlState != APCLI_LINK_IDLE && i < steps; i++)
@@ -295,11 +295,11 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // keeps the link from joining anew during the wait
-    give_up_search(pAd, *link);
+    cancel_auto_connect_scan(pAd, *link);
     end_scan_and_tune_back(pAd, &link->wdev);
     if (link->Enable || link->CtrlState != APCLI_LINK_IDLE) {
-        take_down(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
-        wait_until_idle(*link);
+        disconnect_link_and_wait(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
+        wait_until_link_idle(*link);
         link->ApCliAutoConnectRunning = FALSE;
     }
     link->Holds--;
@@ -310,7 +310,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
         WscStop(pAd, TRUE, &link->WscControl);
         link->WscControl.WscConfMode = 0;
     }
-    give_width_back(pAd, *link);
+    restore_bss_widths(pAd, *link);
     complete(link->IfDownDone);
     return TRUE;
 }
@@ -381,10 +381,10 @@ void ApCliIfDown(VSMP_ADAPTER *pAd)
         LOG(LOG_CLIENT, LOG_TRACE, "%s():ApCli interface[%d] start down.\n", __func__,
             u32(&link - pAd->ApCfg.ApCliTab));
         if (link.DevCreated && !may_connect(link))
-            take_down(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
+            disconnect_link_and_wait(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     }
     if (!pAd->ApCfg.ApCliUpCount)
-        empty_ignore_table(pAd);
+        clear_ignore_table(pAd);
 }
 
 LinkHold::LinkHold(VSMP_ADAPTER *pAd, APCLI_ENTRY &its_link) : link(its_link)

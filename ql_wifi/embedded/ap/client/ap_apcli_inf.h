@@ -17,9 +17,9 @@ int ApCli_Open(VSMP_ADAPTER *, NetDevice *);                    // FALSE: no lin
 // Disconnects the link and its repeater clients, waits for that, and gives the radio back. FALSE: the device is no
 // link.
 int ApCli_Close(VSMP_ADAPTER *, NetDevice *);
-void start_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
+void start_link_interface(VSMP_ADAPTER *, APCLI_ENTRY &);
 // Sets the modes of open links anew, after their band has started with others.
-void renew_modes_of_links(VSMP_ADAPTER *);
+void update_phy_modes_of_links(VSMP_ADAPTER *);
 int ApCli_VirtualIF_Open(NetDevice *); // what the kernel calls
 int ApCli_VirtualIF_Close(NetDevice *);
 

@@ -7,7 +7,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // Null for an empty text, and for a request that came from no link.
-static SEC_CONFIG *link_security(VSMP_ADAPTER *pAd, const char *text)
+static SEC_CONFIG *link_security_config(VSMP_ADAPTER *pAd, const char *text)
 {
     APCLI_ENTRY *link = text && text[0] ? link_of_request(pAd) : nullptr;
     return link ? &link->wdev.SecConfig : nullptr;
@@ -15,7 +15,7 @@ static SEC_CONFIG *link_security(VSMP_ADAPTER *pAd, const char *text)
 
 static bool is_on(const char *text) { return os_str_tol(text, nullptr, 10) != 0; }
 
-bool apply_pmf_wishes(SEC_CONFIG &sec)
+bool apply_pmf_settings(SEC_CONFIG &sec)
 {
     PMF_CONFIG &pmf = sec.PmfCfg;
     const bool possible = sec.AuthMode & AKM_KIND_RSN && sec.PairwiseCipher & CIPHER_CCMP128;
@@ -26,14 +26,15 @@ bool apply_pmf_wishes(SEC_CONFIG &sec)
 }
 
 // "text" switches the wish on or off, "line" logs it, and "handler" is the command's name in the log.
-static int set_wish(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line, const char *handler)
+static int set_pmf_setting(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, const char *line,
+                           const char *handler)
 {
-    SEC_CONFIG *sec = link_security(pAd, text);
+    SEC_CONFIG *sec = link_security_config(pAd, text);
     if (!sec)
         return FALSE;
     PMF_CONFIG &pmf = sec->PmfCfg;
     pmf.*wish = is_on(text);
-    if (!apply_pmf_wishes(*sec))
+    if (!apply_pmf_settings(*sec))
         LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: Security is not WPA2/WPA2PSK AES", handler);
     LOG(LOG_CLIENT, LOG_ERROR, line, handler, pmf.*wish);
     LOG(LOG_CLIENT, LOG_ERROR, "[PMF]%s:: MFPC=%d, MFPR=%d, SHA256=%d", handler, pmf.MFPC, pmf.MFPR, pmf.PMFSHA256);
@@ -42,17 +43,17 @@ static int set_wish(VSMP_ADAPTER *pAd, const char *text, u8 PMF_CONFIG::*wish, c
 
 int Set_ApCliPMFMFPC_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_wish(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]%s:: Desired MFPC=%d", __func__);
+    return set_pmf_setting(pAd, text, &PMF_CONFIG::Desired_MFPC, "[PMF]%s:: Desired MFPC=%d", __func__);
 }
 
 int Set_ApCliPMFMFPR_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    return set_wish(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]%s:: Desired MFPR=%d", __func__);
+    return set_pmf_setting(pAd, text, &PMF_CONFIG::Desired_MFPR, "[PMF]%s:: Desired MFPR=%d", __func__);
 }
 
 int Set_ApCliPMFSHA256_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    SEC_CONFIG *sec = link_security(pAd, text);
+    SEC_CONFIG *sec = link_security_config(pAd, text);
     if (!sec)
         return FALSE;
     sec->PmfCfg.Desired_PMFSHA256 = is_on(text);

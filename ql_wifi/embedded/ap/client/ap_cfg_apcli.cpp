@@ -29,21 +29,21 @@
 #include <cstring>
 
 // --- which access point to join -------------------------------------------------------------------------------------
-static void set_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
+static void set_link_enable(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, bool enable)
 {
     link.Enable = enable;
-    link.SearchAgain = FALSE;
+    link.ScanAgain = FALSE;
     ApCliIfDown(pAd);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_Enable_Proc::(enable = %d)\n", link.ifIndex, link.Enable);
 }
 
 // True: the link is connected with another login or cipher than its owner has typed since. It would go on in clear
 // after the owner has typed a key. Scripts type the same settings again and again: with these the link stays.
-static bool is_set_otherwise(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+static bool has_changed_security(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
     const SEC_CONFIG &own = link.wdev.SecConfig;
-    return root && !link.MlmeAux.ForSetup &&
+    return root && !link.MlmeAux.ForWps &&
            (!(root->SecConfig.AuthMode & configured_auth_mode(own)) ||
             !(root->SecConfig.PairwiseCipher & configured_cipher(own)));
 }
@@ -54,11 +54,11 @@ static int Set_ApCli_Enable_Proc(VSMP_ADAPTER *pAd, char *text)
     const bool enable = os_str_tol(text, nullptr, 16) != 0;
     if (!enable)
         link.ApCliAutoConnectRunning = FALSE; // its end would enable the link again
-    set_enable(pAd, link, enable);
+    set_link_enable(pAd, link, enable);
     if (!enable)
-        give_width_back(pAd, link);
-    else if (is_set_otherwise(pAd, link))
-        leave_root(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
+        restore_bss_widths(pAd, link);
+    else if (has_changed_security(pAd, link))
+        disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN);
     return TRUE;
 }
 
@@ -137,7 +137,7 @@ static int Set_ApCli_Channel_Proc(VSMP_ADAPTER *pAd, char *text)
 
 // The network whose mode, channel and width the link takes over: the first one with this mode or, with one radio, the
 // first of all. Null: none has the mode.
-static const MBSS_ENTRY *model_for(VSMP_ADAPTER *pAd, u8 mode)
+static const MBSS_ENTRY *find_model_bss(VSMP_ADAPTER *pAd, u8 mode)
 {
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         if (!pAd->CommonCfg.dbdc_mode || bss.wdev.PhyMode == mode)
@@ -152,7 +152,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     u8 mode = cfgmode_2_wmode(u8(number(text)));
     if (mode) // 0 stands for an unknown number, and would become all modes
         wmode_valid_and_correct(pAd, &mode);
-    const MBSS_ENTRY *model = model_for(pAd, mode);
+    const MBSS_ENTRY *model = find_model_bss(pAd, mode);
     if (!VsmpOSNetDevIsUp(wdev->if_dev) || (!model && !HcIsRfRun(pAd, wmode_2_rfic(mode))))
         return FALSE;
     const LinkHold hold(pAd, link);
@@ -161,7 +161,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
     wdev->channel = HcGetChannelByRf(pAd, wmode_2_rfic(wdev->PhyMode));
     if (model)
         update_att_from_wdev(wdev, const_cast<WDEV *>(&model->wdev));
-    start_interface(pAd, link);
+    start_link_interface(pAd, link);
     if (!HcIsBandOff(pAd, wdev) && !ate_running(pAd)) // the old radio may be off, and have stopped the queue
         queue_wake(wdev->if_dev);
     LOG(LOG_CLIENT, LOG_TRACE, "I/F(apcli%d) Set_ApCli_WirelessMode_Proc = %d\n", link.ifIndex, wdev->PhyMode);
@@ -172,7 +172,7 @@ static int Set_ApCli_WirelessMode_Proc(VSMP_ADAPTER *pAd, char *text)
 // --- automatic connect ----------------------------------------------------------------------------------------------
 static int stop_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = link.SearchAgain = FALSE;
+    link.AutoConnectFlag = link.ApCliAutoConnectRunning = link.ScanPending = link.ScanAgain = FALSE;
     link.AutoConnectMode = 0;
     if (PARTIAL_SCAN &partial = pAd->ScanCtrl.PartialScan; partial.pwdev == &link.wdev)
         partial.bScanning = FALSE;
@@ -193,7 +193,7 @@ static int Set_ApCli_AutoConnect_Proc(VSMP_ADAPTER *pAd, char *text)
         return stop_automatic_connect(pAd, link);
 
     const u8 enable = link.Enable; // put back if no scan can begin. Otherwise the end of the scan enables the link
-    set_enable(pAd, link, false);
+    set_link_enable(pAd, link, false);
     link.AutoConnectFlag = link.ApCliAutoConnectRunning = TRUE;
     link.CandidateTab.Nr = link.BwAdjustCnt = 0;
     link.AutoConnectMode = kind == BY_ITSELF;
@@ -252,21 +252,21 @@ static int connect_links(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 }
 static int disconnect_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    ask_to_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
+    request_disconnect(pAd, u32(call.extra), APCLI_DISCONNECT_SUB_NONE);
     return 0;
 }
-static int make_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int create_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     APCli_Init(pAd, static_cast<const NET_DEV_HOOK *>(call.data));
     return 0;
 }
-static int remove_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
+static int remove_link_devices(VSMP_ADAPTER *pAd, const IOCTL_CALL &)
 {
     ApCli_Remove(pAd);
     return 0;
 }
 template <int (*Action)(VSMP_ADAPTER *, NetDevice *)>
-static int on_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int call_with_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Action(pAd, static_cast<NetDevice *>(call.data)) ? 0 : 1;
 }
@@ -274,9 +274,9 @@ static int on_device(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 static constexpr IOCTL_CODE_ROW kCodes[] = {
     {CMD_VSPRIV_IOCTL_APC_UP, connect_links},
     {CMD_VSPRIV_IOCTL_APC_DISCONNECT, disconnect_link},
-    {CMD_VSPRIV_IOCTL_APC_INIT, make_devices},
-    {CMD_VSPRIV_IOCTL_APC_OPEN, on_device<ApCli_Open>},
-    {CMD_VSPRIV_IOCTL_APC_CLOSE, on_device<ApCli_Close>},
-    {CMD_VSPRIV_IOCTL_APC_REMOVE, remove_devices},
+    {CMD_VSPRIV_IOCTL_APC_INIT, create_link_devices},
+    {CMD_VSPRIV_IOCTL_APC_OPEN, call_with_device<ApCli_Open>},
+    {CMD_VSPRIV_IOCTL_APC_CLOSE, call_with_device<ApCli_Close>},
+    {CMD_VSPRIV_IOCTL_APC_REMOVE, remove_link_devices},
 };
 const COMMAND_FILE ap_cfg_apcli_cmds{.set = kSet, .codes = kCodes};

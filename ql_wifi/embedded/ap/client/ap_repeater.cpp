@@ -24,7 +24,7 @@
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/adapter.h"
 
-// With ADDR_BY_VENDOR a client's address begins like this: locally administered, and no group address.
+// With CLIENT_ADDR_WITH_VENDOR_OUI a client's address begins like this: locally administered, and no group address.
 static constexpr u8 VENDOR_DEFINED_OUI_ADDR[][3] = {{0x02, 0x51, 0x4C}, {0x06, 0x52, 0x90}, {0x0A, 0x45, 0x58}};
 static constexpr u32 OUI_LEN = 3;
 
@@ -32,7 +32,7 @@ static u8 hash_of(const u8 *addr) { return addr[0] ^ addr[1] ^ addr[2] ^ addr[3]
 
 // --- chains. The caller holds the lock -----------------------------------------------------------------------------
 template <class Entry>
-static void append(Entry **head, Entry *entry)
+static void append_to_chain(Entry **head, Entry *entry)
 {
     while (*head)
         head = &(*head)->pNext;
@@ -41,7 +41,7 @@ static void append(Entry **head, Entry *entry)
 }
 
 template <class Entry>
-static bool unlink(Entry **head, const Entry *entry)
+static bool remove_from_chain(Entry **head, const Entry *entry)
 {
     while (*head && *head != entry)
         head = &(*head)->pNext;
@@ -52,7 +52,7 @@ static bool unlink(Entry **head, const Entry *entry)
     return true;
 }
 
-static REPT_CLI_ENTRY *find(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
+static REPT_CLI_ENTRY *find_client(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
 {
     if (by_station) {
         for (REPT_MAP_ENTRY *map = pAd->ReptMapHash[hash_of(addr)]; map; map = map->pNext)
@@ -69,12 +69,12 @@ static REPT_CLI_ENTRY *find(VSMP_ADAPTER *pAd, bool by_station, const u8 *addr)
 REPT_CLI_ENTRY *VSMPLookupRepeaterCliEntry(VSMP_ADAPTER *pAd, u8 by_station, const u8 *addr, u8 take_lock)
 {
     if (!take_lock)
-        return find(pAd, by_station, addr);
+        return find_client(pAd, by_station, addr);
     BhLock guard{pAd->ReptLock};
-    return find(pAd, by_station, addr);
+    return find_client(pAd, by_station, addr);
 }
 
-REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
+REPT_CLI_ENTRY *find_client_by_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr)
 {
     const u32 idx = own_mac - pAd->chipCap.omac_rept_start;
     REPT_CLI_ENTRY *client = idx < MAX_REPT_CLI_NUM && pAd->pRepeaterCliPool ? &pAd->pRepeaterCliPool[idx] : nullptr;
@@ -82,7 +82,7 @@ REPT_CLI_ENTRY *client_of_own_mac(VSMP_ADAPTER *pAd, u32 own_mac, const u8 *addr
     return is_it ? client : VSMPLookupRepeaterCliEntry(pAd, FALSE, addr, TRUE);
 }
 
-const REPT_CLI_ENTRY *client_with_entry(const VSMP_ADAPTER *pAd, u8 wcid)
+const REPT_CLI_ENTRY *find_client_by_wcid(const VSMP_ADAPTER *pAd, u8 wcid)
 {
     for (u32 i = 0; pAd->pRepeaterCliPool && i < MAX_REPT_CLI_NUM; i++)
         if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.RootWcid == wcid)
@@ -114,7 +114,7 @@ void InsertIgnoreAsRepeaterEntryTable(VSMP_ADAPTER *pAd, const u8 *addr)
     os_move_mem(entry->MacAddr, addr, ADDR_LEN);
     entry->Idx = u8(entry - pAd->ReptIgnore);
     entry->Valid = TRUE;
-    append(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
+    append_to_chain(&pAd->ReptIgnoreHash[hash_of(addr)], entry);
     pAd->ReptIgnoreCount++;
     LOG(LOG_CLIENT, LOG_TRACE, " Store Invaild MacAddr = %pM. !!!", addr);
 }
@@ -125,21 +125,21 @@ void RepeaterRemoveIngoreEntry(VSMP_ADAPTER *pAd, u8 idx, const u8 *addr)
         return;
     BhLock guard{pAd->ReptLock};
     REPT_IGNORE_ENTRY &entry = pAd->ReptIgnore[idx];
-    if (entry.Valid && unlink(&pAd->ReptIgnoreHash[hash_of(addr)], &entry))
+    if (entry.Valid && remove_from_chain(&pAd->ReptIgnoreHash[hash_of(addr)], &entry))
         pAd->ReptIgnoreCount--;
     os_zero_mem(&entry, sizeof entry);
 }
 
-void empty_ignore_table(VSMP_ADAPTER *pAd)
+void clear_ignore_table(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < std::size(pAd->ReptIgnore); i++)
         RepeaterRemoveIngoreEntry(pAd, u8(i), pAd->ReptIgnore[i].MacAddr);
 }
 
-void note_own_devices(VSMP_ADAPTER *pAd)
+void ignore_own_devices(VSMP_ADAPTER *pAd)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
-    empty_ignore_table(pAd);
+    clear_ignore_table(pAd);
     for (NetDevice *dev = netdev_next(nullptr); dev; dev = netdev_next(dev)) {
         if (is_bridge(dev)) {
             os_move_mem(pAd->BridgeAddr, dev->dev_addr, ADDR_LEN);
@@ -161,9 +161,9 @@ static bool VSMPRepeaterVaildMacEntry(VSMP_ADAPTER *pAd, const u8 *addr)
 
 // --- addresses -----------------------------------------------------------------------------------------------------
 // True: a repeater client, a network or a link of this card has the address.
-static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
+static bool is_address_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 {
-    bool taken = find(pAd, false, addr);
+    bool taken = find_client(pAd, false, addr);
     for (const MBSS_ENTRY &bss : bss_list(pAd))
         taken |= same_address(bss.wdev.bssid, addr);
     for (const APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
@@ -172,49 +172,50 @@ static bool is_taken(VSMP_ADAPTER *pAd, const u8 *addr)
 }
 
 // Chooses the address under which the client joins the root access point. False: all possible ones are taken.
-static bool choose_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
+static bool choose_client_address(VSMP_ADAPTER *pAd, const WDEV *link, const u8 *station, u8 (&addr)[ADDR_LEN])
 {
     os_move_mem(addr, station, ADDR_LEN);
-    if (pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION)
-        return !is_taken(pAd, addr);
-    if (pAd->ApCfg.MACRepeaterOuiMode != ADDR_BY_VENDOR) {
+    if (pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST)
+        return !is_address_taken(pAd, addr);
+    if (pAd->ApCfg.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI) {
         os_move_mem(addr, link->if_addr, OUI_LEN);
-        return !is_taken(pAd, addr);
+        return !is_address_taken(pAd, addr);
     }
     for (const auto &oui : VENDOR_DEFINED_OUI_ADDR) {
         os_move_mem(addr, oui, OUI_LEN);
-        if (!os_equal_mem(oui, station, OUI_LEN) && !is_taken(pAd, addr))
+        if (!os_equal_mem(oui, station, OUI_LEN) && !is_address_taken(pAd, addr))
             return true;
     }
     return false;
 }
 
 // --- who sends a packet --------------------------------------------------------------------------------------------
-static int request_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
+static int request_repeater_client(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
     may_fail(HW_ADD_REPT_ENTRY(pAd, link, station)); // the host's next packet asks again
     return REPT_TX_DROP;
 }
 
-static int sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
+static int choose_sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TABLE_ENTRY &station)
 {
     const u8 bss = station.func_tb_idx;
     const WDEV *of_bss = bss < std::size(pAd->CliLinkMap) ? pAd->CliLinkMap[bss].pCliWdev : nullptr;
     // The link that serves the station's network makes the client. If that link carries no group frames, since another
     // one to the same network does, the client is made over the one that carries them.
-    if (!of_bss || (of_bss != link && !leaves_all_to_another(of_bss)))
+    if (!of_bss || (of_bss != link && !another_carries_group_frames(of_bss)))
         return REPT_TX_LINK;
     LOG(LOG_CLIENT, LOG_TRACE, "pMacEntry connect to mbss idx:%d, use CliLink:%d to RootAP", bss, link->func_idx);
-    return request_client(pAd, link, station.Addr);
+    return request_repeater_client(pAd, link, station.Addr);
 }
 
 // True: another card has a repeater client for this host. A second one might have the same address, and a router with
 // two radios knows a station at one of them only: the two would end each other. So this card's link sends for the host.
-static bool has_client_of_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
+static bool has_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
     each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client = card != pAd && card->ApCfg.RepeaterEnable ? find(card, true, station) : nullptr;
+        const REPT_CLI_ENTRY *client =
+            card != pAd && card->ApCfg.RepeaterEnable ? find_client(card, true, station) : nullptr;
         has |= client != nullptr;
     });
     return has;
@@ -225,22 +226,22 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
 {
     if (!pAd) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected pAd NULL!", __func__);
-        return REPT_TX_PROXY;
+        return REPT_TX_CLIENT;
     }
     const u8 *station = pkt->data + ADDR_LEN;
-    if (const REPT_CLI_ENTRY *client = find(pAd, true, station)) {
+    if (const REPT_CLI_ENTRY *client = find_client(pAd, true, station)) {
         if (client->wdev != link) // a bridge sends over both links, and only one has the client
             return REPT_TX_LINK;
         if (!client->bValid)
             return REPT_TX_DROP; // it is still connecting
         *wcid = client->RootWcid;
-        return REPT_TX_PROXY;
+        return REPT_TX_CLIENT;
     }
 
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_client_of_another_card(pAd, station) || leaves_all_to_another(link))
+        has_client_on_another_card(pAd, station) || another_carries_group_frames(link))
         return REPT_TX_LINK;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
@@ -250,14 +251,14 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     // A station whose port is closed has sent nothing. The packet came by wire, from a host with the same address.
     if (of_bss && of_bss->EntryType == ENTRY_TYPE_STA_CLIENT &&
         pAd->MacTab.tr_entry[of_bss->wcid].PortSecured == PORT_SECURED)
-        return sender_for_station(pAd, link, *of_bss);
+        return choose_sender_for_station(pAd, link, *of_bss);
     LOG(LOG_CLIENT, LOG_TRACE, "pAddr %x %x %x %x %x %x: use CliLink:%d to RootAP", station[0], station[1], station[2],
         station[3], station[4], station[5], link->func_idx);
-    return request_client(pAd, link, station);
+    return request_repeater_client(pAd, link, station);
 }
 
 // --- a new client --------------------------------------------------------------------------------------------------
-static REPT_CLI_ENTRY *free_slot(VSMP_ADAPTER *pAd, const u8 *station)
+static REPT_CLI_ENTRY *find_free_client_slot(VSMP_ADAPTER *pAd, const u8 *station)
 {
     REPT_CLI_ENTRY *first = nullptr;
     for (u32 i = 0; i < pAd->chipCap.max_rept_num; i++) {
@@ -295,20 +296,20 @@ static void ApCliAssocTimeoutExt(void *, void *context, void *, void *)
     MlmeWakeUp(client->pAd);
 }
 
-static void release_timers(REPT_CLI_ENTRY *client)
+static void release_client_timers(REPT_CLI_ENTRY *client)
 {
     VSMPReleaseTimer(&client->AuthTimer, nullptr);
     VSMPReleaseTimer(&client->AssocTimer, nullptr);
 }
 
-static bool start_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static bool init_client_timers(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
     VSMPInitTimer(pAd, &client->AssocTimer, vsmp_timer<ApCliAssocTimeoutExt>, client, FALSE);
     VSMPInitTimer(pAd, &client->AuthTimer, vsmp_timer<ApCliAuthTimeoutExt>, client, FALSE);
     return client->AssocTimer.Valid && client->AuthTimer.Valid;
 }
 
-static void fill_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
+static void init_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, const u8 *station, const u8 *addr)
 {
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pReptCliEntry->pre_entry_alloc=%d)",
@@ -331,14 +332,14 @@ static void fill_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client, WDEV *link, con
     pAd->ApCfg.ReptCliCount++;
     REPT_MAP_ENTRY *map = &pAd->pRepeaterCliMapPool[cli_idx];
     map->pReptCliEntry = client;
-    append(&pAd->ReptCliHash[hash_of(addr)], client);
-    append(&pAd->ReptMapHash[hash_of(station)], map);
+    append_to_chain(&pAd->ReptCliHash[hash_of(addr)], client);
+    append_to_chain(&pAd->ReptMapHash[hash_of(station)], map);
 }
 
-static void clear_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void free_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    const bool listed = unlink(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
-    unlink(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
+    const bool listed = remove_from_chain(&pAd->ReptCliHash[hash_of(client->FakeMac)], client);
+    remove_from_chain(&pAd->ReptMapHash[hash_of(client->RealMac)], &pAd->pRepeaterCliMapPool[client->CliIdx]);
     if (client->pre_entry_alloc)
         LOG(LOG_CLIENT, LOG_ERROR, "%s():Unexpected condition,check it (pEntry->pre_entry_alloc=%d)",
             "VSMPRemoveRepeaterEntry", client->pre_entry_alloc);
@@ -348,53 +349,53 @@ static void clear_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
     complete(client->Done);
 }
 
-enum class Slot { Taken, None, NoAddress };
+enum class SlotResult { Taken, None, NoAddress };
 
-static Slot take_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI_ENTRY **client)
+static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station, REPT_CLI_ENTRY **client)
 {
     BhLock guard{pAd->ReptLock};
     const AP_CFG &ap = pAd->ApCfg;
     // Since the request was queued, the repeater or the link may have ended, or another link may have taken over the
     // group frames. The host's next packet asks for a client over that one.
     if (!ap.RepeaterEnable || pAd->ReptExiting || !ap.ApCliTab[link->func_idx % MAX_APCLI_NUM].bValid ||
-        leaves_all_to_another(link))
-        return Slot::None;
+        another_carries_group_frames(link))
+        return SlotResult::None;
     if (ap.ReptCliCount >= pAd->chipCap.max_rept_num) {
         LOG(LOG_CLIENT, LOG_ERROR, " Repeater Client Full !!!");
-        return Slot::None;
+        return SlotResult::None;
     }
     // A bridge sends the first packet of a host over the links of all cards, and each has asked for a client.
-    *client = has_client_of_another_card(pAd, station) ? nullptr : free_slot(pAd, station);
+    *client = has_client_on_another_card(pAd, station) ? nullptr : find_free_client_slot(pAd, station);
     if (!*client)
-        return Slot::None;
+        return SlotResult::None;
     u8 addr[ADDR_LEN];
-    if (!choose_address(pAd, link, station, addr))
-        return Slot::NoAddress;
-    fill_slot(pAd, *client, link, station, addr);
-    return Slot::Taken;
+    if (!choose_client_address(pAd, link, station, addr))
+        return SlotResult::NoAddress;
+    init_client_slot(pAd, *client, link, station, addr);
+    return SlotResult::Taken;
 }
 
-static void give_slot_back(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+static void release_client_slot(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    release_timers(client);
+    release_client_timers(client);
     BhLock guard{pAd->ReptLock};
-    clear_slot(pAd, client);
+    free_client_slot(pAd, client);
 }
 
 void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "%s.", __func__);
     REPT_CLI_ENTRY *client = nullptr;
-    const Slot slot = take_slot(pAd, link, station, &client);
-    if (slot == Slot::NoAddress) // the link sends for the host
+    const SlotResult slot = allocate_client_slot(pAd, link, station, &client);
+    if (slot == SlotResult::NoAddress) // the link sends for the host
         InsertIgnoreAsRepeaterEntryTable(pAd, station);
-    if (slot != Slot::Taken)
+    if (slot != SlotResult::Taken)
         return;
-    if (!start_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
-        return give_slot_back(pAd, client);
+    if (!init_client_timers(pAd, client) || HcAddRepeaterEntry(link, client->CliIdx) != STATUS_OK)
+        return release_client_slot(pAd, client);
     if (AsicInsertRepeaterEntry(pAd, client->CliIdx, client->FakeMac) != STATUS_OK) { // it would receive nothing
         HcDelRepeaterEntry(link, client->CliIdx);
-        return give_slot_back(pAd, client);
+        return release_client_slot(pAd, client);
     }
 
     APCLI_RESULT request{.ifIndex = link->func_idx, .CliIdx = client->CliIdx};
@@ -405,13 +406,13 @@ void VSMPInsertRepeaterEntry(VSMP_ADAPTER *pAd, WDEV *link, const u8 *station)
 }
 
 // --- a client goes -------------------------------------------------------------------------------------------------
-void remove_proxy_client(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
+void queue_client_removal(VSMP_ADAPTER *pAd, REPT_CLI_ENTRY *client)
 {
-    if (client->Leaving) // a second request could remove the slot's next client
+    if (client->RemovalQueued) // a second request could remove the slot's next client
         return;
-    client->Leaving = TRUE;
+    client->RemovalQueued = TRUE;
     if (HW_REMOVE_REPT_ENTRY(pAd, client->LinkIdx, client->CliIdx) != STATUS_OK)
-        client->Leaving = FALSE; // RepeaterLinkMonitor tries again
+        client->RemovalQueued = FALSE; // RepeaterLinkMonitor tries again
 }
 
 void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
@@ -427,7 +428,7 @@ void VSMPRemoveRepeaterEntry(VSMP_ADAPTER *pAd, u8, u8 cli_idx)
         client->RealMac, client->FakeMac, client->BandIdx);
     may_fail(AsicRemoveRepeaterEntry(pAd, cli_idx)); // the next client of this slot replaces it
     HcDelRepeaterEntry(client->wdev, cli_idx);
-    give_slot_back(pAd, client);
+    release_client_slot(pAd, client);
 }
 
 void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
@@ -437,34 +438,34 @@ void ReptWaitLinkDown(REPT_CLI_ENTRY *client)
         LOG(LOG_CLIENT, LOG_ERROR, "(%s) ApCli Rept[%d] can't done.", __func__, client->CliIdx);
 }
 
-void end_proxy_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
+void disconnect_repeater_client(VSMP_ADAPTER *pAd, const u8 *station, u32 sub_reason)
 {
-    const REPT_CLI_ENTRY *client = find_running_client(pAd, TRUE, station);
+    const REPT_CLI_ENTRY *client = find_repeater_client(pAd, TRUE, station);
     if (!client)
         return;
     LOG(LOG_CFG, LOG_TRACE, "Delete (%pM) mac repeater entry\n", station);
     // If this fails, the client of a wired host ends after 480 s of silence.
-    may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
+    may_fail(request_disconnect(pAd, REPT_PRIV_BASE + client->CliIdx, sub_reason));
 }
 
-void end_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
+void disconnect_clients_of_station(VSMP_ADAPTER *pAd, const u8 *station)
 {
     each_card([&](VSMP_ADAPTER *card) {
-        const REPT_CLI_ENTRY *client = find_running_client(card, TRUE, station);
+        const REPT_CLI_ENTRY *client = find_repeater_client(card, TRUE, station);
         if (client && (card == pAd || client->bEth)) // false: the station has joined that card
-            end_proxy_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
+            disconnect_repeater_client(card, station, APCLI_DISCONNECT_SUB_REMOVE_STA);
     });
 }
 
-void end_namesake(VSMP_ADAPTER *pAd, const u8 *station)
+void disconnect_client_with_address(VSMP_ADAPTER *pAd, const u8 *station)
 {
-    const REPT_CLI_ENTRY *client = find_running_client(pAd, FALSE, station);
+    const REPT_CLI_ENTRY *client = find_repeater_client(pAd, FALSE, station);
     if (client && !same_address(client->RealMac, station))
-        end_proxy_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
+        disconnect_repeater_client(pAd, client->RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
 }
 
 // --- the function itself -------------------------------------------------------------------------------------------
-static void make_pools(VSMP_ADAPTER *pAd)
+static void create_client_pools(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->ReptLock};
     if (os_alloc_mem(pAd, &pAd->pRepeaterCliPool, MAX_REPT_CLI_NUM * sizeof(REPT_CLI_ENTRY)) != STATUS_OK) {
@@ -501,12 +502,12 @@ void RepeaterCtrlInit(VSMP_ADAPTER *pAd)
         return;
     }
     BhOff guard; // no packet passes in between
-    make_pools(pAd);
+    create_client_pools(pAd);
     if (pAd->ApCfg.RepeaterEnable && pAd->ApCfg.ApCliUpCount) // false: the first link that comes up does it
-        note_own_devices(pAd);
+        ignore_own_devices(pAd);
 }
 
-static void end_all_clients(VSMP_ADAPTER *pAd)
+static void disconnect_all_clients(VSMP_ADAPTER *pAd)
 {
     const RestartLock turn(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM; i++) {
@@ -514,7 +515,7 @@ static void end_all_clients(VSMP_ADAPTER *pAd)
         if (!client.CliInUse)
             continue;
         completion_init(client.Done);
-        if (ask_to_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
+        if (request_disconnect(pAd, REPT_PRIV_BASE + i, APCLI_DISCONNECT_SUB_APCLI_IF_DOWN) == STATUS_OK)
             ReptWaitLinkDown(&client);
     }
     // The management task may still be at work on the last client.
@@ -533,9 +534,9 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
     const bool tasks_run = flags_any(&pAd->Flags, fVSMP_ADAPTER_MLME_INITIALIZED);
     pAd->ReptExiting = TRUE; // or the next packet of a host would make a new client
     if (tasks_run)
-        end_all_clients(pAd);
+        disconnect_all_clients(pAd);
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && !tasks_run; i++)
-        release_timers(&pAd->pRepeaterCliPool[i]);
+        release_client_timers(&pAd->pRepeaterCliPool[i]);
 
     BhLock guard{pAd->ReptLock};
     pAd->ReptExiting = FALSE;
@@ -552,7 +553,7 @@ void RepeaterCtrlExit(VSMP_ADAPTER *pAd)
 }
 
 // --- upkeep --------------------------------------------------------------------------------------------------------
-static bool is_secured(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+static bool is_client_port_open(const VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.tr_entry[client.RootWcid].PortSecured == PORT_SECURED;
 }
@@ -566,18 +567,19 @@ void RepeaterLinkMonitor(VSMP_ADAPTER *pAd)
         if (!client.CliInUse)
             continue;
         // If a request fails here, the next look asks again, 2 s later.
-        const auto disconnect = [&](u32 why) { may_fail(ask_to_disconnect(pAd, REPT_PRIV_BASE + i, why)); };
-        const bool is_late = !is_secured(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
-        if (leaves_all_to_another(client.wdev)) // else its host's broadcasts would leave under the other link's address
+        const auto disconnect = [&](u32 why) { may_fail(request_disconnect(pAd, REPT_PRIV_BASE + i, why)); };
+        const bool is_late = !is_client_port_open(pAd, client) && s32(now - client.CliTriggerTime) > connect_ticks;
+        if (another_carries_group_frames(
+                client.wdev)) // else its host's broadcasts would leave under the other link's address
             disconnect(APCLI_DISCONNECT_SUB_REPT_BIND_OTHER);
         else if (is_late && client.CtrlState == APCLI_LINK_IDLE)
-            remove_proxy_client(pAd, &client);
+            queue_client_removal(pAd, &client);
         else if (is_late)
             disconnect(APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG);
     }
 }
 
-static bool lost_its_network(const APCLI_ENTRY &link)
+static bool has_lost_its_network(const APCLI_ENTRY &link)
 {
     return link.CtrlState < APCLI_LINK_AUTHENTICATING || link.SsidLen != link.WantedSsidLen ||
            !os_equal_mem(link.Ssid, link.WantedSsid, link.WantedSsidLen);
@@ -587,7 +589,7 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
 {
     constexpr u32 pause_s = 23;
     const AP_CFG &ap = pAd->ApCfg;
-    if (!ap.RepeaterEnable || ap.MACRepeaterOuiMode != ADDR_BY_VENDOR || ap.ApCliTab[0].ScanPending ||
+    if (!ap.RepeaterEnable || ap.MACRepeaterOuiMode != CLIENT_ADDR_WITH_VENDOR_OUI || ap.ApCliTab[0].ScanPending ||
         ap.ApCliTab[1].ScanPending)
         return;
     for (u32 i = 0; i < MAX_APCLI_NUM; i++) {
@@ -599,7 +601,7 @@ void VSMPRepeaterReconnectionCheck(VSMP_ADAPTER *pAd)
             pAd->Mlme.OneSecPeriodicRound % pause_s);
         const u32 now = VSMP_GetCurrentSystemTime(nullptr), last = pAd->ReptScanTime[i]; // 0: never
         if (ScanRunning(pAd) || link.ApCliAutoConnectRunning || !link.AutoConnectFlag || !link.WantedSsidLen ||
-            !lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
+            !has_lost_its_network(link) || (last && now - last <= pause_s * OS_HZ))
             continue;
         pAd->ReptScanTime[i] = now;
         LOG(LOG_CLIENT, LOG_TRACE, " %s(): Scan channels for AP (%s)", __func__,

@@ -26,7 +26,7 @@ constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 STATION_CAPABILITIES = 0x0533;
 enum : u8 { IE_HT_CAP_OLD = 52, IE_ADD_HT_OLD = 53 };
 
-void end_association(VSMP_ADAPTER *pAd, const Party &who, u16 status)
+void end_association(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
 {
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_ASSOC_RSP, status);
@@ -35,7 +35,7 @@ void end_association(VSMP_ADAPTER *pAd, const Party &who, u16 status)
 // --- the root access point's entry -------------------------------------------------------------------------------
 // Sets whether management frames are protected, by what both sides support, and builds the link's security element. The
 // element goes into the request, and again into message 2 of the handshake.
-void prepare_security(const Party &who, MAC_TABLE_ENTRY *root)
+void prepare_security(const LinkOrClient &who, MAC_TABLE_ENTRY *root)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
     const PMF_CONFIG &own = who.link->wdev.SecConfig.PmfCfg;
@@ -49,17 +49,17 @@ void prepare_security(const Party &who, MAC_TABLE_ENTRY *root)
 
 // Deletes a station of ours that has the root access point's address: messages of the root access point's handshake
 // would be taken for the station's.
-void send_namesake_away(VSMP_ADAPTER *pAd, const u8 *bssid)
+void delete_station_with_bssid(VSMP_ADAPTER *pAd, const u8 *bssid)
 {
     const MAC_TABLE_ENTRY *namesake = MacTableLookup(pAd, bssid);
     if (namesake && namesake->EntryType == ENTRY_TYPE_STA_CLIENT)
         MacTableDeleteEntry(pAd, namesake->wcid, bssid);
 }
 
-MAC_TABLE_ENTRY *reserve_entry(VSMP_ADAPTER *pAd, const Party &who)
+MAC_TABLE_ENTRY *reserve_root_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     release_reserved_entry(pAd, who);
-    send_namesake_away(pAd, who.link->MlmeAux.Bssid);
+    delete_station_with_bssid(pAd, who.link->MlmeAux.Bssid);
     const u32 type = who.client ? ENTRY_TYPE_REPEATER_CLI : ENTRY_TYPE_APCLI_ROOT;
     MAC_TABLE_ENTRY *root = MacTableInsertEntry(pAd, who.link->MlmeAux.Bssid, &who.link->wdev, type, who.cli_idx());
     if (!root) {
@@ -75,7 +75,7 @@ MAC_TABLE_ENTRY *reserve_entry(VSMP_ADAPTER *pAd, const Party &who)
 // --- the request -------------------------------------------------------------------------------------------------
 // Returns what the request says about beamforming. Only one repeater client of the card may be sounded by the root
 // access point, in the place of the station behind it: the first one that can is noted in ClonedStaBfCliIdx.
-u32 choose_beamforming(VSMP_ADAPTER *pAd, const Party &who)
+u32 choose_beamforming(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr u32 not_sounded = 2, sounded = 1;
     const WDEV &wdev = who.link->wdev;
@@ -101,7 +101,7 @@ u32 choose_beamforming(VSMP_ADAPTER *pAd, const Party &who)
     return sounded;
 }
 
-bool speaks_only_legacy(VSMP_ADAPTER *pAd, const JOIN_RECORD &aux)
+bool must_disable_ht(VSMP_ADAPTER *pAd, const JOIN_RECORD &aux)
 {
     if (!pAd->CommonCfg.HtDisallowTKIP || !(aux.PairwiseCipher & (CIPHER_WEP | CIPHER_TKIP)) ||
         aux.PairwiseCipher & CIPHER_CCMP128)
@@ -110,7 +110,7 @@ bool speaks_only_legacy(VSMP_ADAPTER *pAd, const JOIN_RECORD &aux)
     return true;
 }
 
-void add_ht_and_vht(VSMP_ADAPTER *pAd, const Party &who, ClientFrame &frame)
+void add_ht_and_vht(VSMP_ADAPTER *pAd, const LinkOrClient &who, ClientFrame &frame)
 {
     WDEV *wdev = &who.link->wdev;
     HT_CAPABILITY cap;
@@ -134,7 +134,7 @@ void add_security(const SEC_CONFIG &sec, ClientFrame &frame)
             frame.element(sec.RSNE_EID[i], sec.RSNE_Content[i], sec.RSNE_Len[i]);
 }
 
-void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *root, ClientFrame &frame)
+void add_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_ENTRY *root, ClientFrame &frame)
 {
     constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no power save: a link is always awake
     constexpr u32 vendor_len_max = 44;
@@ -144,7 +144,7 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
     frame.element(IE_RATES, aux.SupRate, aux.SupRateLen);
     if (aux.ExtRateLen)
         frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
-    if (speaks_only_legacy(pAd, aux))
+    if (must_disable_ht(pAd, aux))
         aux.HtCapLen = 0; // so the HT elements of the response are ignored, too
     if (aux.HtCapLen && link.wdev.PhyMode & WMODE_HT)
         add_ht_and_vht(pAd, who, frame);
@@ -160,7 +160,7 @@ void add_elements(VSMP_ADAPTER *pAd, const Party &who, const MAC_TABLE_ENTRY *ro
 
 void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     // True: the connection ended after the request was queued. Nothing would free the entry that is reserved below.
     if (!who || who.conn->CtrlState != APCLI_LINK_ASSOCIATING)
         return;
@@ -172,7 +172,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     VSMPCancelTimer(&who.conn->AssocTimer, nullptr);
     ClientFrame frame(pAd, who, FrameKind::AssocReq, request.Addr, request.Addr);
-    const MAC_TABLE_ENTRY *root = frame ? reserve_entry(pAd, who) : nullptr;
+    const MAC_TABLE_ENTRY *root = frame ? reserve_root_entry(pAd, who) : nullptr;
     if (!root) {
         if (!frame)
             LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliMlmeAssocReqAction() allocate memory failed \n");
@@ -189,7 +189,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- the response ------------------------------------------------------------------------------------------------
-struct Response {
+struct AssocResponse {
     u8 sender[ADDR_LEN];
     u16 capability, status, aid;
     u8 rates[12], rates_len, more_rates[12], more_rates_len;
@@ -198,7 +198,7 @@ struct Response {
     EDCA_SET edca;
 };
 
-void take_element(Response *rsp, const FrameElement &element)
+void parse_response_element(AssocResponse *rsp, const FrameElement &element)
 {
     constexpr u8 any = 0; // length
     const struct {
@@ -243,7 +243,7 @@ void take_element(Response *rsp, const FrameElement &element)
 }
 
 // False: the response is too short, or lists no valid rates. A refusal needs nothing behind its status.
-bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, Response *rsp)
+bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, AssocResponse *rsp)
 {
     constexpr u32 sender_at = 10, body_at = 24, status_end = 28, rates_at = 30;
     const FrameView frame{
@@ -266,11 +266,11 @@ bool ApCliPeerAssocRspSanity(const MLME_QUEUE_ELEM *Elem, Response *rsp)
     rsp->rates_len = u8(rates.body.size());
     os_move_mem(rsp->rates, rates.body.data(), rsp->rates_len);
     for (FrameElement element = next_element(&view); element.valid(); element = next_element(&view))
-        take_element(rsp, element);
+        parse_response_element(rsp, element);
     return true;
 }
 
-void take_ht_response(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rsp)
+void apply_ht_response(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocResponse &rsp)
 {
     constexpr u16 for_all = HT_OP_PROTECTION | HT_OP_NON_GF;
     JOIN_RECORD &aux = link.MlmeAux;
@@ -284,7 +284,7 @@ void take_ht_response(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rsp)
 }
 
 // Notes in the link's join record what the response says. Responses to repeater clients change nothing there.
-void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rsp)
+void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const AssocResponse &rsp)
 {
     constexpr u8 infrastructure = 1;
     JOIN_RECORD &aux = link.MlmeAux;
@@ -303,7 +303,7 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rs
     const bool ht = rsp.ht_cap_len && mode & WMODE_HT && aux.HtCapLen;
     LOG(LOG_CLIENT, LOG_TRACE, ht ? "%s===> 11n HT STA\n" : "%s===> legacy STA\n", __func__);
     if (ht)
-        take_ht_response(pAd, link, rsp);
+        apply_ht_response(pAd, link, rsp);
     else
         aux.HtCapLen = 0;
 
@@ -320,8 +320,8 @@ void ApCliAssocPostProc(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const Response &rs
 
 void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
-    Response rsp;
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
+    AssocResponse rsp;
     if (!who)
         return;
     if (!ApCliPeerAssocRspSanity(Elem, &rsp)) {
@@ -342,7 +342,7 @@ void ApCliPeerAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- timeouts and leaving ----------------------------------------------------------------------------------------
 void ApCliAssocTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliAssocTimeoutAction\n");
@@ -353,7 +353,7 @@ void ApCliAssocTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - ApCliInvalidStateWhenAssoc(state=%ld), reset APCLI_ASSOC state machine\n",
@@ -364,7 +364,7 @@ void ApCliInvalidStateWhenAssoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     release_reserved_entry(pAd, who);
@@ -377,7 +377,7 @@ void ApCliInvalidStateWhenDisassoc(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     MLME_DISASSOC_REQ request;
     if (!who || Elem->MsgLen < sizeof request)
         return;
@@ -396,7 +396,7 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     PEER_DEAUTH farewell;
     if (!who)
         return;
@@ -412,7 +412,7 @@ void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void report_timeout(void *, void *context, void *, void *)
+void report_assoc_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - enqueue APCLI_MT2_ASSOC_TIMEOUT \n");
@@ -433,7 +433,7 @@ constexpr StateMachineRow kRows[] = {
 
 } // namespace
 
-void release_reserved_entry(VSMP_ADAPTER *pAd, const Party &who)
+void release_reserved_entry(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     CLIENT_CONN &conn = *who.conn;
     if (conn.bValid)
@@ -448,5 +448,5 @@ void ApCliAssocStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE
 {
     init_state_machine(machine, table, APCLI_ASSOC_ST_NUM, APCLI_ASSOC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_timeout>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AssocTimer, vsmp_timer<report_assoc_timeout>, &link, FALSE);
 }

@@ -11,24 +11,24 @@
 
 namespace {
 
-constexpr u32 ANSWER_MS = 300;
+constexpr u32 RESPONSE_TIMEOUT_MS = 300;
 
-void end_authentication(VSMP_ADAPTER *pAd, const Party &who, u16 status)
+void end_authentication(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 status)
 {
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_AUTH_RSP, status);
 }
 
-void await_answer(const Party &who, u32 state)
+void wait_for_auth_response(const LinkOrClient &who, u32 state)
 {
-    VSMPModTimer(&who.conn->AuthTimer, ANSWER_MS);
+    VSMPModTimer(&who.conn->AuthTimer, RESPONSE_TIMEOUT_MS);
     who.conn->AuthState = state;
 }
 
 // --- the first message -------------------------------------------------------------------------------------------
 void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     AUTH_REQ request;
@@ -49,17 +49,17 @@ void ApCliMlmeAuthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     for (const u16 number : {request.Alg, u16(1), u16(0)}) // algorithm, sequence, status
         frame.add(le16(number));
     frame.send();
-    await_answer(who, APCLI_AUTH_ST_WAIT_SEQ2);
+    wait_for_auth_response(who, APCLI_AUTH_ST_WAIT_SEQ2);
 }
 
 // --- answers -----------------------------------------------------------------------------------------------------
-bool is_from_root(const Party &who, const u8 *sender)
+bool is_from_root_ap(const LinkOrClient &who, const u8 *sender)
 {
     return os_equal_mem(sender, who.link->MlmeAux.Bssid, ADDR_LEN);
 }
 
 // The challenge, encrypted with the link's key. False: there is no key.
-bool answer_challenge(const Party &who, const PEER_AUTH &auth, ClientFrame &frame)
+bool build_challenge_response(const LinkOrClient &who, const PEER_AUTH &auth, ClientFrame &frame)
 {
     struct {
         le16 alg, sequence, status;
@@ -85,7 +85,7 @@ bool answer_challenge(const Party &who, const PEER_AUTH &auth, ClientFrame &fram
 
 void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     PEER_AUTH auth;
     if (!who)
         return;
@@ -93,7 +93,7 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH - PeerAuthSanity() sanity check fail\n");
         return;
     }
-    if (!is_from_root(who, auth.Addr2) || auth.Seq != 2)
+    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 2)
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#2 to me (Alg=%d, Status=%d)\n"
@@ -112,17 +112,17 @@ void ApCliPeerAuthRspAtSeq2Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     }
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Send AUTH request seq#3...\n" : "AUTH - Send AUTH request seq#3...\n");
-    if (!answer_challenge(who, auth, frame)) {
+    if (!build_challenge_response(who, auth, frame)) {
         end_authentication(pAd, who, MLME_STATUS_NO_RESOURCE);
         return;
     }
     frame.send();
-    await_answer(who, APCLI_AUTH_ST_WAIT_SEQ4);
+    wait_for_auth_response(who, APCLI_AUTH_ST_WAIT_SEQ4);
 }
 
 void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     PEER_AUTH auth;
     if (!who)
         return;
@@ -130,7 +130,7 @@ void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI - PeerAuthRspAtSeq4Action() sanity check fail\n");
         return;
     }
-    if (!is_from_root(who, auth.Addr2) || auth.Seq != 4)
+    if (!is_from_root_ap(who, auth.Addr2) || auth.Seq != 4)
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
         who.client ? "AUTH - Repeater Cli Receive AUTH_RSP seq#4 to me\n"
@@ -141,7 +141,7 @@ void ApCliPeerAuthRspAtSeq4Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliAuthTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - AuthTimeoutAction\n");
@@ -151,7 +151,7 @@ void ApCliAuthTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH - InvalidStateWhenAuth (state=%ld), reset AUTH state machine\n",
@@ -162,7 +162,7 @@ void ApCliInvalidStateWhenAuth(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- farewells ---------------------------------------------------------------------------------------------------
 void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     MLME_DISASSOC_REQ request; // a deauthentication has the same form
     if (!who || Elem->MsgLen < sizeof request)
         return;
@@ -177,7 +177,7 @@ void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     PEER_DEAUTH farewell;
     if (!who)
         return;
@@ -185,7 +185,7 @@ void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH_RSP - ApCliPeerDeauthAction() sanity check fail\n");
         return;
     }
-    if (!is_from_root(who, farewell.Addr2))
+    if (!is_from_root_ap(who, farewell.Addr2))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH_RSP - receive DE-AUTH from our AP\n");
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
@@ -193,7 +193,7 @@ void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 
-void report_timeout(void *, void *context, void *, void *)
+void report_auth_timeout(void *, void *context, void *, void *)
 {
     const auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "%s():AuthTimeout\n", "ApCliAuthTimeout");
@@ -219,5 +219,5 @@ void ApCliAuthStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     init_state_machine(machine, table, APCLI_AUTH_ST_NUM, APCLI_AUTH_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<report_timeout>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.AuthTimer, vsmp_timer<report_auth_timeout>, &link, FALSE);
 }

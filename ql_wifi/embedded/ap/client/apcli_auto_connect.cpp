@@ -17,7 +17,7 @@
 #include <algorithm>
 
 // --- the networks to try --------------------------------------------------------------------------------------------
-CANDIDATE candidate_of(const BSS_ENTRY &bss)
+CANDIDATE make_candidate(const BSS_ENTRY &bss)
 {
     CANDIDATE c;
     os_zero_mem(&c, sizeof c);
@@ -40,13 +40,13 @@ static bool is_candidate(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, const BSS_E
     if (!may_use_channel(pAd, &link.wdev, bss.Channel))
         return false;
     const bool is_named = os_equal_mem(link.WantedBssid, bss.Bssid, ADDR_LEN);
-    if (!is_named && (!is_zero_addr(link.WantedBssid) || is_of_this_house(bss.Bssid)))
+    if (!is_named && (!is_zero_addr(link.WantedBssid) || is_address_of_this_host(bss.Bssid)))
         return false;
     const u32 mode = configured_auth_mode(link.wdev.SecConfig), cipher = configured_cipher(link.wdev.SecConfig);
     const bool wep = mode & AKM_WEPAUTO && bss.AKMMap & AKM_SHARED;
     return link.WantedSsidLen && bss.SsidLen == link.WantedSsidLen &&
            os_equal_mem(bss.Ssid, link.WantedSsid, bss.SsidLen) && (bss.AKMMap & mode || wep) &&
-           bss.PairwiseCipher & cipher && !has_joined_us(pAd, &link.wdev, bss.Bssid);
+           bss.PairwiseCipher & cipher && !is_ap_our_station(pAd, &link.wdev, bss.Bssid);
 }
 
 static void log_candidate(const APCLI_ENTRY &link, const BSS_ENTRY &bss, u32 place)
@@ -67,7 +67,7 @@ static void find_candidates(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         if (!is_candidate(pAd, link, bss))
             continue;
         log_candidate(link, bss, i);
-        table.Entry[table.Nr++] = candidate_of(bss);
+        table.Entry[table.Nr++] = make_candidate(bss);
     }
     std::sort(table.Entry, table.Entry + table.Nr,
               [](const CANDIDATE &a, const CANDIDATE &b) { return a.Rssi < b.Rssi; });
@@ -115,7 +115,7 @@ int ApCliAutoConnectExec(VSMP_ADAPTER *pAd, WDEV *wdev)
     } else {
         LOG(LOG_CLIENT, LOG_TRACE, "No match entry.\n");
         link->ApCliAutoConnectRunning = FALSE;
-        link->SearchAgain = pAd->ScanCtrl.IsCancelled;
+        link->ScanAgain = pAd->ScanCtrl.IsCancelled;
     }
     enable_link(*link);
     LOG(LOG_CLIENT, LOG_TRACE, "<--- ApCliAutoConnectExec()\n");
@@ -154,22 +154,22 @@ int start_automatic_connect(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return FALSE;
     }
     link.ScanPending = link.ApCliAutoConnectRunning = TRUE;
-    link.SearchAgain = FALSE;
+    link.ScanAgain = FALSE;
     link.BwAdjustCnt = link.CandidateTab.Nr = 0;
     return TRUE;
 }
 
-void notice_end_of_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void check_auto_connect_scan_end(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (!is_disabled_by_search(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
+    if (!is_disabled_by_scan(link) || pAd->ApScanRunning || pAd->ScanCtrl.PartialScan.bScanning)
         return;
     link.ScanPending = FALSE;
     ApCliAutoConnectExec(pAd, &link.wdev);
 }
 
-void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void cancel_auto_connect_scan(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
-    if (!is_disabled_by_search(link))
+    if (!is_disabled_by_scan(link))
         return;
     ApEndScan(pAd, &link.wdev);
     link.ApCliAutoConnectRunning = link.ScanPending = FALSE;
@@ -178,17 +178,17 @@ void give_up_search(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 // --- widths ---------------------------------------------------------------------------------------------------------
 template <class Action>
-static void each_bss_beside(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
+static void for_each_bss_on_same_band(VSMP_ADAPTER *pAd, const WDEV *link, Action action)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd))
         if (HcGetBandByWdev(&bss.wdev) == HcGetBandByWdev(link))
             action(&bss.wdev);
 }
 
-void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+void restore_bss_widths(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     bool widens = false;
-    each_bss_beside(pAd, &link.wdev, [&](WDEV *bss) {
+    for_each_bss_on_same_band(pAd, &link.wdev, [&](WDEV *bss) {
         if (!wlan_config_is_narrow_for_link(bss))
             return;
         wlan_config_narrow_for_link(bss, FALSE);
@@ -200,7 +200,7 @@ void give_width_back(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
         queue_channel_switch(pAd, &link.wdev, where_it_is);
 }
 
-static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
+static bool adopt_ht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool same_channel)
 {
     if (!(wdev->PhyMode & (WMODE_GN | WMODE_AN)) || !root.HtCapabilityLen || !root.AddHtInfoLen)
         return false;
@@ -208,20 +208,20 @@ static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool
     const u8 width = op.Info1 & HT_OP_STA_WIDTH ? HT_BW_40M : HT_BW_20M, side = op.Info1 & HT_OP_OFFSET;
     const u8 own_width = wlan_operate_get_ht_bw(wdev);
     bool gives_back = false;
-    each_bss_beside(pAd, wdev,
-                    [&](WDEV *bss) { gives_back |= width == HT_BW_40M && wlan_config_is_narrow_for_link(bss); });
+    for_each_bss_on_same_band(
+        pAd, wdev, [&](WDEV *bss) { gives_back |= width == HT_BW_40M && wlan_config_is_narrow_for_link(bss); });
     if (same_channel && side == wlan_operate_get_ext_cha(wdev) && width == own_width && !gives_back)
         return false;
     if (width == HT_BW_20M) {
         if (own_width != HT_BW_40M)
             return false;
-        each_bss_beside(pAd, wdev, [](WDEV *bss) { wlan_config_narrow_for_link(bss, TRUE); });
+        for_each_bss_on_same_band(pAd, wdev, [](WDEV *bss) { wlan_config_narrow_for_link(bss, TRUE); });
         wlan_operate_set_ht_bw(wdev, HT_BW_20M);
         return true;
     }
     if (wlan_config_get_ht_bw(wdev) != HT_BW_40M)
         return false;
-    each_bss_beside(pAd, wdev, [side](WDEV *bss) {
+    for_each_bss_on_same_band(pAd, wdev, [side](WDEV *bss) {
         wlan_config_narrow_for_link(bss, FALSE);
         wlan_config_set_ext_cha(bss, side);
     });
@@ -230,7 +230,7 @@ static bool follow_ht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool
     return true;
 }
 
-static bool may_follow(u8 configured, u8 wanted)
+static bool may_use_vht_width(u8 configured, u8 wanted)
 {
     switch (wanted) {
     case VHT_BW_20_40M:
@@ -241,7 +241,7 @@ static bool may_follow(u8 configured, u8 wanted)
     }
 }
 
-static bool channel_allows(const VSMP_ADAPTER *pAd, u8 channel, u8 vht_bw)
+static bool channel_allows_vht_width(const VSMP_ADAPTER *pAd, u8 channel, u8 vht_bw)
 {
     const CHANNEL_ENTRY *entry = find_channel(pAd, channel);
     if (!entry)
@@ -250,7 +250,7 @@ static bool channel_allows(const VSMP_ADAPTER *pAd, u8 channel, u8 vht_bw)
                                                              : vht80_channel_group(pAd, channel) == TRUE);
 }
 
-static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool rest_is_same)
+static bool adopt_vht_width(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, bool rest_is_same)
 {
     if (!(wdev->PhyMode & WMODE_AC) || !(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || !root.VhtCapLen ||
         !root.VhtOpLen)
@@ -258,7 +258,8 @@ static bool follow_vht(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE &root, boo
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(root.VhtOp);
     const u8 wanted = check_vht_op_bw(&op), now = wlan_operate_get_vht_bw(wdev), most = wlan_config_get_vht_bw(wdev);
     const bool fits = wanted <= now; // a narrower width is set when the link joins
-    if ((rest_is_same && fits) || !may_follow(most, wanted) || !channel_allows(pAd, root.Channel, wanted))
+    if ((rest_is_same && fits) || !may_use_vht_width(most, wanted) ||
+        !channel_allows_vht_width(pAd, root.Channel, wanted))
         return false;
     if (wanted == VHT_BW_160M || wanted == VHT_BW_80P80M)
         pAd->CommonCfg.vht_cent_ch2 = op.Centre1;
@@ -278,8 +279,8 @@ int ApCliAutoConnectBWAdjust(VSMP_ADAPTER *pAd, WDEV *wdev, const CANDIDATE *roo
     const u8 ht = wlan_operate_get_ht_bw(wdev), vht = wlan_operate_get_vht_bw(wdev);
     const u8 side = wlan_operate_get_ext_cha(wdev);
     const bool moves = root->Channel != wdev->channel;
-    const bool ht_changed = follow_ht(pAd, wdev, *root, !moves);
-    const bool vht_changed = follow_vht(pAd, wdev, *root, !moves && !ht_changed);
+    const bool ht_changed = adopt_ht_width(pAd, wdev, *root, !moves);
+    const bool vht_changed = adopt_vht_width(pAd, wdev, *root, !moves && !ht_changed);
     if (!moves && !ht_changed && !vht_changed)
         return FALSE;
     LOG(LOG_CLIENT, LOG_TRACE, "%s:Adjust (%d %d %d)\n", __func__, moves, ht_changed, vht_changed);

@@ -14,7 +14,7 @@
 #include <algorithm>
 #include <iterator>
 
-Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
+LinkOrClient find_link_or_client(VSMP_ADAPTER *pAd, u32 Priv)
 {
     if (Priv < MAX_APCLI_NUM) {
         APCLI_ENTRY *link = &pAd->ApCfg.ApCliTab[Priv];
@@ -29,7 +29,7 @@ Party party_of(VSMP_ADAPTER *pAd, u32 Priv)
     return {client, &pAd->ApCfg.ApCliTab[client->wdev->func_idx], client, Priv};
 }
 
-CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return party_of(pAd, Priv).conn; }
+CLIENT_CONN *connection_of(VSMP_ADAPTER *pAd, u32 Priv) { return find_link_or_client(pAd, Priv).conn; }
 
 MAC_TABLE_ENTRY *root_ap_of(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
@@ -47,18 +47,18 @@ void delete_root_entry(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 
 // True: the link has lost its root access point less than 10 min ago. A router that restarts is back by then, and the
 // link looks for it on this channel only.
-static bool comes_back(const APCLI_ENTRY &link)
+static bool has_recently_lost_root_ap(const APCLI_ENTRY &link)
 {
     constexpr s32 restart_ticks = 10 * 60 * OS_HZ;
     return link.LinkUpTime && link.Enable && link.wdev.if_up_down_state &&
            s32(VSMP_GetCurrentSystemTime(nullptr) - link.BeaconRxTime) < restart_ticks;
 }
 
-bool has_connected_link(const VSMP_ADAPTER *pAd, u8 band)
+bool must_keep_link_channel(const VSMP_ADAPTER *pAd, u8 band)
 {
     const auto &links = pAd->ApCfg.ApCliTab;
     return std::any_of(std::begin(links), std::end(links), [band](const APCLI_ENTRY &link) {
-        return (link.bValid || comes_back(link)) && HcGetBandByWdev(&link.wdev) == band;
+        return (link.bValid || has_recently_lost_root_ap(link)) && HcGetBandByWdev(&link.wdev) == band;
     });
 }
 
@@ -76,7 +76,7 @@ bool has_wanted_ssid(const BCN_IE_LIST &list, const WANTED_NETWORK &wanted)
     return wanted.ssid_len && wanted.ssid_len == list.SsidLen && os_equal_mem(wanted.ssid, list.Ssid, list.SsidLen);
 }
 
-bool is_of_this_house(const u8 *bssid)
+bool is_address_of_this_host(const u8 *bssid)
 {
     BhOff guard; // in place of the network lock: a command may hold that while it waits for this task
     NetDevice *dev = netdev_next(nullptr);
@@ -91,7 +91,7 @@ SSID_TEXT::SSID_TEXT(const char *ssid, u32 len)
     os_move_mem(text, ssid, len < SSID_LEN_MAX ? len : SSID_LEN_MAX);
 }
 
-int ask_to_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
+int request_disconnect(VSMP_ADAPTER *pAd, u32 Priv, u32 sub_reason)
 {
     CLIENT_CONN *conn = connection_of(pAd, Priv);
     if (!conn)

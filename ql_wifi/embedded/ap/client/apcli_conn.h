@@ -8,7 +8,7 @@ inline bool is_rept_priv(u32 Priv) { return Priv >= REPT_PRIV_BASE; }
 // Of link 0 or 1, or of repeater client Priv - 64. Null: there is none, or its slot is not in use.
 CLIENT_CONN *connection_of(VSMP_ADAPTER *, u32 Priv);
 
-struct Party {
+struct LinkOrClient {
     CLIENT_CONN *conn; // null: there is none
     APCLI_ENTRY *link;
     REPT_CLI_ENTRY *client; // null: it is the link itself
@@ -18,14 +18,14 @@ struct Party {
     const u8 *own_addr() const { return client ? client->FakeMac : link->wdev.if_addr; }
     u8 cli_idx() const { return client ? client->CliIdx : u8(CLI_IDX_NONE); }
 };
-Party party_of(VSMP_ADAPTER *, u32 Priv);
+LinkOrClient find_link_or_client(VSMP_ADAPTER *, u32 Priv);
 
 template <class Action> // of each repeater client in use over the link
-void each_client_over(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
+void for_each_client_of_link(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, Action action)
 {
     for (u32 i = 0; i < MAX_REPT_CLI_NUM && pAd->ApCfg.RepeaterEnable && pAd->pRepeaterCliPool; i++)
         if (const REPT_CLI_ENTRY &client = pAd->pRepeaterCliPool[i]; client.CliInUse && client.wdev == &link.wdev)
-            action(party_of(pAd, REPT_PRIV_BASE + i));
+            action(find_link_or_client(pAd, REPT_PRIV_BASE + i));
 }
 
 inline bool may_connect(const APCLI_ENTRY &link) { return link.Enable == 1 && !link.Holds; }
@@ -38,7 +38,7 @@ void delete_root_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 
 // True: a link of this band is connected, or has lost its root access point less than 10 min ago. The band stays on
 // that access point's channel.
-bool has_connected_link(const VSMP_ADAPTER *, u8 band);
+bool must_keep_link_channel(const VSMP_ADAPTER *, u8 band);
 
 // The Priv of the link or repeater client that this station entry of a root access point belongs to. Only for entries
 // that over_client_link is true for.
@@ -58,7 +58,7 @@ bool has_wanted_ssid(const BCN_IE_LIST &, const WANTED_NETWORK &); // false also
 
 // True: a device of this host has the address, say another card's network, which often has the same name. By name alone
 // a link doesn't join it, or the repeater would join itself. The owner can still type the address.
-bool is_of_this_house(const u8 *bssid);
+bool is_address_of_this_host(const u8 *bssid);
 
 struct SSID_TEXT { // for the log
     char text[SSID_LEN_MAX + 1];
@@ -67,4 +67,4 @@ struct SSID_TEXT { // for the log
 
 // Asks the management task to end this connection. A repeater client's slot is free some time later. From any context;
 // 0: queued.
-int ask_to_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);
+int request_disconnect(VSMP_ADAPTER *, u32 Priv, u32 sub_reason);

@@ -25,10 +25,10 @@
 
 namespace {
 
-constexpr u32 ANSWER_MS = 300;
+constexpr u32 RESPONSE_TIMEOUT_MS = 300;
 constexpr u16 LISTEN_INTERVAL = 5;
 
-void forget_choice(const Party &who)
+void clear_chosen_root_ap(const LinkOrClient &who)
 {
     if (who.client) // a repeater client uses its link's choice, and must not clear it
         return;
@@ -40,7 +40,7 @@ void forget_choice(const Party &who)
 }
 
 // Ends an attempt that has failed. Automatic connect goes on with the next network.
-void give_up(VSMP_ADAPTER *pAd, const Party &who)
+void end_join_attempt(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     who.conn->CtrlState = APCLI_LINK_IDLE;
     if (!who.client && who.link->ApCliAutoConnectRunning)
@@ -49,15 +49,16 @@ void give_up(VSMP_ADAPTER *pAd, const Party &who)
 
 // Notes the access point that the link has chosen, since it didn't let the link in: the next search prefers any other
 // one of the wanted name.
-void note_failure(APCLI_ENTRY &link)
+void note_failed_root_ap(APCLI_ENTRY &link)
 {
     if (!is_zero_addr(link.MlmeAux.Bssid))
-        os_move_mem(link.LastFailed, link.MlmeAux.Bssid, ADDR_LEN);
+        os_move_mem(link.LastFailedBssid, link.MlmeAux.Bssid, ADDR_LEN);
 }
 
 // Asks another machine for the next stage. If the message is refused, the connection is idle again.
 template <class Request>
-void request_stage(VSMP_ADAPTER *pAd, const Party &who, u32 state, u32 machine, u32 msg, const Request &request)
+void request_join_stage(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u32 machine, u32 msg,
+                        const Request &request)
 {
     const bool asked = MlmeEnqueue(pAd, machine, msg, sizeof request, &request, who.Priv);
     who.conn->CtrlState = asked ? state : u32(APCLI_LINK_IDLE);
@@ -72,7 +73,7 @@ APCLI_RESULT result_of(const MLME_QUEUE_ELEM *Elem)
 }
 
 // --- requests ----------------------------------------------------------------------------------------------------
-void probe(VSMP_ADAPTER *pAd, const Party &who)
+void request_probe(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const WANTED_NETWORK wanted = wanted_network(*who.link);
     APCLI_PROBE_REQ request{.SsidLen = wanted.ssid_len};
@@ -81,32 +82,33 @@ void probe(VSMP_ADAPTER *pAd, const Party &who)
         os_move_mem(request.Bssid, wanted.bssid, ADDR_LEN);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Ssid=%s, Bssid=%pM\n", "ApCliCtrlJoinReqAction",
         SSID_TEXT(wanted.ssid, wanted.ssid_len).text, request.Bssid);
-    request_stage(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
+    request_join_stage(pAd, who, APCLI_LINK_PROBING, APCLI_SYNC_STATE_MACHINE, APCLI_SYNC_MSG_MLME_PROBE_REQ, request);
 }
 
-void authenticate(VSMP_ADAPTER *pAd, const Party &who, u32 state, u16 alg)
+void authenticate(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u16 alg)
 {
-    AUTH_REQ request{.Alg = alg, .Timeout = ANSWER_MS};
+    AUTH_REQ request{.Alg = alg, .Timeout = RESPONSE_TIMEOUT_MS};
     os_move_mem(request.Addr, who.link->MlmeAux.Bssid, ADDR_LEN);
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n", __func__,
             who.link->ifIndex, who.client->CliIdx);
-    request_stage(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
+    request_join_stage(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
 }
 
-void associate(VSMP_ADAPTER *pAd, const Party &who)
+void request_association(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const JOIN_RECORD &aux = who.link->MlmeAux;
     MLME_ASSOC_REQ request;
-    AssocParmFill(pAd, &request, aux.Bssid, aux.CapabilityInfo, ANSWER_MS, LISTEN_INTERVAL);
-    request_stage(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, request);
+    AssocParmFill(pAd, &request, aux.Bssid, aux.CapabilityInfo, RESPONSE_TIMEOUT_MS, LISTEN_INTERVAL);
+    request_join_stage(pAd, who, APCLI_LINK_ASSOCIATING, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ,
+                       request);
 }
 
 // --- ending ------------------------------------------------------------------------------------------------------
 // True: the host has left us, and its client uses the host's own address. The host may have joined the root access
 // point itself, and a goodbye would disconnect it there. With protected management frames the root access point can
 // tell the two apart.
-bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
+bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
     return has_left && os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) &&
@@ -114,9 +116,9 @@ bool would_send_host_away(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // Call it while the key is still there: without it the root access point would not believe the goodbye.
-void say_goodbye(VSMP_ADAPTER *pAd, const Party &who, FrameKind kind, u16 reason)
+void send_deauth_or_disassoc(VSMP_ADAPTER *pAd, const LinkOrClient &who, FrameKind kind, u16 reason)
 {
-    if (would_send_host_away(pAd, who))
+    if (would_deauth_host(pAd, who))
         return;
     const u8 *root = who.link->MlmeAux.Bssid;
     send_deauth_or_disassoc_frame(pAd, {kind, root, {who.own_addr(), root}, reason, 0});
@@ -130,7 +132,7 @@ bool has_open_port(VSMP_ADAPTER *pAd, const CLIENT_CONN &conn)
 
 // True: this repeater client was associated, but its login did not succeed, perhaps since the root access point has a
 // passphrase for each station.
-bool has_failed_login(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+bool has_failed_handshake(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     const bool is_sent_away = reason == APCLI_LINKDOWN_RECV_DEASSOC,
                took_too_long = who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REPT_CONNECT_TOO_LONG;
@@ -138,7 +140,7 @@ bool has_failed_login(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 }
 
 // Ends a repeater client in whatever state it is, and gives its slot back.
-void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void end_repeater_client(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     CLIENT_CONN &conn = *who.conn;
     VSMPCancelTimer(&conn.AuthTimer, nullptr);
@@ -148,7 +150,7 @@ void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
         ApCliLinkDown(pAd, who.Priv);
     else
         release_reserved_entry(pAd, who);
-    remove_proxy_client(pAd, who.client);
+    queue_client_removal(pAd, who.client);
     conn.CtrlState = APCLI_LINK_IDLE;
     conn.AuthState = APCLI_AUTH_ST_IDLE;
     conn.AssocState = APCLI_ASSOC_ST_IDLE;
@@ -156,62 +158,65 @@ void end_client(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
 
 // The root access point refuses a repeater client: it may have no room for another station, or not know this one. The
 // client ends, and the link sends for its host until it joins anew.
-void leave_host_to_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void replace_client_by_link(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, who.client->RealMac);
-    end_client(pAd, who, reason);
+    end_repeater_client(pAd, who, reason);
 }
 
 // The root access point has refused the link or a repeater client, or has not answered. The link's next attempt begins
 // with a search.
-void handle_refusal(VSMP_ADAPTER *pAd, const Party &who)
+void handle_refusal(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     if (who.client)
-        return leave_host_to_link(pAd, who, who.conn->DownReason);
-    note_failure(*who.link);
-    forget_choice(who);
-    give_up(pAd, who);
+        return replace_client_by_link(pAd, who, who.conn->DownReason);
+    note_failed_root_ap(*who.link);
+    clear_chosen_root_ap(who);
+    end_join_attempt(pAd, who);
 }
 
 // Ends the repeater clients over the link, then the link.
-void end_link(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void end_link_and_clients(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
-    const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForSetup;
+    const bool had_log_in = who.conn->CtrlState != APCLI_LINK_PROBING && !who.link->MlmeAux.ForWps;
     if (had_log_in && !has_open_port(pAd, *who.link)) // the login did not succeed
-        note_failure(*who.link);
-    each_client_over(pAd, *who.link, [&](const Party &client) {
+        note_failed_root_ap(*who.link);
+    for_each_client_of_link(pAd, *who.link, [&](const LinkOrClient &client) {
         // Without a goodbye, a root access point with protected management frames would refuse the next association at
         // first.
         if (client.conn->bValid)
-            say_goodbye(pAd, client, FrameKind::Deauth, REASON_LEAVING);
-        end_client(pAd, client, reason);
+            send_deauth_or_disassoc(pAd, client, FrameKind::Deauth, REASON_LEAVING);
+        end_repeater_client(pAd, client, reason);
     });
     if (who.conn->bValid) {
         who.conn->DownReason = reason;
         ApCliLinkDown(pAd, who.Priv);
     }
     who.conn->bValid = FALSE;
-    forget_choice(who);
+    clear_chosen_root_ap(who);
     who.conn->CtrlState = APCLI_LINK_IDLE;
 }
 
-void end_connection(VSMP_ADAPTER *pAd, const Party &who, u32 reason)
+void end_connection(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 reason)
 {
     if (!who.client)
-        end_link(pAd, who, reason);
-    else if (has_failed_login(pAd, who, reason))
-        leave_host_to_link(pAd, who, reason);
+        end_link_and_clients(pAd, who, reason);
+    else if (has_failed_handshake(pAd, who, reason))
+        replace_client_by_link(pAd, who, reason);
     else
-        end_client(pAd, who, reason);
+        end_repeater_client(pAd, who, reason);
 }
 
 // --- join --------------------------------------------------------------------------------------------------------
 // True: the result is of an earlier search. A new one runs, and has cleared what the earlier one found.
-bool is_of_older_window(const Party &who) { return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE; }
+bool is_of_older_probe_window(const LinkOrClient &who)
+{
+    return !who.client && who.link->SyncState != APCLI_SYNC_ST_IDLE;
+}
 
 // Returns the network that the link joins for WPS by PIN, as the last scan found it. The network may be on any channel.
 // Null: no scan has found it.
-const BSS_ENTRY *find_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+const BSS_ENTRY *find_wps_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 {
     const NDIS_802_11_SSID &ssid = link.WscControl.WscSsid;
     const s32 index = BssSsidTableSearchBySSID(pAd, &link.wdev, ssid.Ssid, u8(ssid.SsidLength));
@@ -220,7 +225,7 @@ const BSS_ENTRY *find_pin_network(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 
 // Starts a scan for the network of WPS by PIN. No link can join during a scan, so 5 join requests pass between two
 // scans.
-void scan_for_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void scan_for_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
     WSC_CTRL &wsc = link.WscControl;
@@ -234,7 +239,7 @@ void scan_for_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 
 // Switches the band to the channel of the network of WPS by PIN. If the switch can't be queued, the next join request
 // tries again.
-void switch_to_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+void switch_to_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // WscStatus
     if (go_for_setup(pAd, link, channel) != 0)
@@ -246,7 +251,7 @@ void switch_to_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 
 void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Start Probe Req.\n", __func__);
     if (!who || who.client || ScanRunning(pAd))
         return;
@@ -255,30 +260,31 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && wsc.WscSsid.SsidLength) { // its network may be on any channel
         if (wsc.WscApCliScanMode && link.ScanPending)
             return;
-        const BSS_ENTRY *network = find_pin_network(pAd, link);
+        const BSS_ENTRY *network = find_wps_pin_network(pAd, link);
         if (!network)
-            return scan_for_pin_network(pAd, link);
+            return scan_for_wps_pin_network(pAd, link);
         if (network->Channel != link.wdev.channel)
-            return switch_to_pin_network(pAd, link, network->Channel);
+            return switch_to_wps_pin_network(pAd, link, network->Channel);
     }
     who.conn->DownReason = APCLI_LINKDOWN_NONE;
-    probe(pAd, who);
+    request_probe(pAd, who);
 }
 
 void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const APCLI_RESULT result = result_of(Elem);
     const bool for_client = result.CliIdx != CLI_IDX_NONE; // APCLI_CTRL_MSG_REPT_CONNECT_REQ, over a connected link
-    const Party who = party_of(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, for_client ? REPT_PRIV_BASE + result.CliIdx : Elem->Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s, wrong ifIndex:%d\n", __func__, Elem->Priv);
         return;
     }
-    if (is_of_older_window(who) || (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->Leaving)))
+    if (is_of_older_probe_window(who) ||
+        (for_client && (who.conn->CtrlState != APCLI_LINK_IDLE || who.client->RemovalQueued)))
         return;
     if (result.Status != 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe respond fail.\n", __func__);
-        give_up(pAd, who);
+        end_join_attempt(pAd, who);
         return;
     }
     const JOIN_RECORD &aux = who.link->MlmeAux;
@@ -293,9 +299,9 @@ void ApCliCtrlProbeRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     constexpr u16 windows_max = 8;
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout.\n", __func__);
-    if (!who || who.client || is_of_older_window(who))
+    if (!who || who.client || is_of_older_probe_window(who))
         return;
     APCLI_ENTRY &link = *who.link;
     if (ScanRunning(pAd)) {
@@ -306,28 +312,28 @@ void ApCliCtrlJoinReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Probe Req Timeout. ProbeReqCnt=%d\n", __func__, link.ProbeReqCnt);
     if (link.ProbeReqCnt < windows_max) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Probe Req.\n", __func__);
-        probe(pAd, who);
+        request_probe(pAd, who);
         return;
     }
     link.CtrlState = APCLI_LINK_IDLE;
     link.ProbeReqCnt = 0;
-    forget_choice(who);
-    if (link.AutoConnectMode == 1 || link.SearchAgain)
+    clear_chosen_root_ap(who);
+    if (link.AutoConnectMode == 1 || link.ScanAgain)
         start_automatic_connect(pAd, link);
     else
-        give_up(pAd, who);
+        end_join_attempt(pAd, who);
 }
 
 // --- authentication ----------------------------------------------------------------------------------------------
 void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     if (result_of(Elem).Status == 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Rsp Success.\n", __func__);
         who.conn->AssocRetryCnt = 0;
-        associate(pAd, who);
+        request_association(pAd, who);
     } else if (who.link->wdev.SecConfig.AuthMode & AKM_WEPAUTO) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Shared Auth Rsp Failure.\n", __func__);
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) IN WEPAUTO Mode, Start Second Auth Req with OPEN.\n", __func__);
@@ -340,13 +346,13 @@ void ApCliCtrlAuthRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     if (result_of(Elem).Status == 0) {
         LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth2 Rsp Success.\n", __func__);
         who.conn->AssocRetryCnt = 0;
-        associate(pAd, who);
+        request_association(pAd, who);
         return;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Apcli Auth Rsp Failure.\n", __func__);
@@ -357,7 +363,7 @@ void ApCliCtrlAuth2RspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 constexpr u16 RETRIES_MAX = 5;
 
 // Ends an attempt after RETRIES_MAX retries: the link begins anew with a search, and a repeater client ends.
-void end_retries(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *text, const char *caller)
+void end_after_retries(VSMP_ADAPTER *pAd, const LinkOrClient &who, u16 &count, const char *text, const char *caller)
 {
     if (who.client)
         LOG(LOG_CLIENT, LOG_TRACE, text, caller, who.client->CliIdx);
@@ -368,13 +374,13 @@ void end_retries(VSMP_ADAPTER *pAd, const Party &who, u16 &count, const char *te
 // Sends the request once more with the same algorithm, and stays in its state: AUTHENTICATING, or AUTH_RETRY.
 void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Auth Req Timeout.\n", __func__);
     if (!who)
         return;
     u16 &retries = who.conn->AuthRetryCnt;
     if (++retries > RETRIES_MAX)
-        return end_retries(pAd, who, retries, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__);
+        return end_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d Auth Req Timeout over 5 times.\n", __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Auth Req.\n", __func__);
     authenticate(pAd, who, who.conn->CtrlState, who.link->MlmeAux.Alg);
 }
@@ -382,7 +388,7 @@ void ApCliCtrlAuthReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- association -------------------------------------------------------------------------------------------------
 void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     const u8 link = who.link->ifIndex;
@@ -400,28 +406,28 @@ void ApCliCtrlAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     release_reserved_entry(pAd, who);
     // The root access point still checks whether the client's old connection lives.
     if (who.client && result_of(Elem).Status == STATUS_TRY_LATER)
-        give_up(pAd, who);
+        end_join_attempt(pAd, who);
     else
         handle_refusal(pAd, who);
 }
 
 void ApCliCtrlAssocReqTimeoutAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Assoc Req Timeout.\n", __func__);
     if (!who)
         return;
     u16 &retries = who.conn->AssocRetryCnt;
     if (++retries > RETRIES_MAX)
-        return end_retries(pAd, who, retries, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__);
+        return end_after_retries(pAd, who, retries, "(%s) Rept CliIdx:%d, Assoc Req Timeout over 5 times\n", __func__);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Retry Association Req.\n", __func__);
-    associate(pAd, who);
+    request_association(pAd, who);
 }
 
 // --- we leave ----------------------------------------------------------------------------------------------------
 void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request disconnect.\n", __func__);
     if (!who)
         return;
@@ -437,27 +443,27 @@ void ApCliCtrlDisconnectReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // An idle link has nothing to end; an idle repeater client still has its slot.
 void end_idle_client(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    if (const Party who = party_of(pAd, Elem->Priv); who && who.client)
-        end_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
+    if (const LinkOrClient who = find_link_or_client(pAd, Elem->Priv); who && who.client)
+        end_repeater_client(pAd, who, APCLI_LINKDOWN_GOT_DISCONNECT);
 }
 
 void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
     // The association machine isn't asked: the client would be gone before it had answered.
     if (who.client) {
-        say_goodbye(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
-        end_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+        send_deauth_or_disassoc(pAd, who, FrameKind::Disassoc, REASON_SENDER_LEFT);
+        end_repeater_client(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
         return;
     }
     MLME_DISASSOC_REQ request;
     DisassocParmFill(pAd, &request, who.link->MlmeAux.Bssid, REASON_SENDER_LEFT);
     const bool asked = MlmeEnqueue(pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_DISASSOC_REQ, sizeof request,
                                    &request, who.Priv);
-    end_link(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
+    end_link_and_clients(pAd, who, APCLI_LINKDOWN_SEND_DEASSOC);
     if (asked)
         who.conn->CtrlState = APCLI_LINK_DISASSOCIATING;
 }
@@ -466,7 +472,7 @@ void ApCliCtrlDeAssocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // unanswered.
 void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE,
@@ -477,29 +483,29 @@ void ApCliCtrlDeAssocRspAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliCtrlDeAuthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) MLME Request Disconnect.\n", __func__);
     if (!who)
         return;
-    say_goodbye(pAd, who, FrameKind::Deauth, REASON_LEAVING);
+    send_deauth_or_disassoc(pAd, who, FrameKind::Deauth, REASON_LEAVING);
     end_connection(pAd, who, APCLI_LINKDOWN_SEND_DEAUTH);
 }
 
 // --- the root access point ends it -------------------------------------------------------------------------------
 void ApCliCtrlPeerDeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) Peer DeAssoc Req.\n", __func__);
     if (!who)
         return;
     const bool was_in = has_open_port(pAd, *who.link);
     end_connection(pAd, who, APCLI_LINKDOWN_RECV_DEASSOC);
     if (!who.client && !was_in)
-        give_up(pAd, who);
+        end_join_attempt(pAd, who);
 }
 
 // --- TKIP: reports of frames with a wrong checksum (MIC) ---------------------------------------------------------
-void count_up(u8 (&counter)[8])
+void increment_counter(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i > 0 && ++counter[i - 1] == 0; i--)
         continue;
@@ -511,7 +517,7 @@ void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     constexpr u16 version_sha1 = 2, version_md5 = 1;
     constexpr u32 kck_len = 16;
     LOG(LOG_CLIENT, LOG_TRACE, "%s ----->\n", __func__);
-    const Party who = party_of(pAd, Elem->Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
     if (!who || who.client)
         return;
     MAC_TABLE_ENTRY *root = root_ap_of(pAd, *who.link);
@@ -530,7 +536,7 @@ void ApCliWpaMicFailureReportFrame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     frame.KeyInfo = u16((sha1 ? version_sha1 : version_md5) | (unicast ? KEY_INFO_PAIRWISE : 0) | KEY_INFO_MIC |
                         KEY_INFO_ERROR | KEY_INFO_REQUEST);
     os_move_mem(frame.ReplayCounter, who.link->ReplayCounter, sizeof frame.ReplayCounter);
-    count_up(who.link->ReplayCounter);
+    increment_counter(who.link->ReplayCounter);
     u8 mic[sizeof frame.Mic];
     (sha1 ? VS_HMAC_SHA1 : VS_HMAC_MD5)(root->SecConfig.PTK, kck_len, &frame, sizeof frame, mic, sizeof mic);
     os_move_mem(frame.Mic, mic, sizeof mic);
@@ -573,12 +579,12 @@ constexpr StateMachineRow kRows[] = {
 
 } // namespace
 
-void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg)
+void report_to_ctrl(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg)
 {
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, 0, nullptr, who.Priv);
 }
 
-void report_to_ctrl(VSMP_ADAPTER *pAd, const Party &who, u32 msg, u16 status)
+void report_to_ctrl(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 msg, u16 status)
 {
     const APCLI_RESULT result{.Status = status, .ifIndex = who.link->ifIndex, .CliIdx = who.cli_idx()};
     MlmeEnqueue(pAd, APCLI_CTRL_STATE_MACHINE, msg, sizeof result, &result, who.Priv);
@@ -594,8 +600,8 @@ void ApCliCtrlStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
         link.bValid = link.RootWcid = link.pre_entry_alloc = link.Holds = 0;
         link.AuthRetryCnt = link.AssocRetryCnt = link.ProbeReqCnt = 0;
         link.DownReason = link.DownSubReason = 0;
-        if (is_disabled_by_search(link))
+        if (is_disabled_by_scan(link))
             link.Enable = 1;
-        link.ApCliAutoConnectRunning = link.ScanPending = link.SearchAgain = link.CsaChannel = link.PeerExist = 0;
+        link.ApCliAutoConnectRunning = link.ScanPending = link.ScanAgain = link.CsaChannel = link.PeerExist = 0;
     }
 }

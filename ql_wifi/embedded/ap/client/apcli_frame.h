@@ -9,7 +9,8 @@
 
 class ClientFrame {
   public:
-    ClientFrame(VSMP_ADAPTER *its_card, const Party &who, FrameKind kind, const u8 *to, const u8 *bssid) : pAd(its_card)
+    ClientFrame(VSMP_ADAPTER *its_card, const LinkOrClient &who, FrameKind kind, const u8 *to, const u8 *bssid)
+        : pAd(its_card)
     {
         if (os_alloc_mem(pAd, &bytes, SIZE) != STATUS_OK) {
             bytes = nullptr;

@@ -38,9 +38,9 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
     if (!root || link.RootWcid >= HcGetMaxStaNum(pAd) || root->EntryType != ENTRY_TYPE_APCLI_ROOT)
         return FALSE;
     const bool to_group = pkt->data[0] & 1;
-    if (to_group && leaves_all_to_another(wdev))
+    if (to_group && another_carries_group_frames(wdev))
         return FALSE;
-    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !lives_next_door(pAd, pkt->data + ADDR_LEN);
+    const bool may_have_client = pAd->ApCfg.RepeaterEnable && !is_host_behind_root_ap(pAd, pkt->data + ADDR_LEN);
     const int sender = may_have_client ? ReptTxPktCheckHandler(pAd, wdev, pkt, wcid) : int(REPT_TX_LINK);
     if (sender == REPT_TX_DROP)
         return FALSE;
@@ -52,83 +52,84 @@ u8 ApCliAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *w
 
 // True: the repeater client has sent within the last 2 s. The root access point repeats a group frame at once, so a
 // later frame with this address comes from another device.
-static bool has_just_sent(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
+static bool has_sent_recently(VSMP_ADAPTER *pAd, const REPT_CLI_ENTRY &client)
 {
     constexpr u32 lately_s = 2;
     return client.RootWcid < MAX_LEN_OF_MAC_TABLE && pAd->MacTab.Content[client.RootWcid].Activity <= lately_s;
 }
 
-bool clients_are_called_like_hosts(const VSMP_ADAPTER *pAd)
+bool clients_use_host_addresses(const VSMP_ADAPTER *pAd)
 {
-    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION;
+    return pAd->ApCfg.RepeaterEnable && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
 }
 
 // Ends the repeater clients that use the address of a host which is now at the root access point. The chip would go on
 // acknowledging frames for that host, and the host would miss them.
-static void leave_address_to_host(VSMP_ADAPTER *pAd, const u8 *host)
+static void disconnect_clients_with_host_address(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (clients_are_called_like_hosts(pAd))
-        each_card([host](VSMP_ADAPTER *card) { end_proxy_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
+    if (clients_use_host_addresses(pAd))
+        each_card(
+            [host](VSMP_ADAPTER *card) { disconnect_repeater_client(card, host, APCLI_DISCONNECT_SUB_REMOVE_STA); });
 }
 
-static const WDEV *link_of_card_that_sent_as(VSMP_ADAPTER *card, const u8 *source)
+static const WDEV *find_sending_link_of_card(VSMP_ADAPTER *card, const u8 *source)
 {
     for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
         if (link.DevCreated && os_equal_mem(source, link.wdev.if_addr, ADDR_LEN))
             return &link.wdev;
-    const REPT_CLI_ENTRY *client = find_running_client(card, FALSE, source);
-    return client && has_just_sent(card, *client) ? client->wdev : nullptr;
+    const REPT_CLI_ENTRY *client = find_repeater_client(card, FALSE, source);
+    return client && has_sent_recently(card, *client) ? client->wdev : nullptr;
 }
 
 // The link that sent under this address, for itself or for a repeater client. Null: none did. If clients of two cards
 // have the address, this card's counts.
-static const WDEV *link_that_sent_as(VSMP_ADAPTER *pAd, const u8 *source)
+static const WDEV *find_sending_link(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    const WDEV *sender = link_of_card_that_sent_as(pAd, source);
+    const WDEV *sender = find_sending_link_of_card(pAd, source);
     each_card([&](VSMP_ADAPTER *card) {
         if (!sender && card != pAd)
-            sender = link_of_card_that_sent_as(card, source);
+            sender = find_sending_link_of_card(card, source);
     });
     return sender;
 }
 
-bool notice_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
+bool detect_own_echo(VSMP_ADAPTER *pAd, const NetDevice *dev, const u8 *source)
 {
     const APCLI_ENTRY *link = link_of_device(pAd, dev);
-    const WDEV *sender = link_that_sent_as(pAd, source);
+    const WDEV *sender = find_sending_link(pAd, source);
     if (!sender)
-        leave_address_to_host(pAd, source);
+        disconnect_clients_with_host_address(pAd, source);
     if (!link || !sender || sender == &link->wdev)
         return sender;
     // The frame came over another link than that of the client with this address. Unless both links lead to one
     // network, the sender may be a host there that has the address itself.
-    const bool may_be_host = clients_are_called_like_hosts(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
-                             !lead_to_one(&link->wdev, sender);
+    const bool may_be_host = clients_use_host_addresses(pAd) && !os_equal_mem(source, sender->if_addr, ADDR_LEN) &&
+                             !lead_to_same_network(&link->wdev, sender);
     if (!may_be_host)
-        notice_that_links_meet(&link->wdev, sender);
+        mark_links_to_same_network(&link->wdev, sender);
     return !may_be_host;
 }
 
 int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENTRY *root)
 {
     const u32 idx = root->func_tb_idx;
-    return idx < MAX_APCLI_NUM && !notice_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
+    return idx < MAX_APCLI_NUM && !detect_own_echo(pAd, pAd->ApCfg.ApCliTab[idx].wdev.if_dev, pRxBlk->Addr3);
 }
 
-static void notice_station_next_door(VSMP_ADAPTER *card, const u8 *source)
+static void mark_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
     if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
         return;
-    const REPT_CLI_ENTRY *client = find_running_client(card, FALSE, source);
-    if (client && has_just_sent(card, *client)) // the client has sent the frame itself, over another link
+    const REPT_CLI_ENTRY *client = find_repeater_client(card, FALSE, source);
+    if (client && has_sent_recently(card, *client)) // the client has sent the frame itself, over another link
         return;
     station->IsNextDoor = TRUE;
-    leave_address_to_host(card, source);
+    disconnect_clients_with_host_address(card, source);
 }
 
-void notice_who_is_next_door(VSMP_ADAPTER *pAd, const u8 *source)
+void note_source_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *source)
 {
-    hear_next_door(pAd, source);
-    each_card([source](VSMP_ADAPTER *card) { notice_station_next_door(card, source); });
+    note_host_behind_root_ap(pAd, source);
+    each_card([source](VSMP_ADAPTER *card) { mark_station_behind_root_ap(card, source); });
 }

@@ -19,9 +19,9 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *, RX_BLK *, MAC_TABLE_ENTRY *);
 // Judges the source address of a group frame that came over a link. True: a link or repeater client of this driver has
 // sent the frame, and the root access point repeats it. Also notes links that lead to one network, and ends repeater
 // clients that use the address of a host at the root access point.
-bool notice_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
+bool detect_own_echo(VSMP_ADAPTER *, const NetDevice *, const u8 *source);
 // True: repeater clients use their hosts' own addresses (MACRepeaterOuiMode=1).
-bool clients_are_called_like_hosts(const VSMP_ADAPTER *);
+bool clients_use_host_addresses(const VSMP_ADAPTER *);
 // The host with this address is at the root access point: its frame came over a link. If it was a station of ours, it
 // has left without a farewell. Its entry is marked (IsNextDoor), and its repeater client ends.
-void notice_who_is_next_door(VSMP_ADAPTER *, const u8 *source);
+void note_source_behind_root_ap(VSMP_ADAPTER *, const u8 *source);

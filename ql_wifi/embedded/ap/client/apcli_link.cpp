@@ -33,16 +33,16 @@
 
 namespace {
 
-struct Joined {
+struct JoinContext {
     VSMP_ADAPTER *pAd;
-    Party who;
+    LinkOrClient who;
     WDEV *wdev;
     JOIN_RECORD *aux;
     MAC_TABLE_ENTRY *root;
     TR_ENTRY *tr;
 };
 
-void find_station_behind(VSMP_ADAPTER *pAd, const Party &who)
+void detect_wired_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const MAC_TABLE_ENTRY *station = MacTableLookup(pAd, who.client->RealMac);
     who.client->bEth = !station || station->EntryType != ENTRY_TYPE_STA_CLIENT;
@@ -51,14 +51,14 @@ void find_station_behind(VSMP_ADAPTER *pAd, const Party &who)
 }
 
 // --- security ----------------------------------------------------------------------------------------------------
-void take_wep_keys(const Joined &j)
+void copy_wep_keys(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig, &own = j.wdev->SecConfig;
     os_move_mem(sec.WepKey, own.WepKey, sizeof sec.WepKey);
     own.GroupKeyId = sec.DefaultKeyId = own.DefaultKeyId;
 }
 
-void begin_handshake(const Joined &j)
+void begin_handshake(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     const SEC_CONFIG &own = j.wdev->SecConfig;
@@ -79,13 +79,13 @@ void begin_handshake(const Joined &j)
         state.WpaState = WPA_STATE_PMK_READY;
 }
 
-void take_security(const Joined &j)
+void set_root_ap_security(const JoinContext &j)
 {
     SEC_CONFIG &sec = j.root->SecConfig;
     sec.PmfCfg.MFPC = (j.aux->RsnCap & RSN_CAP_MFPC) != 0; // from now on these say what the root access point supports
     sec.PmfCfg.MFPR = (j.aux->RsnCap & RSN_CAP_MFPR) != 0;
     if (sec.PairwiseCipher & CIPHER_WEP)
-        take_wep_keys(j);
+        copy_wep_keys(j);
     else
         begin_handshake(j);
     sec.GroupKeyId = j.wdev->SecConfig.GroupKeyId;
@@ -99,13 +99,13 @@ void take_security(const Joined &j)
 
 // Ends the link or repeater client if an entry or a key for it was refused: it would receive nothing. It then joins
 // anew.
-void disconnect_if_refused(const Joined &j, int answer)
+void disconnect_if_refused(const JoinContext &j, int answer)
 {
     if (answer != STATUS_OK)
-        ask_to_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
+        request_disconnect(j.pAd, j.who.Priv, APCLI_DISCONNECT_SUB_NONE);
 }
 
-void install_wep_keys(const Joined &j)
+void install_wep_keys(const JoinContext &j)
 {
     const SEC_CONFIG &sec = j.root->SecConfig;
     const auto install = [&](u32 operation, u32 direction, u32 cipher, u8 wcid, u8 key_id) {
@@ -129,21 +129,21 @@ void install_wep_keys(const Joined &j)
 }
 
 // --- identity ----------------------------------------------------------------------------------------------------
-void record_link(const Joined &j)
+void store_connected_network(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     if (link.SsidLen != j.aux->SsidLen || !os_equal_mem(link.Ssid, j.aux->Ssid, link.SsidLen))
-        link.MeetsAnother = FALSE;
+        link.SharesRootNetwork = FALSE;
     os_move_mem(j.wdev->bssid, j.aux->Bssid, ADDR_LEN);
-    os_move_mem(link.Move.Root, j.aux->Bssid, ADDR_LEN);
+    os_move_mem(link.UnconfirmedSwitch.Root, j.aux->Bssid, ADDR_LEN);
     os_zero_mem(link.Ssid, sizeof link.Ssid);
     os_move_mem(link.Ssid, j.aux->Ssid, j.aux->SsidLen);
     link.SsidLen = j.aux->SsidLen;
     link.CsaChannel = 0;
-    heed_power_limit(j.pAd, link, j.aux->CellPowerLimit);
+    apply_root_ap_power_limit(j.pAd, link, j.aux->CellPowerLimit);
 }
 
-void mark_client_entry(const Joined &j)
+void mark_client_entry(const JoinContext &j)
 {
     const REPT_CLI_ENTRY &client = *j.who.client;
     MAC_TABLE_ENTRY *root = j.root;
@@ -154,12 +154,12 @@ void mark_client_entry(const Joined &j)
     root->ReptCliIsBridge = client.bEth && os_equal_mem(client.RealMac, j.pAd->BridgeAddr, ADDR_LEN);
 }
 
-void open_or_close_port(const Joined &j)
+void set_initial_port_state(const JoinContext &j)
 {
     APCLI_ENTRY &link = *j.who.link;
     // During a protected setup the access point has proved nothing yet: the port lets only the messages of the setup
     // pass.
-    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForSetup;
+    const bool open = !(j.root->SecConfig.AuthMode & AKM_KIND_WPA) && !j.aux->ForWps;
     // Data would leave unencrypted until install_wep_keys() opens the port.
     const bool awaits_key = j.root->SecConfig.PairwiseCipher & CIPHER_WEP;
     j.tr->PortSecured = open && !awaits_key ? PORT_SECURED : PORT_NOT_SECURED;
@@ -169,7 +169,7 @@ void open_or_close_port(const Joined &j)
         return;
     }
     link.LinkUpTime = VSMP_GetCurrentSystemTime(nullptr);
-    link.SearchAgain = FALSE;
+    link.ScanAgain = FALSE;
     if (open && link.ApCliAutoConnectRunning) {
         LOG(LOG_CLIENT, LOG_TRACE, "ApCli auto connected: ApCliLinkUp()\n");
         link.ApCliAutoConnectRunning = FALSE;
@@ -177,7 +177,7 @@ void open_or_close_port(const Joined &j)
 }
 
 // --- what both can do --------------------------------------------------------------------------------------------
-void take_rates(const Joined &j)
+void set_root_ap_rates(const JoinContext &j)
 {
     u8 rates[12], highest = 0;
     MAC_TABLE_ENTRY *root = j.root;
@@ -188,7 +188,7 @@ void take_rates(const Joined &j)
     MacTableSetEntryVnCap(j.pAd, root, &j.aux->VendorCap);
 }
 
-void take_vht(const Joined &j)
+void set_root_ap_vht(const JoinContext &j)
 {
     const auto &cap = reinterpret_cast<const VHT_CAPABILITY &>(j.aux->VhtCap);
     const auto &op = reinterpret_cast<const VHT_OPERATION &>(j.aux->VhtOp);
@@ -202,7 +202,7 @@ void take_vht(const Joined &j)
     assoc_vht_info_debugshow(j.pAd, root, &cap, &op);
 }
 
-void take_ht(const Joined &j)
+void set_root_ap_ht(const JoinContext &j)
 {
     const auto &cap = reinterpret_cast<const HT_CAPABILITY &>(j.aux->HtCap);
     MAC_TABLE_ENTRY *root = j.root;
@@ -221,7 +221,7 @@ void take_ht(const Joined &j)
     assoc_ht_info_debugshow(j.pAd, root, j.aux->HtCapLen, &cap);
 }
 
-void take_width(const Joined &j) // of a link: a repeater client has its link's
+void set_link_width(const JoinContext &j) // of a link: a repeater client has its link's
 {
     const u8 bw = u8(j.root->MaxHTPhyMode.BW);
     if (bw >= BW_80)
@@ -229,19 +229,19 @@ void take_width(const Joined &j) // of a link: a repeater client has its link's
     wlan_operate_set_ht_bw(j.wdev, bw >= BW_40 ? HT_BW_40M : HT_BW_20M);
 }
 
-void take_capabilities(const Joined &j)
+void set_root_ap_capabilities(const JoinContext &j)
 {
     MAC_TABLE_ENTRY *root = j.root;
-    take_rates(j);
+    set_root_ap_rates(j);
     if (j.aux->HtCapLen)
-        take_ht(j);
+        set_root_ap_ht(j);
     else
         LOG(LOG_CLIENT, LOG_TRACE, "ApCliLinkUp - MaxSupRate=%d Mbps\n",
             RateIdToMbps[std::min<u8>(root->MaxSupportedRate, RATE_IDX_NUM - 1)]);
     if (j.aux->HtCapLen && j.aux->VhtCapLen && j.aux->VhtOpLen && j.wdev->PhyMode & WMODE_AC)
-        take_vht(j);
+        set_root_ap_vht(j);
     if (!j.who.client)
-        take_width(j);
+        set_link_width(j);
     root->HTPhyMode = root->MaxHTPhyMode;
     j.tr->CurrTxRate = root->MaxSupportedRate;
 
@@ -261,7 +261,7 @@ void take_capabilities(const Joined &j)
 }
 
 // --- the chip ----------------------------------------------------------------------------------------------------
-void tell_chip(const Joined &j)
+void configure_chip_for_root_ap(const JoinContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *root = j.root;
@@ -288,7 +288,7 @@ void tell_chip(const Joined &j)
         may_fail(HW_APCLI_BF_REPEATER_CONFIG(pAd, root));
 }
 
-void go_on_with_setup(const Joined &j)
+void continue_wps(const JoinContext &j)
 {
     WSC_CTRL &wsc = j.who.link->WscControl;
     if (wsc.WscConfMode != WSC_ENROLLEE || !wsc.bWscTrigger) {
@@ -325,7 +325,7 @@ constexpr const char *kSubReasons[] = {
     "apcli connect too long",
 };
 
-void log_reason(const Party &who)
+void log_link_down_reason(const LinkOrClient &who)
 {
     const CLIENT_CONN &conn = *who.conn;
     const u32 link = who.link->ifIndex, sub = conn.DownSubReason;
@@ -348,7 +348,7 @@ void log_reason(const Party &who)
 } // namespace
 
 // The power that the owner typed stays as it is, unless there is a limit or one has just ended.
-void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
+void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 {
     const bool is_limited = dbm != TX_POWER_UNLIMITED;
     const u8 band = HcGetBandByWdev(&link.wdev);
@@ -363,7 +363,7 @@ void heed_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
     link.HasPowerLimit = is_limited;
 }
 
-void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
+void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 tuned = HcGetTunedSide(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
@@ -377,7 +377,7 @@ void restore_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
 {
-    const Party who = party_of(pAd, Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : APCLI LINK UP - IF(apcli%d)!!!\n", Priv);
         return FALSE;
@@ -394,40 +394,40 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
         return FALSE;
     }
     if (who.client)
-        find_station_behind(pAd, who);
+        detect_wired_host(pAd, who);
     else if (pAd->ApCfg.RepeaterEnable)
-        note_own_devices(pAd);
+        ignore_own_devices(pAd);
 
-    const Joined j{pAd,
-                   who,
-                   &who.link->wdev,
-                   &who.link->MlmeAux,
-                   &pAd->MacTab.Content[wcid],
-                   &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
-    take_security(j);
+    const JoinContext j{pAd,
+                        who,
+                        &who.link->wdev,
+                        &who.link->MlmeAux,
+                        &pAd->MacTab.Content[wcid],
+                        &pAd->MacTab.tr_entry[pAd->MacTab.Content[wcid].tr_tb_idx]};
+    set_root_ap_security(j);
     who.conn->bValid = TRUE;
-    pAd->ApCfg.ApCliUpCount++; // before tell_chip(): frames arrive while that runs
+    pAd->ApCfg.ApCliUpCount++; // before configure_chip_for_root_ap(): frames arrive while that runs
     if (who.client)
         mark_client_entry(j);
     else
-        record_link(j);
-    open_or_close_port(j);
-    take_capabilities(j);
+        store_connected_network(j);
+    set_initial_port_state(j);
+    set_root_ap_capabilities(j);
     VSMP_GetCurrentSystemTime(&who.link->BeaconRxTime);
-    tell_chip(j);
+    configure_chip_for_root_ap(j);
     if (!who.client)
-        go_on_with_setup(j);
+        continue_wps(j);
     return TRUE;
 }
 
 void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
 {
-    const Party who = party_of(pAd, Priv);
+    const LinkOrClient who = find_link_or_client(pAd, Priv);
     if (!who) {
         LOG(LOG_CLIENT, LOG_ERROR, "!!! ERROR : APCLI LINK DOWN - IF(apcli%d)!!!\n", Priv);
         return;
     }
-    log_reason(who);
+    log_link_down_reason(who);
     CLIENT_CONN &conn = *who.conn;
     APCLI_ENTRY &link = *who.link;
     WDEV *wdev = &link.wdev;
@@ -447,7 +447,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }
     if (!who.client)
-        heed_power_limit(pAd, link, TX_POWER_UNLIMITED);
+        apply_root_ap_power_limit(pAd, link, TX_POWER_UNLIMITED);
     link.PeerExist = FALSE;
     WifiSysApCliLinkDown(pAd, wdev, cli_idx);
     if (pAd->ClonedStaBfValid && pAd->ClonedStaBfCliIdx == cli_idx)
@@ -455,6 +455,6 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     if (who.client)
         return;
     os_zero_mem(wdev->bssid, sizeof wdev->bssid);
-    restore_width(pAd, wdev);
+    restore_configured_width(pAd, wdev);
     complete(link.LinkDownDone);
 }

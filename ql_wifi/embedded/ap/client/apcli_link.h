@@ -12,5 +12,5 @@ struct WDEV;
 int ApCliLinkUp(VSMP_ADAPTER *, u32 Priv); // FALSE: nothing has changed
 void ApCliLinkDown(VSMP_ADAPTER *, u32 Priv);
 // The band sends with at most the power that the link's root access point allows. TX_POWER_UNLIMITED: no limit.
-void heed_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm);
-void restore_width(VSMP_ADAPTER *, WDEV *); // to the configured one, after a narrower access point
+void apply_root_ap_power_limit(VSMP_ADAPTER *, APCLI_ENTRY &, u8 dbm);
+void restore_configured_width(VSMP_ADAPTER *, WDEV *); // to the configured one, after a narrower access point

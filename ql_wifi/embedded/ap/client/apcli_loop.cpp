@@ -13,34 +13,34 @@
 // --- two links to one network ----------------------------------------------------------------------------------------
 static APCLI_ENTRY &entry_of(const WDEV *link) { return *static_cast<APCLI_ENTRY *>(link->func_dev); }
 
-bool lead_to_one(const WDEV *link, const WDEV *other)
+bool lead_to_same_network(const WDEV *link, const WDEV *other)
 {
     const APCLI_ENTRY &one = entry_of(link), &two = entry_of(other);
     const bool have_one_name = one.SsidLen == two.SsidLen && os_equal_mem(one.Ssid, two.Ssid, one.SsidLen);
-    return link == other || have_one_name || (one.MeetsAnother && two.MeetsAnother);
+    return link == other || have_one_name || (one.SharesRootNetwork && two.SharesRootNetwork);
 }
 
 // From now on one of the two carries the group frames. RepeaterLinkMonitor ends the hosts' clients over the other one.
-void notice_that_links_meet(const WDEV *link, const WDEV *other)
+void mark_links_to_same_network(const WDEV *link, const WDEV *other)
 {
-    if (!lead_to_one(link, other))
-        entry_of(link).MeetsAnother = entry_of(other).MeetsAnother = TRUE;
+    if (!lead_to_same_network(link, other))
+        entry_of(link).SharesRootNetwork = entry_of(other).SharesRootNetwork = TRUE;
 }
 
-static bool serves_bridge(const APCLI_ENTRY &link)
+static bool is_usable_by_bridge(const APCLI_ENTRY &link)
 {
     return link.bValid && VsmpOSNetDevIsBridged(link.wdev.if_dev) &&
            link.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
 }
 
-bool leaves_all_to_another(const WDEV *link)
+bool another_carries_group_frames(const WDEV *link)
 {
     if (!VsmpOSNetDevIsBridged(link->if_dev))
         return false;
     const APCLI_ENTRY *longest_up = nullptr;
     each_card([&](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &entry : card->ApCfg.ApCliTab)
-            if (serves_bridge(entry) && lead_to_one(link, &entry.wdev) &&
+            if (is_usable_by_bridge(entry) && lead_to_same_network(link, &entry.wdev) &&
                 (!longest_up || s32(entry.LinkUpTime - longest_up->LinkUpTime) < 0))
                 longest_up = &entry;
     });
@@ -48,7 +48,7 @@ bool leaves_all_to_another(const WDEV *link)
 }
 
 // --- hosts at the router ---------------------------------------------------------------------------------------------
-static bool has_two_links()
+static bool are_two_links_connected()
 {
     s64 links = 0;
     each_card([&](const VSMP_ADAPTER *card) {
@@ -59,28 +59,28 @@ static bool has_two_links()
 
 // The links of all cards note hosts in the record of the first card. Where two hosts share a place, the later one has
 // it.
-static HEARD_NEXT_DOOR &place_of(VSMP_ADAPTER *pAd, const u8 *host)
+static HOST_BEHIND_ROOT_AP &heard_host_slot(VSMP_ADAPTER *pAd, const u8 *host)
 {
     VSMP_ADAPTER *first = nullptr;
     each_card([&](VSMP_ADAPTER *card) { first = first ? first : card; });
-    auto &places = (first ? first : pAd)->HeardNextDoor;
+    auto &places = (first ? first : pAd)->HostsBehindRootAp;
     return places[(host[3] ^ host[4] ^ host[5]) % std::size(places)];
 }
 
-void hear_next_door(VSMP_ADAPTER *pAd, const u8 *host)
+void note_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!has_two_links())
+    if (!are_two_links_connected())
         return;
-    HEARD_NEXT_DOOR &heard = place_of(pAd, host);
+    HOST_BEHIND_ROOT_AP &heard = heard_host_slot(pAd, host);
     os_move_mem(heard.Addr, host, ADDR_LEN);
     heard.At = VSMP_GetCurrentSystemTime(nullptr);
 }
 
-bool lives_next_door(VSMP_ADAPTER *pAd, const u8 *host)
+bool is_host_behind_root_ap(VSMP_ADAPTER *pAd, const u8 *host)
 {
-    if (!has_two_links())
+    if (!are_two_links_connected())
         return false;
-    const HEARD_NEXT_DOOR &heard = place_of(pAd, host);
+    const HOST_BEHIND_ROOT_AP &heard = heard_host_slot(pAd, host);
     return same_address(heard.Addr, host) && VSMP_GetCurrentSystemTime(nullptr) - heard.At < OS_HZ;
 }
 
@@ -98,7 +98,7 @@ static s32 compare_cards(const u8 *a, const u8 *b)
 
 static bool has_key(const SEC_CONFIG &sec) { return sec.AuthMode & AKM_KIND_WPA; }
 
-static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+static bool has_station_of_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
     return std::ranges::any_of(pAd->MacTab.Content, [&](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType == ENTRY_TYPE_STA_CLIENT && !same_address(entry.Addr, bssid) &&
@@ -109,31 +109,32 @@ static bool has_joined(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 
 // True: a link of the access point's card is a station of the given card. A station without a key may have a forged
 // address, so it counts only for a link without one.
-static bool counts_as_joined(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
+static bool has_trusted_station_of_card(const VSMP_ADAPTER *card, const u8 *bssid, bool by_key)
 {
-    return has_joined(card, bssid, true) || (!by_key && has_joined(card, bssid, false));
+    return has_station_of_card(card, bssid, true) || (!by_key && has_station_of_card(card, bssid, false));
 }
 
-static bool has_joined_another_card(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
+static bool another_card_has_station(const VSMP_ADAPTER *pAd, const u8 *bssid, bool by_key)
 {
     bool has = false;
-    each_card([&](const VSMP_ADAPTER *card) { has |= card != pAd && counts_as_joined(card, bssid, by_key); });
+    each_card(
+        [&](const VSMP_ADAPTER *card) { has |= card != pAd && has_trusted_station_of_card(card, bssid, by_key); });
     return has;
 }
 
-bool has_joined_us(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
+bool is_ap_our_station(const VSMP_ADAPTER *pAd, const WDEV *link, const u8 *bssid)
 {
     const bool by_key = has_key(link->SecConfig);
-    return counts_as_joined(pAd, bssid, by_key) || has_joined_another_card(pAd, bssid, by_key);
+    return has_trusted_station_of_card(pAd, bssid, by_key) || another_card_has_station(pAd, bssid, by_key);
 }
 
 // Both cards apply this rule, and only one link leaves: the one without a key, or else the one with the smaller
 // address. If the root access point's card has joined another of our cards, this link leaves: the other side doesn't
 // see the circle.
-bool has_to_yield(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
+bool must_leave_loop(const VSMP_ADAPTER *pAd, const WDEV *link, const MAC_TABLE_ENTRY *root)
 {
     const bool by_key = has_key(root->SecConfig);
-    return (!by_key && has_joined(pAd, root->Addr, true)) ||
-           (compare_cards(link->if_addr, root->Addr) < 0 && has_joined(pAd, root->Addr, by_key)) ||
-           has_joined_another_card(pAd, root->Addr, by_key);
+    return (!by_key && has_station_of_card(pAd, root->Addr, true)) ||
+           (compare_cards(link->if_addr, root->Addr) < 0 && has_station_of_card(pAd, root->Addr, by_key)) ||
+           another_card_has_station(pAd, root->Addr, by_key);
 }

@@ -14,18 +14,18 @@ struct WDEV;
 
 // True: another link carries the group frames of this one's network. It walks over all cards: ask first whether a frame
 // is for a group.
-bool leaves_all_to_another(const WDEV *link);
+bool another_carries_group_frames(const WDEV *link);
 // True: both have joined networks of one name, or one has heard what the other sent.
-bool lead_to_one(const WDEV *link, const WDEV *other);
-void notice_that_links_meet(const WDEV *link, const WDEV *other); // one has heard what the other sent
+bool lead_to_same_network(const WDEV *link, const WDEV *other);
+void mark_links_to_same_network(const WDEV *link, const WDEV *other); // one has heard what the other sent
 
 // The bridge passes the frame of a host at the router from one link to the other. A repeater client in that host's name
 // would take its place at the router: a host that a link has heard within the last second gets none.
-void hear_next_door(VSMP_ADAPTER *, const u8 *host);
-bool lives_next_door(VSMP_ADAPTER *, const u8 *host);
+void note_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
+bool is_host_behind_root_ap(VSMP_ADAPTER *, const u8 *host);
 
 // True: a link of the card that this access point belongs to is a station of ours.
-bool has_joined_us(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
+bool is_ap_our_station(const VSMP_ADAPTER *, const WDEV *link, const u8 *bssid);
 // True: the root access point's card is a station of ours, too, so frames would go in circles, and this link has to
 // leave.
-bool has_to_yield(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);
+bool must_leave_loop(const VSMP_ADAPTER *, const WDEV *link, const MAC_TABLE_ENTRY *root);

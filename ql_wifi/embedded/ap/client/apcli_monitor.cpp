@@ -29,7 +29,7 @@
 #include <iterator>
 
 // --- once in two seconds --------------------------------------------------------------------------------------------
-static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
+static void log_missing_beacons(const APCLI_ENTRY &link, u32 now, bool is_silent)
 {
     const u32 idx = link.ifIndex;
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor: IF(apcli%d) - no Beancon is received from root-AP.\n", idx);
@@ -43,15 +43,16 @@ static void log_silence(const APCLI_ENTRY &link, u32 now, bool is_silent)
     LOG(LOG_CLIENT, LOG_ERROR, "ApCliIfMonitor apcli%d time now: %lu\n", idx, now);
 }
 
-void leave_root(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
+void disconnect_from_root_ap(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link, u32 reason)
 {
     if (!link.bValid)
         return;
-    each_client_over(pAd, link, [&](const Party &client) { ask_to_disconnect(pAd, client.Priv, reason); });
-    ask_to_disconnect(pAd, link.ifIndex, reason);
+    for_each_client_of_link(pAd, link,
+                            [&](const LinkOrClient &client) { request_disconnect(pAd, client.Priv, reason); });
+    request_disconnect(pAd, link.ifIndex, reason);
 }
 
-static void check_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+static void check_link_alive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr s32 handshake_ticks = 30 * OS_HZ, silence_ticks = 6 * OS_HZ;
     const MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
@@ -62,16 +63,17 @@ static void check_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     const bool is_stuck =
         tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
-    if (has_to_yield(pAd, &link.wdev, root)) {
+    if (must_leave_loop(pAd, &link.wdev, root)) {
         LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
-        return leave_root(pAd, link, APCLI_DISCONNECT_SUB_NONE);
+        return disconnect_from_root_ap(pAd, link, APCLI_DISCONNECT_SUB_NONE);
     }
     if (!is_stuck && !is_silent) {
         ApCliVSMPSendNullFrame(pAd, tr.CurrTxRate, (root->CapFlags & STA_CAP_WMM) != 0, root, FALSE);
         return;
     }
-    log_silence(link, now, is_silent);
-    leave_root(pAd, link, is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG);
+    log_missing_beacons(link, now, is_silent);
+    disconnect_from_root_ap(pAd, link,
+                            is_silent ? APCLI_DISCONNECT_SUB_BEACON_MISS : APCLI_DISCONNECT_SUB_APCLI_CONNECT_TOO_LONG);
 }
 
 void ApCliIfMonitor(VSMP_ADAPTER *pAd)
@@ -85,16 +87,16 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
             if (link.bValid) // beacons missed during a scan do not count
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
         } else if (link.DevCreated) {
-            notice_end_of_search(pAd, link);
-            check_link(pAd, link);
-            watch_move_of(pAd, link);
+            check_auto_connect_scan_end(pAd, link);
+            check_link_alive(pAd, link);
+            revert_failed_channel_switch(pAd, link);
             return_from_setup(pAd, link);
         }
     }
 }
 
 // --- beacons --------------------------------------------------------------------------------------------------------
-static bool is_looked_for(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static bool is_wanted_by_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     return has_wanted_ssid(list, wanted) || (wanted.bssid && os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN));
@@ -106,7 +108,7 @@ static u8 width_in_beacon(const BCN_IE_LIST &list)
                         list.vht_op_len ? reinterpret_cast<const VHT_OPERATION *>(list.vht_op_ie) : nullptr);
 }
 
-static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
+static bool uses_full_width(const BCN_IE_LIST &list, u8 width)
 {
     if (width != BW_160)
         return width_in_beacon(list) >= width;
@@ -120,26 +122,26 @@ static bool uses_all_of(const BCN_IE_LIST &list, u8 width)
 // open networks, since it keeps its width when a network closes.
 void ApCliCheckPeerExistence(VSMP_ADAPTER *pAd, const BCN_IE_LIST &list)
 {
-    const bool is_wide_enough = uses_all_of(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
-                                uses_all_of(list, tuned_bandwidth(radio_of_5g(pAd)));
+    const bool is_wide_enough = uses_full_width(list, decide_phy_bw_by_channel(pAd, list.Channel)) &&
+                                uses_full_width(list, tuned_bandwidth(radio_of_5g(pAd)));
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        if (list.Channel == link.wdev.channel && is_looked_for(link, list) && is_wide_enough)
+        if (list.Channel == link.wdev.channel && is_wanted_by_link(link, list) && is_wide_enough)
             link.PeerExist = TRUE;
 }
 
 // True: the last root access point of a link that isn't connected announces a move, and the band should follow. The
 // access point is known by its address, since its beacons may hide the name.
-static bool moves_without_link(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+static bool should_follow_last_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     const bool is_open = HcIsRadioAcq(&link.wdev) && may_connect(link),
                is_wanted = wanted.ssid_len == link.SsidLen && os_equal_mem(wanted.ssid, link.Ssid, link.SsidLen);
     return !link.bValid && is_open && is_wanted && list.Channel == link.wdev.channel &&
-           os_equal_mem(list.Bssid, link.Move.Root, ADDR_LEN);
+           os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN);
 }
 
 // Sends to the root access point no wider than its last beacon says: it may narrow its channel, and widen it again.
-static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
+static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *root, const BCN_IE_LIST &list)
 {
     if (!list.AddHtInfoLen)
         return;
@@ -147,32 +149,32 @@ static void heed_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_ENTRY *ro
     const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
     root->HearsAtMost = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
     follow_peer(pAd, root);
-    each_client_over(pAd, link, [pAd](const Party &client) {
+    for_each_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
         if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)
             follow_peer(pAd, &pAd->MacTab.Content[client.conn->RootWcid]);
     });
 }
 
-void hear_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
-                           std::span<const u8> elements)
+void handle_beacon_for_links(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                             std::span<const u8> elements)
 {
     ApCliCheckPeerExistence(pAd, list);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab) {
-        hear_after_move(link, list);
+        confirm_channel_switch(link, list);
         MAC_TABLE_ENTRY *root = root_ap_of(pAd, link);
         if (root && os_equal_mem(root->Addr, list.Bssid, ADDR_LEN)) {
             // A beacon that leaks over from another channel does not count: the access point has moved there.
             if (list.Channel == channel_on_air(pAd, link.wdev.channel))
                 VSMP_GetCurrentSystemTime(&link.BeaconRxTime);
-            heed_width(pAd, link, root, list);
-            heed_power_limit(pAd, link, list.AironetCellPowerLimit);
+            apply_root_ap_width(pAd, link, root, list);
+            apply_root_ap_power_limit(pAd, link, list.AironetCellPowerLimit);
             if (!list.NewChannel)
                 link.CsaChannel = 0;
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
-        } else if (list.NewChannel && moves_without_link(link, list)) {
+        } else if (list.NewChannel && should_follow_last_root_ap(link, list)) {
             ApCliPeerCsaAction(pAd, &link.wdev, &list);
         } else if (link.SyncState == APCLI_SYNC_ST_WAIT_PROBE_RSP && link.wdev.channel == list.Channel) {
-            join_by(pAd, link, Elem, list, elements);
+            consider_root_ap(pAd, link, Elem, list, elements);
         }
     }
 }

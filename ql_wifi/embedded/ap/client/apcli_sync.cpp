@@ -4,12 +4,14 @@
 // - ApCliIfUp (ap_apcli_inf.cpp): its device is closed, its radio is off, or its channel is being checked for radar. Or
 //   it is disabled: by its owner, or for a moment by a command or a setup (Holds).
 // - ApCliCtrlJoinReqAction (apcli_ctrl.cpp): a survey runs, on any band. Or a setup by PIN looks on other channels.
-// - is_wanted: the access point has another name or address than the owner has typed. Automatic connect tries another
-//   one first. The access point belongs to this router (is_of_this_house), and its address wasn't typed. Or its card
-//   has joined one of our networks: frames would go in circles (has_joined_us, apcli_loop.cpp).
+// - is_wanted_root_ap: the access point has another name or address than the owner has typed. Automatic connect tries
+// another
+//   one first. The access point belongs to this router (is_address_of_this_host), and its address wasn't typed. Or its
+//   card has joined one of our networks: frames would go in circles (is_ap_our_station, apcli_loop.cpp).
 // - fits: the two have no login or no cipher in common. Or the link requires protection of management frames, which the
 //   access point lacks.
-// - is_best: the access point is on another channel. Only automatic connect looks there, and chooses by is_candidate
+// - is_best_root_ap: the access point is on another channel. Only automatic connect looks there, and chooses by
+// is_candidate
 //   (apcli_auto_connect.cpp).
 // - The access point refuses the authentication or association, or doesn't answer (apcli_auth.cpp, apcli_assoc.cpp).
 #include "ql_wifi/embedded/ap/client/apcli_sync.h"
@@ -50,20 +52,21 @@
 
 namespace {
 
-constexpr u32 WINDOW_MS = 1000;
-constexpr s32 NOTHING_HEARD = -9999;
+constexpr u32 PROBE_WINDOW_MS = 1000;
+constexpr s32 NO_RSSI_YET = -9999;
 constexpr u8 BW_CHANGES_MAX = 3;
 constexpr u8 WMODE_HT = WMODE_GN | WMODE_AN;
 constexpr u16 STATION_CAPABILITIES = 0x0533; // capabilities that a station may repeat
 
-Party link_of(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem) // none for a repeater client: it joins where its link is
+LinkOrClient link_of_message(VSMP_ADAPTER *pAd,
+                             const MLME_QUEUE_ELEM *Elem) // none for a repeater client: it joins where its link is
 {
-    const Party who = party_of(pAd, Elem->Priv);
-    return who.client ? Party{} : who;
+    const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
+    return who.client ? LinkOrClient{} : who;
 }
 
 // --- a window opens ----------------------------------------------------------------------------------------------
-void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_PROBE_REQ &wanted)
+void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const APCLI_PROBE_REQ &wanted)
 {
     constexpr u8 ROLE_CLIENT = 2;
     APCLI_ENTRY &link = *who.link;
@@ -85,12 +88,12 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const Party &who, const APCLI_P
 }
 
 // Clears the join record: what the last window found does not count for this one.
-void begin_record(APCLI_ENTRY &link)
+void clear_join_record(APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const WDEV &wdev = link.wdev;
     os_zero_mem(&aux, sizeof aux);
-    aux.Rssi = NOTHING_HEARD;
+    aux.Rssi = NO_RSSI_YET;
     aux.Channel = wdev.channel;
     aux.SupRateLen = wdev.SupRateLen;
     aux.ExtRateLen = wdev.ExtRateLen;
@@ -98,15 +101,15 @@ void begin_record(APCLI_ENTRY &link)
     os_move_mem(aux.ExtRate, wdev.ExtRate, sizeof aux.ExtRate);
 }
 
-void take_up_security(SEC_CONFIG &sec)
+void apply_security_settings(SEC_CONFIG &sec)
 {
     take_up_modes(&sec);
-    apply_pmf_wishes(sec); // they depend on the login, which may have changed
+    apply_pmf_settings(sec); // they depend on the login, which may have changed
 }
 
 void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = link_of(pAd, Elem);
+    const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who || Elem->MsgLen < sizeof(APCLI_PROBE_REQ))
         return;
     if (who.link->CtrlState != APCLI_LINK_PROBING) // the link has gone on since, and needs the record
@@ -115,11 +118,11 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     const SSID_TEXT ssid(wanted.Ssid, wanted.SsidLen);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - ApCliMlmeProbeReqAction(Ssid %s)\n", ssid.text);
     APCLI_ENTRY &link = *who.link;
-    take_up_security(link.wdev.SecConfig);
-    begin_record(link);
+    apply_security_settings(link.wdev.SecConfig);
+    clear_join_record(link);
     // HT depends on the cipher, which may have changed.
     VSMPSetIndividualHT(pAd, APCLI_IDX_BASE + link.ifIndex, link.wdev.channel);
-    VSMPModTimer(&link.ProbeTimer, WINDOW_MS);
+    VSMPModTimer(&link.ProbeTimer, PROBE_WINDOW_MS);
     ApCliEnqueueProbeRequest(pAd, who, wanted);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli SYNC - Start Probe the SSID %s on channel =%d\n", ssid.text, link.wdev.channel);
     link.SyncState = APCLI_SYNC_ST_WAIT_PROBE_RSP;
@@ -127,7 +130,7 @@ void ApCliMlmeProbeReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 
 void ApCliInvalidStateWhenJoin(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = link_of(pAd, Elem);
+    const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who)
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_AYNC - ApCliInvalidStateWhenJoin(state=%ld). Reset SYNC machine\n",
@@ -137,7 +140,7 @@ void ApCliInvalidStateWhenJoin(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 }
 
 // --- whether it fits ---------------------------------------------------------------------------------------------
-bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
+bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     const WANTED_NETWORK wanted = wanted_network(link);
     if (wanted.bssid && !os_equal_mem(wanted.bssid, list.Bssid, ADDR_LEN)) {
@@ -153,15 +156,15 @@ bool is_wanted(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
     const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
-    return (same_ssid || any) && (wanted.bssid || !is_of_this_house(list.Bssid)) &&
-           !has_joined_us(link.pAd, &link.wdev, list.Bssid);
+    return (same_ssid || any) && (wanted.bssid || !is_address_of_this_host(list.Bssid)) &&
+           !is_ap_our_station(link.pAd, &link.wdev, list.Bssid);
 }
 
-struct SUITES {
+struct SECURITY_SUITES {
     u32 AKMMap, PairwiseCipher, GroupCipher;
 };
 
-void take_suites(JOIN_RECORD &aux, const SUITES &both)
+void store_suites(JOIN_RECORD &aux, const SECURITY_SUITES &both)
 {
     aux.AKMMap = both.AKMMap;
     aux.PairwiseCipher = both.PairwiseCipher;
@@ -172,10 +175,10 @@ bool is_open(const SEC_CONFIG &own) { return own.AuthMode & AKM_OPEN && own.Pair
 
 // Login and cipher of a network without security elements: open or, with privacy, WEP. Empty: the link's settings don't
 // fit. The link may still try to join with them.
-SUITES suites_without_elements(const SEC_CONFIG &own, bool privacy)
+SECURITY_SUITES suites_without_rsn(const SEC_CONFIG &own, bool privacy)
 {
     if (!privacy)
-        return is_open(own) ? SUITES{AKM_OPEN, CIPHER_NONE, CIPHER_NONE} : SUITES{};
+        return is_open(own) ? SECURITY_SUITES{AKM_OPEN, CIPHER_NONE, CIPHER_NONE} : SECURITY_SUITES{};
     if (own.AuthMode == AKM_OPEN && own.PairwiseCipher == CIPHER_NONE)
         return {};
     u32 akm = AKM_OPEN;
@@ -186,7 +189,7 @@ SUITES suites_without_elements(const SEC_CONFIG &own, bool privacy)
     return {akm, CIPHER_WEP, CIPHER_WEP};
 }
 
-void prefer(u32 *set, u32 newer, u32 older)
+void drop_older_suite(u32 *set, u32 newer, u32 older)
 {
     if (*set & newer)
         *set &= ~older;
@@ -195,7 +198,7 @@ void prefer(u32 *set, u32 newer, u32 older)
 bool pmf_fits(const PMF_CONFIG &own, const BSS_ENTRY &bss) { return !own.MFPR || bss.RsnCapability & RSN_CAP_MFPC; }
 
 // Finds the login and cipher that both sides support, the newer of two. False: there is none.
-bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SUITES *both)
+bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
     if (is_open(own) == (bss.Privacy != 0)) // one side wants security, the other offers none
         return false;
@@ -204,27 +207,27 @@ bool ApCliValidateRSNIE(const SEC_CONFIG &own, const BSS_ENTRY &bss, SUITES *bot
         return true;
     }
     if (!(bss.AKMMap & ~u32(AKM_OPEN | AKM_SHARED)))
-        *both = suites_without_elements(own, true);
+        *both = suites_without_rsn(own, true);
     else
         *both = {bss.AKMMap, bss.PairwiseCipher, bss.GroupCipher};
     both->AKMMap &= own.AuthMode;
     both->PairwiseCipher &= own.PairwiseCipher;
     if (!both->AKMMap || !both->PairwiseCipher || !pmf_fits(own.PmfCfg, bss))
         return false;
-    prefer(&both->AKMMap, AKM_WPA2, AKM_WPA);
-    prefer(&both->AKMMap, AKM_WPA2PSK, AKM_WPAPSK);
-    prefer(&both->PairwiseCipher, CIPHER_CCMP128, CIPHER_TKIP);
+    drop_older_suite(&both->AKMMap, AKM_WPA2, AKM_WPA);
+    drop_older_suite(&both->AKMMap, AKM_WPA2PSK, AKM_WPAPSK);
+    drop_older_suite(&both->PairwiseCipher, CIPHER_CCMP128, CIPHER_TKIP);
     return true;
 }
 
-void log_suites(const char *who, const SUITES &s)
+void log_suites(const char *who, const SECURITY_SUITES &s)
 {
     LOG(LOG_CLIENT, LOG_TRACE, "%s(): Candidate Security AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s\n", who,
         GetAuthModeStr(s.AKMMap), GetEncryModeStr(s.PairwiseCipher), GetEncryModeStr(s.GroupCipher));
 }
 
 // True: the link and the access point have a login and a cipher in common, or the link comes for its key.
-bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
+bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURITY_SUITES *both)
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
@@ -235,7 +238,7 @@ bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
             LOG(LOG_CLIENT, LOG_ERROR, "ERROR: The received Probe-resp has empty RSN IE !!!!!!!!!! \n");
             return false;
         }
-        *both = suites_without_elements(own, bss.Privacy);
+        *both = suites_without_rsn(own, bss.Privacy);
         log_suites("ApCliPeerProbeRspAtJoinAction", *both);
         return true;
     }
@@ -248,8 +251,8 @@ bool fits(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SUITES *both)
 }
 
 // Renews the network's entry in the scan table from this frame: its security may have changed. Null: no room.
-const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
-                                  std::span<const u8> elements)
+const BSS_ENTRY *update_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                                   std::span<const u8> elements)
 {
     const s32 known = BssTableSearch(&pAd->ScanTab, list.Bssid, list.Channel);
     const s8 rssi = known == BSS_NOT_FOUND ? RSSI_NOT_MEASURED : pAd->ScanTab.BssEntry[known].Rssi;
@@ -271,7 +274,7 @@ const BSS_ENTRY *renew_scan_entry(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *Elem
 // Returns on which side of the primary channel the access point has its second one (EXT_CHA_*). op may be null.
 u8 second_channel_side(const HT_OPERATION *op) { return op ? op->Info1 & HT_OP_OFFSET : u8(EXT_CHA_NONE); }
 
-void take_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
+void store_peer_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8 phy_mode)
 {
     aux.SupRateLen = list.SupRateLen;
     aux.ExtRateLen = list.ExtRateLen;
@@ -281,7 +284,7 @@ void take_rates(VSMP_ADAPTER *pAd, JOIN_RECORD &aux, const BCN_IE_LIST &list, u8
     VSMPCheckRates(pAd, aux.ExtRate, &aux.ExtRateLen, phy_mode);
 }
 
-void take_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
+void store_peer_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const bool both = list.HtCapabilityLen && link.wdev.DesiredHtPhyInfo.HtEnable && link.wdev.PhyMode & WMODE_HT;
@@ -302,7 +305,7 @@ void take_ht(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list)
     }
 }
 
-void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
+void store_peer_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 {
     os_zero_mem(&aux.Edca, sizeof aux.Edca);
     os_zero_mem(&aux.Qbss, sizeof aux.Qbss);
@@ -314,14 +317,14 @@ void take_qos(JOIN_RECORD &aux, const BCN_IE_LIST &list, bool uses_ht)
 }
 
 // --- the rate of management frames -------------------------------------------------------------------------------
-struct RATE_ROW {
+struct MGMT_RATE_ROW {
     u8 modes[9]; // 0: end
     u8 proper;   // rate index
     u8 with_11b; // rate index if the root access point offers four rates in all, as 802.11b access points do
     bool legacy; // on 2.4 GHz the lowest rate is 1 Mbit/s
 };
-constexpr u8 EVERYTHING = WMODE_2G | WMODE_5G;
-constexpr RATE_ROW kMgmtRates[] = {
+constexpr u8 ALL_PHY_MODES = WMODE_2G | WMODE_5G;
+constexpr MGMT_RATE_ROW kMgmtRates[] = {
     {{WMODE_A, WMODE_GN, WMODE_G | WMODE_GN, WMODE_AN, WMODE_A | WMODE_AN, WMODE_A | WMODE_G | WMODE_GN | WMODE_AN,
       WMODE_AC, WMODE_AN | WMODE_AC, WMODE_A | WMODE_AN | WMODE_AC},
      RATE_IDX_24M,
@@ -329,10 +332,10 @@ constexpr RATE_ROW kMgmtRates[] = {
      false},
     {{WMODE_B}, RATE_IDX_11M, RATE_IDX_11M, true},
     {{WMODE_A | WMODE_B | WMODE_G}, RATE_IDX_24M, RATE_IDX_24M, true},
-    {{WMODE_B | WMODE_G, WMODE_2G, WMODE_2G | WMODE_A | WMODE_AN, EVERYTHING}, RATE_IDX_24M, RATE_IDX_11M, true},
+    {{WMODE_B | WMODE_G, WMODE_2G, WMODE_2G | WMODE_A | WMODE_AN, ALL_PHY_MODES}, RATE_IDX_24M, RATE_IDX_11M, true},
 };
 
-bool offers(const JOIN_RECORD &aux, u8 rate_idx)
+bool supports_rate(const JOIN_RECORD &aux, u8 rate_idx)
 {
     const auto is_it = [rate_idx](u8 rate) { return (rate & 0x7F) == RateIdTo500Kbps[rate_idx]; };
     return std::any_of(aux.SupRate, aux.SupRate + aux.SupRateLen, is_it) ||
@@ -344,15 +347,16 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
     const u8 mode = link.wdev.PhyMode;
-    const RATE_ROW *row = std::find_if(std::begin(kMgmtRates), std::end(kMgmtRates), [mode](const RATE_ROW &r) {
-        return std::find(std::begin(r.modes), std::end(r.modes), mode) != std::end(r.modes);
-    });
+    const MGMT_RATE_ROW *row =
+        std::find_if(std::begin(kMgmtRates), std::end(kMgmtRates), [mode](const MGMT_RATE_ROW &r) {
+            return std::find(std::begin(r.modes), std::end(r.modes), mode) != std::end(r.modes);
+        });
     const bool known = row != std::end(kMgmtRates);
     const bool is_5g = is_5g_channel(link.wdev.channel);
     const u8 least = is_5g || (known && !row->legacy) ? RATE_IDX_6M : u8(0);
     const bool is_11b = aux.SupRateLen == 4 && !aux.ExtRateLen;
     u8 proper = !known ? least : is_11b ? row->with_11b : row->proper;
-    if (!offers(aux, proper))
+    if (!supports_rate(aux, proper))
         proper = least;
     link.wdev.MgmtTxRate.MODE = least == RATE_IDX_6M ? MODE_OFDM : MODE_CCK;
     link.wdev.MgmtTxRate.MCS = 0;
@@ -363,18 +367,18 @@ void ApCliUpdateMlmeRate(APCLI_ENTRY &link)
 // --- the width of its radio ---------------------------------------------------------------------------------------
 // False: the wider channel would have to be checked for radar first. During an announced move that doesn't matter: the
 // radio is set to the full width at its end.
-bool may_widen(VSMP_ADAPTER *pAd, const WDEV &wdev)
+bool may_widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     return !is_5g_channel(wdev.channel) || is_channel_switch_announced(pAd) || !DfsRadarChannelCheck(pAd);
 }
 
 // Sets the link to its configured width. If the radio is narrower and can't be widened, the link goes down to 40 or 20
 // MHz: it must not promise to receive more than the radio does.
-void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
+void limit_width_to_radio(VSMP_ADAPTER *pAd, WDEV &wdev)
 {
-    restore_width(pAd, &wdev);
+    restore_configured_width(pAd, &wdev);
     const u8 heard = HcGetBw(pAd, &wdev);
-    if (heard >= wlan_operate_get_bw(&wdev) || may_widen(pAd, wdev))
+    if (heard >= wlan_operate_get_bw(&wdev) || may_widen_radio(pAd, wdev))
         return;
     wlan_operate_set_vht_bw(&wdev, VHT_BW_20_40M);
     if (heard == BW_20)
@@ -385,13 +389,13 @@ void settle_width(VSMP_ADAPTER *pAd, WDEV &wdev)
 void widen_radio(VSMP_ADAPTER *pAd, const WDEV &wdev)
 {
     const bool is_5g = is_5g_channel(wdev.channel), is_narrow = HcGetBw(pAd, &wdev) < wlan_operate_get_bw(&wdev);
-    if (is_narrow && may_widen(pAd, wdev) && !(is_5g && is_channel_switch_announced(pAd)))
+    if (is_narrow && may_widen_radio(pAd, wdev) && !(is_5g && is_channel_switch_announced(pAd)))
         ap_phy_rrm_init_byRf(pAd, is_5g ? RF_CAP_5G : RF_CAP_2G);
 }
 
 // --- a window ends -----------------------------------------------------------------------------------------------
 // Lets automatic connect change the width of the band for this access point. True: the join has to begin anew.
-bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
+bool adjust_band_width(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     constexpr const char *name = "adjusts_band"; // in the log
     APCLI_ENTRY &link = *who.link;
@@ -406,7 +410,7 @@ bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
     LOG(LOG_CLIENT, LOG_TRACE, "%s[%d]Bssidx:%lu\n", name, __LINE__, u32(index));
     if (entry.SsidLen)
         LOG(LOG_CLIENT, LOG_TRACE, "Root AP SSID: %s\n", SSID_TEXT(entry.Ssid, entry.SsidLen).text);
-    const CANDIDATE root = candidate_of(entry);
+    const CANDIDATE root = make_candidate(entry);
     if (!ApCliAutoConnectBWAdjust(pAd, &link.wdev, &root))
         return false;
     link.BwAdjustCnt++;
@@ -415,11 +419,11 @@ bool adjust_band(VSMP_ADAPTER *pAd, const Party &who)
     return true;
 }
 
-void end_window(VSMP_ADAPTER *pAd, const Party &who)
+void end_probe_window(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     widen_radio(pAd, who.link->wdev);
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
-    if (adjust_band(pAd, who))
+    if (adjust_band_width(pAd, who))
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_JOIN_REQ_TIMEOUT);
     else
         report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PROBE_RSP, 0);
@@ -427,28 +431,28 @@ void end_window(VSMP_ADAPTER *pAd, const Party &who)
 
 // Chooses login and cipher again for the access point that the link has chosen: the owner may have typed others since
 // the link heard it. False: the access point no longer suits the link.
-bool renew_suites(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+bool choose_suites_again(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     JOIN_RECORD &aux = link.MlmeAux;
     const s32 index = BssTableSearch(&pAd->ScanTab, aux.Bssid, aux.Channel);
-    SUITES both;
-    take_up_security(link.wdev.SecConfig);
-    if (index == BSS_NOT_FOUND || !fits(link, pAd->ScanTab.BssEntry[index], &both))
+    SECURITY_SUITES both;
+    apply_security_settings(link.wdev.SecConfig);
+    if (index == BSS_NOT_FOUND || !find_common_security(link, pAd->ScanTab.BssEntry[index], &both))
         return false;
-    take_suites(aux, both);
+    store_suites(aux, both);
     return true;
 }
 
 void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = link_of(pAd, Elem);
+    const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who)
         return;
     const u8 *b = who.link->MlmeAux.Bssid;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - ProbeTimeoutAtJoinAction\n");
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_SYNC - MlmeAux.Bssid=%pM\n", b);
-    if (!is_zero_addr(b) && renew_suites(pAd, *who.link)) {
-        end_window(pAd, who);
+    if (!is_zero_addr(b) && choose_suites_again(pAd, *who.link)) {
+        end_probe_window(pAd, who);
         return;
     }
     who.conn->SyncState = APCLI_SYNC_ST_IDLE;
@@ -458,7 +462,7 @@ void ApCliProbeTimeoutAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- what is heard meanwhile -------------------------------------------------------------------------------------
 // True: the link prefers this access point to the one that it has chosen so far. The access point that failed last
 // comes after any other one. Of two others the louder one is better.
-bool is_best(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
+bool is_best_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
 {
     const JOIN_RECORD &aux = link.MlmeAux;
     if (list.Channel != aux.Channel) {
@@ -466,21 +470,21 @@ bool is_best(const APCLI_ENTRY &link, const BCN_IE_LIST &list, s32 level)
         return false;
     }
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - previous Rssi = %ld current Rssi=%ld\n", aux.Rssi, level);
-    const bool has_failed = os_equal_mem(link.LastFailed, list.Bssid, ADDR_LEN),
-               best_has_failed = os_equal_mem(link.LastFailed, aux.Bssid, ADDR_LEN);
-    const bool has_rival = aux.Rssi != NOTHING_HEARD;
+    const bool has_failed = os_equal_mem(link.LastFailedBssid, list.Bssid, ADDR_LEN),
+               best_has_failed = os_equal_mem(link.LastFailedBssid, aux.Bssid, ADDR_LEN);
+    const bool has_rival = aux.Rssi != NO_RSSI_YET;
     return !has_rival || has_failed < best_has_failed || (has_failed == best_has_failed && level >= aux.Rssi);
 }
 
-void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry,
-                   const SUITES &both)
+void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list, const BSS_ENTRY &entry,
+                          const SECURITY_SUITES &both)
 {
     JOIN_RECORD &aux = link.MlmeAux;
-    take_suites(aux, both);
+    store_suites(aux, both);
     aux.RsnCap = entry.RsnCapability;
     aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
-    aux.ForSetup = wps_runs(link.WscControl);
-    aux.RsnIeLen = aux.ForSetup ? 0 : entry.VarIELen;
+    aux.ForWps = wps_runs(link.WscControl);
+    aux.RsnIeLen = aux.ForWps ? 0 : entry.VarIELen;
     os_move_mem(aux.RsnIe, entry.VarIEs, aux.RsnIeLen);
 
     os_zero_mem(aux.Ssid, sizeof aux.Ssid);
@@ -496,25 +500,25 @@ void record_choice(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIST &list
     os_zero_mem(aux.ExtCap, sizeof aux.ExtCap);
     os_move_mem(aux.ExtCap, list.ExtCapInfo, sizeof list.ExtCapInfo);
     aux.VendorCap = list.vendor_ie;
-    take_rates(pAd, aux, list, link.wdev.PhyMode);
-    settle_width(pAd, link.wdev); // an access point that answered before may have narrowed it
-    take_ht(pAd, link, list);
+    store_peer_rates(pAd, aux, list, link.wdev.PhyMode);
+    limit_width_to_radio(pAd, link.wdev); // an access point that answered before may have narrowed it
+    store_peer_ht(pAd, link, list);
     ApCliUpdateMlmeRate(link);
-    take_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
+    store_peer_qos(aux, list, link.wdev.PhyMode & WMODE_HT);
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI SYNC - after JOIN, SupRateLen=%d, ExtRateLen=%d\n", aux.SupRateLen,
         aux.ExtRateLen);
     aux.CellPowerLimit = list.AironetCellPowerLimit;
 }
 
 // True: the link joins for WPS, which takes any access point, and this one has its second channel on the other side.
-bool needs_other_side(const APCLI_ENTRY &link, const HT_OPERATION *op)
+bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
     const u8 side = second_channel_side(op);
     return wps_runs(link.WscControl) && wlan_config_get_ht_bw(&link.wdev) == HT_BW_40M && side != EXT_CHA_NONE &&
            op->Info1 & HT_OP_STA_WIDTH && side != wlan_config_get_ext_cha(&link.wdev);
 }
 
-void change_side(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
+void change_secondary_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
 {
     wlan_operate_set_ht_bw(wdev, HT_BW_40M); // with a link at 20 MHz the networks would not follow
     set_extcha_for_wdev(pAd, wdev, side == EXT_CHA_ABOVE);
@@ -522,7 +526,7 @@ void change_side(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)
         ap_phy_rrm_init_byRf(pAd, RF_CAP_2G);
 }
 
-struct Parsed {
+struct ParsedBeacon {
     BCN_IE_LIST list;
     u16 len;
     u8 elements[MAX_VIE_LEN];
@@ -530,21 +534,21 @@ struct Parsed {
 
 void ApCliPeerProbeRspAtJoinAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
-    const Party who = link_of(pAd, Elem);
+    const LinkOrClient who = link_of_message(pAd, Elem);
     if (!who)
         return;
-    auto *parsed = os_alloc_zeroed<Parsed>(pAd);
+    auto *parsed = os_alloc_zeroed<ParsedBeacon>(pAd);
     if (!parsed) {
         LOG(LOG_CLIENT, LOG_ERROR, "%s: Allocate ie_list fail!!!\n", __func__);
         return;
     }
     if (PeerBeaconAndProbeRspSanity(pAd, Elem, Elem->MsgLen, Elem->Channel, &parsed->list, &parsed->len,
                                     parsed->elements))
-        join_by(pAd, *who.link, Elem, parsed->list, std::span(parsed->elements).first(parsed->len));
+        consider_root_ap(pAd, *who.link, Elem, parsed->list, std::span(parsed->elements).first(parsed->len));
     os_free_mem(parsed);
 }
 
-void report_window_end(void *, void *context, void *, void *)
+void report_probe_timeout(void *, void *context, void *, void *)
 {
     auto *link = static_cast<APCLI_ENTRY *>(context);
     LOG(LOG_CLIENT, LOG_TRACE, "ApCli_SYNC - ProbeReqTimeout\n");
@@ -562,34 +566,34 @@ constexpr StateMachineRow kRows[] = {
 
 } // namespace
 
-void join_by(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
-             std::span<const u8> elements)
+void consider_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const MLME_QUEUE_ELEM *Elem, const BCN_IE_LIST &list,
+                      std::span<const u8> elements)
 {
-    if (!is_wanted(link, list))
+    if (!is_wanted_root_ap(link, list))
         return;
-    take_up_security(link.wdev.SecConfig); // the owner may have typed others since the window opened
-    const BSS_ENTRY *entry = renew_scan_entry(pAd, Elem, list, elements);
-    SUITES both;
-    if (!entry || !fits(link, *entry, &both))
+    apply_security_settings(link.wdev.SecConfig); // the owner may have typed others since the window opened
+    const BSS_ENTRY *entry = update_scan_entry(pAd, Elem, list, elements);
+    SECURITY_SUITES both;
+    if (!entry || !find_common_security(link, *entry, &both))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - receive desired PROBE_RSP at JoinWaitProbeRsp... Channel = %d\n", list.Channel);
     const bool is_the_one = wanted_network(link).bssid;
     if (!is_the_one) {
         const s32 level = strongest_rssi(pAd, Elem);
-        if (!is_best(link, list, level))
+        if (!is_best_root_ap(link, list, level))
             return;
         link.MlmeAux.Rssi = level;
     }
-    record_choice(pAd, link, list, *entry, both);
+    store_chosen_root_ap(pAd, link, list, *entry, both);
     const auto *op = list.AddHtInfoLen ? reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo) : nullptr;
-    if (needs_other_side(link, op)) {
-        change_side(pAd, &link.wdev, second_channel_side(op)); // the next frame joins
+    if (needs_other_secondary_channel(link, op)) {
+        change_secondary_channel(pAd, &link.wdev, second_channel_side(op)); // the next frame joins
         return;
     }
     if (!is_the_one)
         return;
     VSMPCancelTimer(&link.ProbeTimer, nullptr);
-    end_window(pAd, party_of(pAd, link.ifIndex));
+    end_probe_window(pAd, find_link_or_client(pAd, link.ifIndex));
 }
 
 void ApCliCheckHt(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const HT_CAPABILITY &peer, const HT_OPERATION *op)
@@ -644,5 +648,5 @@ void ApCliSyncStateMachineInit(VSMP_ADAPTER *pAd, STATE_MACHINE *machine, STATE_
 {
     init_state_machine(machine, table, APCLI_SYNC_ST_NUM, APCLI_SYNC_MSG_NUM, kRows);
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
-        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_window_end>, &link, FALSE);
+        VSMPInitTimer(pAd, &link.ProbeTimer, vsmp_timer<report_probe_timeout>, &link, FALSE);
 }

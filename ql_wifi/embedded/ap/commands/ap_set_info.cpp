@@ -66,7 +66,7 @@ int remove_station(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "VS_SET_DEL_MAC_ENTRY::(%pM)\n", a);
     if (!find_station(r.pAd, a))
         return 0;
-    end_proxy_client(r.pAd, a, APCLI_DISCONNECT_SUB_MANUAL_DEL_ENTRY);
+    disconnect_repeater_client(r.pAd, a, APCLI_DISCONNECT_SUB_MANUAL_DEL_ENTRY);
     disconnect_station(r.pAd, a, REASON_SENDER_LEFT);
     return 0;
 }

@@ -303,7 +303,7 @@ static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
 void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
     pEntry->IsNextDoor = FALSE;
-    end_proxy_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
-    end_namesake(pAd, pEntry->Addr);
+    disconnect_repeater_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
+    disconnect_client_with_address(pAd, pEntry->Addr);
     announce_station_to_bridge(pAd, pEntry);
 }

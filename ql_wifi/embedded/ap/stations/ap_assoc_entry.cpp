@@ -48,7 +48,7 @@ static void close_port_and_drop_frames(const AssocContext &j)
     BhOff guard;
     j.tr->PortSecured = PORT_NOT_SECURED;
     vsmp_tx_swq_exit(j.pAd, j.pEntry->wcid);
-    forget_fragments(j.pAd, j.pEntry->wcid);
+    discard_station_fragments(j.pAd, j.pEntry->wcid);
 }
 
 // Ends the handshake, the block-ack agreements and the 802.1X log-in of the station's last association. Its key in the

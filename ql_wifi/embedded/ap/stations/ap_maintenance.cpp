@@ -94,7 +94,8 @@ void maintain_client_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUM
         if (pAd->ApCfg.RepeaterEnable && ++entry.Activity > silent_s && goes_unseen && pAd->pRepeaterCliPool &&
             entry.ReptCliIdx < MAX_REPT_CLI_NUM) {
             entry.Activity = 0; // asks once: it takes a while until the client is gone
-            end_proxy_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac, APCLI_DISCONNECT_SUB_REMOVE_STA);
+            disconnect_repeater_client(pAd, pAd->pRepeaterCliPool[entry.ReptCliIdx].RealMac,
+                                       APCLI_DISCONNECT_SUB_REMOVE_STA);
         }
         return;
     }

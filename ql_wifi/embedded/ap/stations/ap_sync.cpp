@@ -207,7 +207,7 @@ void APPeerBeaconAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     }
     if (heard->is_good) {
-        hear_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
+        handle_beacon_for_links(pAd, Elem, heard->list, std::span(heard->elements).first(heard->len));
         check_neighbour_ap(pAd, Elem, *heard);
     }
     count_for_auto_channel(pAd, *heard);

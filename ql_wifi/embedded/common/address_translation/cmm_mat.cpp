@@ -81,7 +81,7 @@ static const u8 *find_new_source_address(VSMP_ADAPTER *pAd, u32 if_index)
     const u32 client = if_index - MAT_REPEATER_CLIENT;
     if (if_index < MAT_REPEATER_CLIENT || client >= MAX_REPT_CLI_NUM || !pAd->pRepeaterCliPool)
         return nullptr;
-    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION;
+    const bool has_its_own = pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST;
     return has_its_own ? nullptr : pAd->pRepeaterCliPool[client].FakeMac;
 }
 
@@ -121,7 +121,7 @@ const REPT_CLI_ENTRY *find_receiving_repeater_client(VSMP_ADAPTER *pAd, NDIS_PAC
 
 static bool ignores_group_frames_on_link(const NetDevice *link)
 {
-    return VsmpOSNetDevIsBridged(link) && leaves_all_to_another(VsmpOsGetNetDevWdev(link));
+    return VsmpOSNetDevIsBridged(link) && another_carries_group_frames(VsmpOsGetNetDevWdev(link));
 }
 
 int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
@@ -132,7 +132,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     if (frame.byte(0) & 1)
         return 0;
     const REPT_CLI_ENTRY *client = find_receiving_repeater_client(pAd, pkt);
-    if (client && pAd->ApCfg.MACRepeaterOuiMode == ADDR_OF_STATION) // the frame has its host's address already
+    if (client && pAd->ApCfg.MACRepeaterOuiMode == CLIENT_ADDR_OF_HOST) // the frame has its host's address already
         return 0;
 
     const MAT_PROTO_HANDLE *handle = find_protocol_handle(frame.get_be16(12));
@@ -140,7 +140,7 @@ int MATEngineRxHandle(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
     // Some access points send each station a copy of its own in place of a group frame. A host that heard its own
     // question whether an IP address is free would take it for another host's, and give up the address.
     if (host && host[0] & 1 &&
-        (notice_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
+        (detect_own_echo(pAd, pkt->dev, source_address_of(pkt)) || ignores_group_frames_on_link(pkt->dev)))
         return TRUE;
     if (client)
         host = client->RealMac;

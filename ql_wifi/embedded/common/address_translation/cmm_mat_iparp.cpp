@@ -72,7 +72,7 @@ const u8 *IPMacTableLookUp(MAT_TABLE<IPMAC_ENTRY> *table, u32 addr)
 // --- DHCP ----------------------------------------------------------------------------------------------------------
 constexpr u8 UDP = 17, NO_OPTIONS = 0x45;
 constexpr u16 SERVER_PORT = 67, CLIENT_PORT = 68;
-constexpr u32 UDP_HEADER_LEN = 8, UDP_CHECKSUM_AT = 6;
+constexpr u32 UDP_HEADER_LEN = 8, UDP_CHECKSUM_OFFSET = 6;
 constexpr u32 FLAGS_AT = UDP_HEADER_LEN + 10, CLIENT_ADDR_AT = UDP_HEADER_LEN + 28, MAGIC_AT = UDP_HEADER_LEN + 236;
 constexpr u32 MAGIC = 0x63825363;
 constexpr u16 DHCP_BROADCAST_FLAG = 0x8000;
@@ -92,9 +92,9 @@ std::span<u8> find_dhcp_datagram(const NDIS_PACKET *pkt, u32 ip_at, u16 from, u1
 
 void update_udp_checksum(NDIS_PACKET *pkt, std::span<u8> udp)
 {
-    udp[UDP_CHECKSUM_AT] = udp[UDP_CHECKSUM_AT + 1] = 0;
+    udp[UDP_CHECKSUM_OFFSET] = udp[UDP_CHECKSUM_OFFSET + 1] = 0;
     const u16 checksum = VSMP_UDP_Checksum(pkt);
-    os_move_mem(&udp[UDP_CHECKSUM_AT], &checksum, sizeof checksum);
+    os_move_mem(&udp[UDP_CHECKSUM_OFFSET], &checksum, sizeof checksum);
 }
 
 // Asks the DHCP server to broadcast its answer. The root access point may have no station with the hardware address in
@@ -271,7 +271,7 @@ extern const MAT_PROTO_HANDLE MATProtoARPHandle{IPMacTable_init, MATProto_ARP_Tx
 
 bool uses_repeater_client_addresses(const AP_CFG &ap)
 {
-    return ap.RepeaterEnable && ap.MACRepeaterOuiMode != ADDR_OF_STATION;
+    return ap.RepeaterEnable && ap.MACRepeaterOuiMode != CLIENT_ADDR_OF_HOST;
 }
 
 bool restore_host_in_dhcp_reply(VSMP_ADAPTER *pAd, std::span<u8> udp)

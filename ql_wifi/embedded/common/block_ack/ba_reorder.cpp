@@ -139,7 +139,7 @@ void advance_window(VSMP_ADAPTER *pAd, BARecEntry *ba, u16 seq, u32 now)
 // An A-MSDU that lacks its end, or had one part only: with the next frame its number is through.
 void CheckAmsduMiss(VSMP_ADAPTER *pAd, u16 seq, u8 part, BARecEntry *ba, u32 now)
 {
-    if (ba->PrevAmsduState < PART_MIDDLE || (seq == ba->PrevSN && part != PART_FIRST))
+    if (ba->PrevAmsduState < SUBFRAME_MIDDLE || (seq == ba->PrevSN && part != SUBFRAME_FIRST))
         return;
     LOG(LOG_MGMT, LOG_INFO, "PreviosAmsduMiss or only one MSDU in AMPDU");
     ba->AmsduBlock = nullptr;
@@ -193,7 +193,7 @@ void convert_reordering_packet_to_preAMSDU_or_802_3_packet(VSMP_ADAPTER *pAd, RX
     }
     NDIS_PACKET *pkt = pRxBlk->pRxPacket;
     if (is_whole_amsdu(pRxBlk)) {
-        const std::span<u8> parts = amsdu_of(pRxBlk);
+        const std::span<u8> parts = amsdu_body(pRxBlk);
         VsmpOsPktInit(pkt, wdev->if_dev, parts.data(), u32(parts.size()));
         return;
     }
@@ -222,7 +222,7 @@ struct ReceivedMpdu {
     u16 seq;
     u8 part;
     u32 now;
-    bool is_last_subframe() const { return part < PART_MIDDLE; } // no more will come with this number
+    bool is_last_subframe() const { return part < SUBFRAME_MIDDLE; } // no more will come with this number
 };
 
 // A frame that does not wait takes along what waits before it.
@@ -336,7 +336,7 @@ void reorder_frame(VSMP_ADAPTER *pAd, BARecEntry *ba, const ReceivedMpdu &frame)
         CheckAmsduMiss(pAd, frame.seq, frame.part, ba, frame.now);
     ba->MissCheck = TRUE;
     const bool follows =
-        frame.part && frame.part != PART_FIRST && ba->PrevAmsduState >= PART_MIDDLE && ba->PrevSN == frame.seq;
+        frame.part && frame.part != SUBFRAME_FIRST && ba->PrevAmsduState >= SUBFRAME_MIDDLE && ba->PrevSN == frame.seq;
     if (follows) {
         handle_next_subframe(pAd, ba, frame);
     } else {
@@ -482,7 +482,7 @@ int CntlEnqueueForRecv(VSMP_ADAPTER *pAd, u8 wcid, u32 len, const u8 *frame)
     if (!ba)
         return FALSE;
     const u16 start = request.get_le16(start_at) >> 4;
-    CheckAmsduMiss(pAd, start, PART_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
+    CheckAmsduMiss(pAd, start, SUBFRAME_FIRST, ba, VSMP_GetCurrentSystemTime(nullptr));
     if (precedes(ba->LastIndSeq, start))
         apply_bar_start(pAd, ba, start);
     return TRUE;

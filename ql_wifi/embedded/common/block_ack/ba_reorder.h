@@ -26,7 +26,7 @@ inline BARecEntry *find_rx_ba_session(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &
 // True for most frames: a whole one, the next in line, and no other frame waits. LastIndTime then needs no update.
 inline bool is_next_in_order(const BARecEntry &ba, u16 seq)
 {
-    return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < PART_MIDDLE && !ba.list.qlen &&
+    return ba.REC_BA_Status == REC_BA_ACTIVE && ba.PrevAmsduState < SUBFRAME_MIDDLE && !ba.list.qlen &&
            seq == wrap_sequence_number(ba.LastIndSeq + 1u);
 }
 inline void accept_next_in_order(BARecEntry *ba, u16 seq)

@@ -112,7 +112,7 @@ bool switch_to_best_channel(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const u8 best = SelectBestChannel(pAd, pAd->ApCfg.AutoChannelAlg, wdev);
     pAd->ApCfg.AutoChannelAtBootup = 0;
-    if (has_connected_link(pAd, HcGetBandByWdev(wdev)))
+    if (must_keep_link_channel(pAd, HcGetBandByWdev(wdev)))
         return false;
     clear_zero_wait_channel(pAd);
     const auto set_channel = [&](u8 channel) {

@@ -367,8 +367,8 @@ void handle_channel_switch(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     }
     const MAC_TABLE_ENTRY *root = authorized_sender(pAd, elem);
     const std::span<const u8> move = announcement.body;
-    if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && moves_soon(move[0], move[2]))
-        follow_root(pAd, root->wdev, move[1]);
+    if (root && root->EntryType == ENTRY_TYPE_APCLI_ROOT && root->wdev && is_csa_due_soon(move[0], move[2]))
+        follow_root_ap_channel(pAd, root->wdev, move[1]);
 }
 
 } // namespace

@@ -104,7 +104,7 @@ static int SetCNUpdate(VSMP_ADAPTER *pAd, char *value) // ten condition numbers,
         for (s32 &condition_number : pAd->ConditionNumber)
             condition_number = -1;
     }
-    switch_condition_numbers(pAd, start);
+    switch_condition_number_reports(pAd, start);
     return TRUE;
 }
 

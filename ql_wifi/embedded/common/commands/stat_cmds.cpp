@@ -184,7 +184,7 @@ void print_station_counts(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     const u8 *a = entry.Addr;
     const bool is_client = entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
-    const REPT_CLI_ENTRY *client = is_client ? client_with_entry(pAd, entry.wcid) : nullptr;
+    const REPT_CLI_ENTRY *client = is_client ? find_client_by_wcid(pAd, entry.wcid) : nullptr;
     const u8 *who = entry.EntryType == ENTRY_TYPE_STA_CLIENT ? a : client ? client->RealMac : nullptr;
     const bool marked = who && std::memcmp(who, pAd->MonitorAddr, ADDR_LEN) == 0;
     PRINT_ALWAYS(marked ? "\33[1;31m%pMU  \33[0m" : "%pMU  ", a);

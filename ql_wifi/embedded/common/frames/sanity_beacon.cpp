@@ -128,7 +128,7 @@ ParseStatus store_radio_capability(BeaconParser &b, Body body) // which tells wh
 
 ParseStatus parse_channel_switch(BeaconParser &b, Body body)
 {
-    if (body.size() == 3 && moves_soon(body[0], body[2]))
+    if (body.size() == 3 && is_csa_due_soon(body[0], body[2]))
         b.list->NewChannel = body[1];
     return ParseStatus::Element;
 }

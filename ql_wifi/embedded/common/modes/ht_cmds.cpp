@@ -87,7 +87,7 @@ static int apply_width_setting(VSMP_ADAPTER *pAd, WDEV *wdev, u8 wanted)
 static void rejoin_root_ap(VSMP_ADAPTER *pAd)
 {
     if (const APCLI_ENTRY *link = link_of_request(pAd))
-        leave_root(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
+        disconnect_from_root_ap(pAd, *link, APCLI_DISCONNECT_SUB_NONE);
 }
 
 static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)

@@ -76,7 +76,7 @@ static int apply_wireless_mode(VSMP_ADAPTER *pAd, MBSS_ENTRY *bss, u8 mode)
         reset_band_phy_mode(pAd, old_rf);
         APStartUpByRf(pAd, both);
         if (links_move)
-            renew_modes_of_links(pAd);
+            update_phy_modes_of_links(pAd);
         // One radio for both bands stays with the main BSS.
         return APConfirmByRf(pAd, both) && shares_band(wdev->PhyMode, mode);
     }

@@ -202,7 +202,7 @@ struct RxRingReader {
             unmap_slot_buffer(cell);
             cell.DmaBuf.AllocPa = 0;
             if (frames)
-                rx_take_notice(pAd, {cell.DmaBuf.AllocVa, len});
+                rx_handle_unread_buffer(pAd, {cell.DmaBuf.AllocVa, len});
             else
                 handle_event_in_place(cell, len);
         }
@@ -232,7 +232,7 @@ struct RxRingReader {
         NDIS_PACKET *pkt = rx_fragment_wrap(fragment, size);
         if (!pkt) {
             LOG(LOG_RX, LOG_WARN, "%s, build_skb return NULL", "GetPacketFromRxRing");
-            rx_take_notice(pAd, {data, frame.first_len()});
+            rx_handle_unread_buffer(pAd, {data, frame.first_len()});
             rx_fragment_free(fragment);
             return nullptr;
         }
@@ -482,8 +482,8 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
 
         const RingFrame frame = reader.describe_single_slot(word);
         reader.unmap_slot_buffer(cell);
-        if (is_notice({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
-            rx_take_notice(pAd, {cell.DmaBuf.AllocVa, frame.len});
+        if (is_token_report({cell.DmaBuf.AllocVa, frame.len})) { // it needs no packet: its buffer stays
+            rx_handle_unread_buffer(pAd, {cell.DmaBuf.AllocVa, frame.len});
             LOG(LOG_RX, LOG_TRACE, "%s():Packet Length is zero!\n", "header_packet_process");
             cell.DmaBuf.AllocPa = 0;
             if (!reader.map_slot_buffer(cell)) {
@@ -508,9 +508,9 @@ NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, u32 *pRxPe
             return nullptr;
         if (*pRxPending)
             __builtin_prefetch(reader.head().DmaBuf.AllocVa);
-        if (!rx_usual_frame(pAd, pkt))
+        if (!rx_try_fast_path(pAd, pkt))
             return fill_rx_blk_from_descriptor(pAd, pRxBlk, pkt, desc);
-    } while (--*left && usual_frames_flow(pAd));
+    } while (--*left && is_rx_fast_path_on(pAd));
     return nullptr;
 }
 

@@ -22,11 +22,11 @@ inline NDIS_PACKET *GetPacketFromRxRing(VSMP_ADAPTER *pAd, RX_BLK **pRxBlk, u8 *
     return RxRingNo == 0 ? rx_ring_next_frame(pAd, pRxBlk, bReschedule, pRxPending)
                          : rx_ring_next_event(pAd, pRxBlk, bReschedule, pRxPending);
 }
-// Takes frames from ring 0 while usual_frames_flow(), if the ring has no tokens. A usual frame goes up at once, and
+// Takes frames from ring 0 while is_rx_fast_path_on(), if the ring has no tokens. A usual frame goes up at once, and
 // lowers "left". The first frame of another kind is returned, its block filled. Null has four reasons. In the order in
 // which the caller checks them:
 // - "left" is 0: the run has had its share, and there may be more.
-// - usual_frames_flow() no longer holds: GetPacketFromRxRing() takes the others.
+// - is_rx_fast_path_on() no longer holds: GetPacketFromRxRing() takes the others.
 // - pRxPending is not 0: a buffer was dropped. Go on.
 // - pRxPending is 0: the ring is empty, or lacks memory for new buffers. rx_ring_has_frames() tells which.
 NDIS_PACKET *rx_ring_run_fast_path(VSMP_ADAPTER *, RX_BLK *, u32 *pRxPending, u32 *left);

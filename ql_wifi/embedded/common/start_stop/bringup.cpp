@@ -52,7 +52,7 @@
 int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 {
     for (const OPEN_STEP &step : steps) {
-        pAd->OpenDone |= step.mark;
+        pAd->OpenStepsDone |= step.mark;
         int status = step.run(pAd);
         if (status == STATUS_OK && pAd->FwOpen.Deaf) // most steps only ask, and go on without an answer
             status = STATUS_FAIL;
@@ -70,9 +70,9 @@ int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
 void undo_steps(VSMP_ADAPTER *pAd, std::span<const CLOSE_STEP> steps)
 {
     for (const CLOSE_STEP &step : steps)
-        if (!step.mark || (pAd->OpenDone & step.mark))
+        if (!step.mark || (pAd->OpenStepsDone & step.mark))
             step.undo(pAd);
-    pAd->OpenDone = 0;
+    pAd->OpenStepsDone = 0;
 }
 
 // --- the interrupt line ----------------------------------------------------------------------------------------
@@ -88,7 +88,7 @@ static int request_irq_line(VSMP_ADAPTER *pAd)
 {
     const int refused = VsmpOSIRQRequest(pAd->net_dev);
     if (refused)
-        pAd->OpenDone &= ~OPEN_IRQ_LINE; // a line that was never taken can't be given back
+        pAd->OpenStepsDone &= ~OPEN_IRQ_LINE; // a line that was never taken can't be given back
     return refused;
 }
 static void release_irq_line(VSMP_ADAPTER *pAd) { run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_IRQ_RELEASE); }

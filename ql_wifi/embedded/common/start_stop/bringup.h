@@ -21,7 +21,7 @@ void VSMP_11N_D3_TimerInit(VSMP_ADAPTER *);
 void VSMP_11N_D3_TimerRelease(VSMP_ADAPTER *);
 
 // --- how it is done --------------------------------------------------------------------------------------------
-// An open runs its steps in order and marks each in OpenDone as it starts, so that one that fails half-way is
+// An open runs its steps in order and marks each in OpenStepsDone as it starts, so that one that fails half-way is
 // undone like a whole one. A close and a failed open then run the same list, in an order of its own: what is
 // marked is undone, and what has no mark runs always.
 enum : u32 {

@@ -52,7 +52,7 @@ static int rescan_channels(VSMP_ADAPTER *pAd, CMDQ_ELEM *)
 {
     constexpr u32 algorithm = 1; // whatever the profile chose for the start
     constexpr u8 first_band = 0;
-    if (has_connected_link(pAd, first_band)) { // its access point stays where it is
+    if (must_keep_link_channel(pAd, first_band)) { // its access point stays where it is
         QBSS_LoadAlarmResume(pAd);
         return 0;
     }

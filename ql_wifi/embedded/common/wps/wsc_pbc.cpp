@@ -175,7 +175,7 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
     os_zero_mem(&list, sizeof list);
     for (const BSS_ENTRY &entry : std::span(pAd->ScanTab.BssEntry, pAd->ScanTab.BssNr)) {
         PBC_BSS found;
-        if (is_of_this_house(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
+        if (is_address_of_this_host(entry.Bssid) || !WscBssWpsIESearchForPBC(wsc, entry, &found))
             continue;
         LOG(LOG_CFG, LOG_TRACE, "DPID=PBC Found --> \n");
         LOG(LOG_CFG, LOG_TRACE, "#  Bssid %pM\n", entry.Bssid);

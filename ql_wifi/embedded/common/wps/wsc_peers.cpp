@@ -163,7 +163,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
 {
     constexpr u32 vendor = 4, to = 4, from = 10; // in the element, and in the frame
     // A request of one of our own links doesn't count: the owner's push was for the link, too.
-    if (element.size() <= vendor || is_of_this_house(frame + from))
+    if (element.size() <= vendor || is_address_of_this_host(frame + from))
         return;
     element = element.subspan(vendor);
     const u8 *const uuid = uuid_in(element);

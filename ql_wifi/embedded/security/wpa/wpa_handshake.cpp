@@ -90,7 +90,7 @@ bool install_pairwise_key(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, const MAC_TABLE_EN
                             .KeyIdx = sec->DefaultKeyId};
     os_move_mem(request.Key, key, sizeof sec->InstalledTK);
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    forget_fragments(pAd, entry->wcid); // those under the old key may not be joined with new ones
+    discard_station_fragments(pAd, entry->wcid); // those under the old key may not be joined with new ones
     sec->HasInstalledTK = WPAInstallKey(pAd, &request, is_authenticator);
     os_move_mem(sec->InstalledTK, key, sizeof sec->InstalledTK);
     return sec->HasInstalledTK;

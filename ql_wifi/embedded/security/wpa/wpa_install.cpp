@@ -100,7 +100,7 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         vsmp_tx_swq_exit(pAd, wcid);
     }
     if (over_client_link(&entry)) { // our link leaves, and joins anew
-        ask_to_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
+        request_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }
     DEAUTH_REQ request{.Reason = REASON_UNSPECIFIED};

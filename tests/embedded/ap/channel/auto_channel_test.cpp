@@ -153,7 +153,7 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 {
     for (const bool is_away : {false, true})
         for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
-            NextDoor house({.ssid = "next door"}, 149);
+            RootApTestbed house({.ssid = "next door"}, 149);
             ASSERT_TRUE(house.join());
             house.root.silent = is_away;
             house.wait(30'000);
@@ -161,7 +161,7 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
             house.wait(15'000);
             if (std::exchange(house.root.silent, false))
                 house.root.forget();
-            EXPECT_TRUE(house.isUp()) << command << (is_away ? " while it starts anew" : "");
+            EXPECT_TRUE(house.waitUntilUp()) << command << (is_away ? " while it starts anew" : "");
             EXPECT_TRUE(house.station("phone").join("ci")) << command;
         }
 }
@@ -169,7 +169,7 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 // The search itself counted as a word from the access point, and the band never moved again.
 TEST(AutoChannel, RepeaterWithoutRootApSwitchesChannelAgain)
 {
-    NextDoor house({.ssid = "next door"}, 36);
+    RootApTestbed house({.ssid = "next door"}, 36);
     ASSERT_TRUE(house.join());
     house.root.silent = true;
     house.air.busy[36] = 90;

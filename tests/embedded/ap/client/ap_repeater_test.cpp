@@ -18,13 +18,13 @@ using Addr = std::array<u8, 6>;
 static Addr station(u8 number, u8 oui = 0x10) { return {oui, 0x22, 0x33, 0x44, 0x55, number}; }
 
 // A link that is up, and the thread that programs the chip. Its messages to the machines are read by the test.
-struct Repeaters : testing::Test {
-    static constexpr u8 ROOT = 100, PROXY = 20; // WCIDs: of the link, and of client 0
+struct RepeaterClientTable : testing::Test {
+    static constexpr u8 ROOT = 100, FIRST_CLIENT_WCID = 20; // WCIDs: of the link, and of client 0
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
 
-    Repeaters()
+    RepeaterClientTable()
     {
         HcAcquireRadioForWdev(pAd, &link.wdev);
         link.DevCreated = link.bValid = TRUE;
@@ -38,7 +38,7 @@ struct Repeaters : testing::Test {
         CliLinkMapInit(pAd);
         RepeaterCtrlInit(pAd);
     }
-    ~Repeaters()
+    ~RepeaterClientTable()
     {
         if (pAd->ApCfg.RepeaterEnable)
             RepeaterCtrlExit(pAd);
@@ -56,26 +56,26 @@ struct Repeaters : testing::Test {
         VSMPFreeNdisPacket(pAd, pkt);
         return result;
     }
-    REPT_CLI_ENTRY *clientOf(const Addr &who) { return VSMPLookupRepeaterCliEntry(pAd, TRUE, who.data(), TRUE); }
-    REPT_CLI_ENTRY *make(const Addr &who)
+    REPT_CLI_ENTRY *findClient(const Addr &who) { return VSMPLookupRepeaterCliEntry(pAd, TRUE, who.data(), TRUE); }
+    REPT_CLI_ENTRY *createClient(const Addr &who)
     {
         send(who);
         radio.run();
-        return clientOf(who);
+        return findClient(who);
     }
     static void connect(REPT_CLI_ENTRY *client)
     {
         client->bValid = TRUE;
-        client->RootWcid = u8(PROXY + client->CliIdx);
+        client->RootWcid = u8(FIRST_CLIENT_WCID + client->CliIdx);
     }
     void remove(REPT_CLI_ENTRY *client)
     {
-        remove_proxy_client(pAd, client);
-        remove_proxy_client(pAd, client);
+        queue_client_removal(pAd, client);
+        queue_client_removal(pAd, client);
         radio.run();
     }
     // The one that the last message asks to connect.
-    APCLI_RESULT asked()
+    APCLI_RESULT requestedClient()
     {
         const MLME_QUEUE &queue = pAd->Mlme.Queue;
         const MLME_QUEUE_ELEM &last = queue.Entry[(queue.Tail + MLME_QUEUE_DEPTH - 1) % MLME_QUEUE_DEPTH];
@@ -87,7 +87,7 @@ struct Repeaters : testing::Test {
     }
 };
 
-TEST_F(Repeaters, ThirtyTwoHaveAClientEachAndTheLinkSpeaksForTheRest)
+TEST_F(RepeaterClientTable, HostAboveTheClientLimitUsesTheLink)
 {
     EXPECT_EQ(REPT_TX_DROP, send(station(0)));
     EXPECT_EQ(REPT_TX_DROP, send(station(0)));
@@ -95,30 +95,30 @@ TEST_F(Repeaters, ThirtyTwoHaveAClientEachAndTheLinkSpeaksForTheRest)
     radio.run();
     EXPECT_EQ(0u, pAd->ReptInsertPending[0]);
     EXPECT_EQ(1, pAd->ApCfg.ReptCliCount) << "two packets, and one station";
-    EXPECT_EQ(0, asked().CliIdx);
+    EXPECT_EQ(0, requestedClient().CliIdx);
     EXPECT_EQ(REPT_TX_DROP, send(station(0)));
     EXPECT_EQ(0u, pAd->ReptInsertPending[0]) << "its client is on its way";
 
     for (u8 i = 0; i < 32; i++)
-        connect(make(station(i)));
+        connect(createClient(station(i)));
     u8 wcid = 0;
     for (u8 i = 0; i < 32; i++) {
-        EXPECT_EQ(REPT_TX_PROXY, send(station(i), &wcid));
-        EXPECT_EQ(PROXY + i, wcid);
-        const REPT_CLI_ENTRY *client = clientOf(station(i));
+        EXPECT_EQ(REPT_TX_CLIENT, send(station(i), &wcid));
+        EXPECT_EQ(FIRST_CLIENT_WCID + i, wcid);
+        const REPT_CLI_ENTRY *client = findClient(station(i));
         EXPECT_EQ(client, VSMPLookupRepeaterCliEntry(pAd, FALSE, client->FakeMac, FALSE));
-        EXPECT_EQ(client, client_of_own_mac(pAd, 0x20 + i, client->FakeMac));
-        EXPECT_EQ(client, client_of_own_mac(pAd, RXD_BSS_NONE, client->FakeMac));
+        EXPECT_EQ(client, find_client_by_own_mac(pAd, 0x20 + i, client->FakeMac));
+        EXPECT_EQ(client, find_client_by_own_mac(pAd, RXD_BSS_NONE, client->FakeMac));
     }
     EXPECT_EQ(REPT_TX_LINK, send(station(32)));
     EXPECT_EQ(REPT_TX_LINK, send({1, 0, 0x5E, 0, 0, 1}));
 
     // Whoever comes later takes any free place, with the addresses of that place in the chip.
     for (const u8 gone : {7, 3})
-        remove(clientOf(station(gone)));
+        remove(findClient(station(gone)));
     EXPECT_EQ(30, pAd->ApCfg.ReptCliCount);
     for (const u8 place : {3, 7}) {
-        const REPT_CLI_ENTRY *client = make(station(u8(100 + place)));
+        const REPT_CLI_ENTRY *client = createClient(station(u8(100 + place)));
         ASSERT_TRUE(client);
         EXPECT_EQ(place, client->CliIdx);
         const MAC_TABLE_ENTRY root{.wdev = &link.wdev, .ReptCliIdx = place};
@@ -126,14 +126,14 @@ TEST_F(Repeaters, ThirtyTwoHaveAClientEachAndTheLinkSpeaksForTheRest)
     }
 }
 
-TEST_F(Repeaters, AClientsAddressIsNobodyElses)
+TEST_F(RepeaterClientTable, ClientAddressesAreUnique)
 {
     const Addr card{0x00, 0, 0, 0x44, 0x55, 0xEE}, bss{0x0E, 0, 0, 0x44, 0x55, 9},
         by_vendor{0x02, 0x51, 0x4C, 0x44, 0x55, 8};
     std::ranges::copy(bss, pAd->ApCfg.MBSSID[3].wdev.bssid);
     std::ranges::copy(by_vendor, pAd->ApCfg.MBSSID[4].wdev.bssid);
     const auto name = [&](const Addr &who) {
-        const REPT_CLI_ENTRY *client = make(who);
+        const REPT_CLI_ENTRY *client = createClient(who);
         Addr addr{};
         if (client)
             std::copy_n(client->FakeMac, 6, addr.begin());
@@ -152,7 +152,7 @@ TEST_F(Repeaters, AClientsAddressIsNobodyElses)
     EXPECT_EQ(0x06, name(station(8))[0]) << "a BSS has that address";
 }
 
-TEST_F(Repeaters, WhoMayNotHasNoClient)
+TEST_F(RepeaterClientTable, ClientNeedsAnOpenLinkAndAnAllowedHost)
 {
     InsertIgnoreAsRepeaterEntryTable(pAd, station(1).data());
     EXPECT_EQ(REPT_TX_LINK, send(station(1)));
@@ -179,11 +179,11 @@ TEST_F(Repeaters, WhoMayNotHasNoClient)
     UpdateMbssCliLinkMap(pAd, 0, &pAd->ApCfg.ApCliTab[1].wdev, radio.wdev(0));
     EXPECT_EQ(REPT_TX_LINK, send(who));
     port = PORT_NOT_SECURED; // somebody only uses the address here: that packet came by wire
-    EXPECT_TRUE(make(who));
+    EXPECT_TRUE(createClient(who));
     radio.leave(phone);
 }
 
-TEST_F(Repeaters, WithoutMemoryThereIsNoClientAndNoTrace)
+TEST_F(RepeaterClientTable, FailedAllocationLeavesNoClient)
 {
     RepeaterCtrlExit(pAd);
     for (const u32 failed : {1, 2}) {
@@ -199,18 +199,19 @@ TEST_F(Repeaters, WithoutMemoryThereIsNoClientAndNoTrace)
         radio.board.kernel.faults.allocation = failed;
         VSMPInsertRepeaterEntry(pAd, &link.wdev, station(1).data());
         radio.board.kernel.faults.allocation = 0;
-        if (clientOf(station(1)))
+        if (findClient(station(1)))
             break;
         EXPECT_EQ(0, pAd->ApCfg.ReptCliCount) << failed;
         EXPECT_TRUE(before == radio.board.kernel.ledger()) << failed;
     }
-    EXPECT_TRUE(clientOf(station(1)));
+    EXPECT_TRUE(findClient(station(1)));
 }
 
 // Five seconds after it was made, a client whose port is still closed has to go.
-TEST_F(Repeaters, AClientThatNeverGetsInMakesRoom)
+TEST_F(RepeaterClientTable, ClientThatNeverConnectsIsRemoved)
 {
-    REPT_CLI_ENTRY *idle = make(station(1)), *secured = make(station(2)), *stuck = make(station(3));
+    REPT_CLI_ENTRY *idle = createClient(station(1)), *secured = createClient(station(2)),
+                   *stuck = createClient(station(3));
     connect(secured);
     pAd->MacTab.tr_entry[secured->RootWcid].PortSecured = PORT_SECURED;
     stuck->CtrlState = APCLI_LINK_ASSOCIATING;

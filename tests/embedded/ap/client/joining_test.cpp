@@ -11,11 +11,11 @@ using Guard = Network::Guard;
 
 namespace {
 
-constexpr Address ROOT = NextDoor::ROOT, OTHER{2, 0, 0, 0, 0, 8};
+constexpr Address ROOT = RootApTestbed::ROOT, OTHER{2, 0, 0, 0, 0, 8};
 const std::string SECRET = "open sesame";
 const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
 
-Station &strangerOn(House &house, u8 channel)
+Station &unassociatedStationOn(House &house, u8 channel)
 {
     Station &stranger = house.station("stranger");
     stranger.follow(channel);
@@ -34,7 +34,7 @@ void openAll(House &house, std::initializer_list<const char *> devices)
 // --- automatic connect -----------------------------------------------------------------------------------------------
 // The access point next door has one name on both bands. On 2.4 GHz it is off: nothing on 5 GHz replaces it, and the
 // house's own phones stay where they are.
-TEST(LinkSearch, StaysOnItsOwnBand)
+TEST(LinkScan, StaysOnItsOwnBand)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
                 "ApCliSsid=home;home\nApCliWirelessMode=9;14\n");
@@ -49,7 +49,7 @@ TEST(LinkSearch, StaysOnItsOwnBand)
 }
 
 // The house has one name for all its networks, and so has the access point next door. Another card is much louder.
-TEST(LinkSearch, JoinsNoHouseToItself)
+TEST(LinkScan, NetworksOfTheSameRouterAreNotJoined)
 {
     for (const char *search : {"0", "3"}) {
         House house("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
@@ -63,28 +63,28 @@ TEST(LinkSearch, JoinsNoHouseToItself)
 }
 
 // A hidden access point answers only a probe request that contains its SSID.
-TEST(LinkSearch, FindsHiddenNetwork)
+TEST(LinkScan, FindsHiddenNetwork)
 {
     for (const char *search : {"1", "2", "3"}) {
-        NextDoor house(KNOWN, 6);
+        RootApTestbed house(KNOWN, 6);
         house.root.is_hidden = true;
         house.root.move(11, 0, false);
         openAll(house, {"vn0", "apcli0"});
         ASSERT_EQ(0, house.set("apcli0", std::string("ApCliAutoConnect=") + search));
-        EXPECT_TRUE(house.isUp(30'000)) << search;
+        EXPECT_TRUE(house.waitUntilUp(30'000)) << search;
     }
 }
 
 // Its owner has named an address. Others of the same name are louder, and elsewhere.
-TEST(LinkSearch, IsForTheNamedAddressAlone)
+TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
 {
     for (const char *more : {"", "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n"}) {
-        NextDoor house(KNOWN, 6, std::string("ApCliBssid=02:00:00:00:00:09\n") + more);
+        RootApTestbed house(KNOWN, 6, std::string("ApCliBssid=02:00:00:00:00:09\n") + more);
         ASSERT_TRUE(house.join());
         const RootAp loud(house.air, OTHER, 1, KNOWN, -30);
         house.set("apcli0", "ApCliAutoConnect=1");
         house.wait(3000);
-        ASSERT_TRUE(house.isUp(20'000));
+        ASSERT_TRUE(house.waitUntilUp(20'000));
         EXPECT_FALSE(loud.client(house.up.address()));
         house.root.silent = true;
         house.wait(60'000);
@@ -94,7 +94,7 @@ TEST(LinkSearch, IsForTheNamedAddressAlone)
 }
 
 // A link on 2.4 GHz looks for its network piece by piece. What happens on 5 GHz meanwhile is refused, or waits.
-TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
+TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
 {
     const struct {
         const char *device, *command;
@@ -118,7 +118,7 @@ TEST(LinkSearch, GoesOnWhileTheOtherRadioIsBusy)
 }
 
 // A closed link's search piece by piece never began and never ended: no other link could search.
-TEST(LinkSearch, NeedsAnOpenLink)
+TEST(LinkScan, IsRefusedOnAClosedLink)
 {
     House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
                 "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
@@ -132,7 +132,7 @@ TEST(LinkSearch, NeedsAnOpenLink)
 }
 
 // The refused scan must not keep the other interfaces from scanning.
-TEST(LinkSearch, IsRefusedWhileTheRadioIsOff)
+TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
 {
     House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nApCliEnable=1;1\n"
                 "ApCliWirelessMode=9;14\nHT_BSSCoexistence=0\nApCliSsid=low;high\n");
@@ -154,34 +154,34 @@ TEST(LinkSearch, IsRefusedWhileTheRadioIsOff)
 }
 
 // Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
-TEST(LinkSearch, GoesOnSoonAfterTheCardHasBegun)
+TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
 {
-    NextDoor house({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    RootApTestbed house({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
     house.root.silent = true;
     openAll(house, {"vn0", "apcli0"});
     ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
     house.wait(2000);
     house.root.move(11, 0, false);
     house.root.silent = false;
-    EXPECT_TRUE(house.isUp(10'000));
+    EXPECT_TRUE(house.waitUntilUp(10'000));
 }
 
 // A script saves the page of the network right behind that of the uplink.
-TEST(LinkSearch, BeginsAnewWhenItsBandHasRestarted)
+TEST(LinkScan, RestartsAfterARestartOfItsBand)
 {
     for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
-        NextDoor house({.ssid = "next door"}, 6);
+        RootApTestbed house({.ssid = "next door"}, 6);
         house.root.move(11, 0, false);
         openAll(house, {"vn0", "apcli0"});
         ASSERT_EQ(0, house.set("apcli0", kind));
         house.wait(500);
         ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
-        EXPECT_TRUE(house.isUp(30'000)) << kind;
+        EXPECT_TRUE(house.waitUntilUp(30'000)) << kind;
     }
 }
 
 // The band started anew for it, again and again: where there may be radar each start costs a check.
-TEST(LinkSearch, JoinsANarrowerAccessPointAfterOneCheck)
+TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
 {
     const air::Network networks[] = {{.ssid = "next door", .bandwidth = 1},
                                      {.ssid = "next door",
@@ -191,19 +191,19 @@ TEST(LinkSearch, JoinsANarrowerAccessPointAfterOneCheck)
                                       .ciphers = {air::Cipher::Tkip},
                                       .group = air::Cipher::Tkip}}; // a link to this one speaks no HT
     for (const air::Network &network : networks) {
-        NextDoor house(network, 36,
-                       "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
+        RootApTestbed house(network, 36,
+                            "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
         house.root.move(52, 0, false);
         openAll(house, {"vn0", "apcli0"});
         house.wait(3000);
         ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=1"));
-        EXPECT_TRUE(house.isUp(90'000)) << network.passphrase;
+        EXPECT_TRUE(house.waitUntilUp(90'000)) << network.passphrase;
     }
 }
 
-TEST(LinkSearch, EndsWithTheCard)
+TEST(LinkScan, EndsWhenTheCardCloses)
 {
-    NextDoor house({.ssid = "next door"}, 6);
+    RootApTestbed house({.ssid = "next door"}, 6);
     house.root.silent = true;
     openAll(house, {"vn0", "apcli0"});
     house.wait(1000);
@@ -219,9 +219,9 @@ TEST(LinkSearch, EndsWithTheCard)
 
 // --- joining ---------------------------------------------------------------------------------------------------------
 // The first message of the handshake comes with the association response.
-TEST(LinkJoin, TakesTheFirstMessage)
+TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
 {
-    NextDoor house(KNOWN);
+    RootApTestbed house(KNOWN);
     u32 messages = 0;
     house.air.tap = [&](const Frame &frame) {
         messages += frame.carriesData() && frame.address(1) == house.up.address() && frame.address(2) == ROOT;
@@ -232,16 +232,16 @@ TEST(LinkJoin, TakesTheFirstMessage)
 }
 
 // Protected management frames, by commands in any order, and what is left of them for a network without.
-TEST(LinkJoin, AsksForWhatBothSidesKnow)
+TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
 {
     {
-        NextDoor house({.ssid = "next door"});
+        RootApTestbed house({.ssid = "next door"});
         openAll(house, {"vn0", "apcli0"});
         house.root.become(KNOWN);
         for (const char *command : {"ApCliEnable=0", "ApCliPMFMFPC=1", "ApCliPMFMFPR=1", "ApCliAuthMode=WPA2PSK",
                                     "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
             ASSERT_EQ(0, house.set("apcli0", command)) << command;
-        EXPECT_FALSE(house.isUp(5000)) << "it demands them";
+        EXPECT_FALSE(house.waitUntilUp(5000)) << "it demands them";
     }
     {
         const Network mixed{.ssid = "next door",
@@ -251,16 +251,16 @@ TEST(LinkJoin, AsksForWhatBothSidesKnow)
                             .group = Cipher::Tkip,
                             .guard = Guard::Offered,
                             .sha256 = true};
-        NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+        RootApTestbed house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
         ASSERT_TRUE(house.join());
         house.root.become(mixed);
         house.root.forget();
         for (const char *command : {"ApCliEnable=0", "ApCliAuthMode=WPAPSK", "ApCliEncrypType=TKIP", "ApCliEnable=1"})
             ASSERT_EQ(0, house.set("apcli0", command)) << command;
-        EXPECT_TRUE(house.isUp()) << "with TKIP";
+        EXPECT_TRUE(house.waitUntilUp()) << "with TKIP";
     }
     // It demands them, and has the usual log-in only: no SHA-256.
-    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
+    RootApTestbed house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Offered});
     house.air.fate = [](const Frame &frame) {
         constexpr u8 RSN = 48, DEMANDS = 0x40;
         auto &bytes = const_cast<Frame &>(frame).bytes;
@@ -280,9 +280,9 @@ TEST(LinkJoin, AsksForWhatBothSidesKnow)
 }
 
 // The louder one of the name has another key, and the right one failed once, too. Whoever failed last waits.
-TEST(LinkJoin, GivesEachItsTurn)
+TEST(LinkJoin, RootApThatFailedIsTriedLast)
 {
-    NextDoor house(KNOWN);
+    RootApTestbed house(KNOWN);
     const RootAp louder(house.air, OTHER, 36, {.ssid = "next door", .passphrase = "another key"}, -30);
     house.root.manners.silent_from = 1;
     openAll(house, {"vn0", "apcli0"});
@@ -293,14 +293,14 @@ TEST(LinkJoin, GivesEachItsTurn)
     house.wait(100);
     house.root.forget();
     house.root.manners.silent_from = 0xFF;
-    EXPECT_TRUE(house.isUp(120'000));
+    EXPECT_TRUE(house.waitUntilUp(120'000));
 }
 
 // --- strangers -------------------------------------------------------------------------------------------------------
 // Our own network is open, and anybody may come in under an address like that of the router's card.
-TEST(LinkStranger, WhoLooksLikeItsRoutersCardEndsNothing)
+TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
 {
-    House house(NextDoor::profileFor(KNOWN, 36));
+    House house(RootApTestbed::profileFor(KNOWN, 36));
     RootAp root(house.air, {2, 0x60, 0, 0, 0, 9}, 36, KNOWN);
     Station villain(house.air, "villain", {6, 0x60, 0, 0, 0, 9});
     openAll(house, {"vn0", "apcli0"});
@@ -315,7 +315,7 @@ TEST(LinkStranger, WhoLooksLikeItsRoutersCardEndsNothing)
 }
 
 // The owner forgot the passphrase, or it is too short. Whoever used a key of zeros got the house's traffic.
-TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
+TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
 {
     for (const char *key : {"", "ApCliWPAPSK=short\n"}) {
         House house(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n"
@@ -331,7 +331,7 @@ TEST(LinkStranger, WithAKeyOfZerosIsNotBelieved)
 }
 
 // A farewell to all ends with a proof. The link has the key for it.
-TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
+TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
 {
     for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // misspelt
                               "ApCliAuthMode=OPEN\nApCliEncrypType=CCMP\n", "",
@@ -346,7 +346,7 @@ TEST(LinkStranger, WithoutAKeyGetsNoLinkThatHasOne)
 }
 
 // Two links look for one router. A list with one value is about the first link alone.
-TEST(LinkStranger, MeetsASecondLinkThatIsAsItsOwnLinesSay)
+TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
 {
     for (const bool is_closed : {false, true}) {
         House house(std::string("DBDC_MODE=1\nBssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9;14\nChannel=6;36\n"
@@ -360,18 +360,18 @@ TEST(LinkStranger, MeetsASecondLinkThatIsAsItsOwnLinesSay)
     }
 }
 
-TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
+TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
 {
-    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});
+    RootApTestbed house({.ssid = "next door", .passphrase = SECRET, .guard = Guard::Demanded});
     ASSERT_TRUE(house.join());
-    Station &stranger = strangerOn(house, 36);
+    Station &stranger = unassociatedStationOn(house, 36);
     const auto farewell = [](const char *number) {
         return header(DEAUTHENTICATION, 0, {EVERYONE, ROOT, ROOT}, 0x7770) + hex("0300 4C10 0400") + hex(number) +
                hex("0102030405060708");
     };
     stranger.raw(farewell("FF0000000000"));
     house.wait(50);
-    EXPECT_TRUE(house.isUp(0)) << "forged";
+    EXPECT_TRUE(house.waitUntilUp(0)) << "forged";
 
     const PMF_CONFIG &pmf = house.pAd->MacTab.Content[house.link.RootWcid].SecConfig.PmfCfg;
     Frame real{.bytes = farewell("FF0000000000"),
@@ -379,17 +379,17 @@ TEST(LinkStranger, SaysNoFarewellInTheAccessPointsName)
     real.bytes = Sealer().seal(real);
     stranger.raw(real.bytes);
     house.wait(50);
-    EXPECT_FALSE(house.isUp(0)) << "a real one";
+    EXPECT_FALSE(house.waitUntilUp(0)) << "a real one";
 }
 
 // While a link is away, two forged frames made its access point a station of ours, and the handshake went there.
-TEST(LinkStranger, TakesNoAccessPointsPlace)
+TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
 {
-    NextDoor house(KNOWN);
+    RootApTestbed house(KNOWN);
     house.root.silent = true;
     openAll(house, {"vn0", "apcli0"});
     house.wait(500);
-    Station &stranger = strangerOn(house, 36);
+    Station &stranger = unassociatedStationOn(house, 36);
     const Address own = house.stack("vn0").address();
     for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
                                      {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
@@ -397,16 +397,16 @@ TEST(LinkStranger, TakesNoAccessPointsPlace)
         house.wait(20);
     }
     house.root.silent = false;
-    EXPECT_TRUE(house.isUp(30'000));
+    EXPECT_TRUE(house.waitUntilUp(30'000));
 }
 
 // 2,000 invented networks of the wanted name, heard once, fill the table of what was heard.
-TEST(LinkStranger, WithManyNamesKeepsNoLinkAway)
+TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
 {
-    NextDoor house(KNOWN);
+    RootApTestbed house(KNOWN);
     house.root.silent = true;
     openAll(house, {"vn0", "apcli0"});
-    Station &stranger = strangerOn(house, 36);
+    Station &stranger = unassociatedStationOn(house, 36);
     for (u32 i = 0; i < 2000; i++) {
         Bytes beacon = house.root.beacon;
         beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);
@@ -415,22 +415,22 @@ TEST(LinkStranger, WithManyNamesKeepsNoLinkAway)
     }
     house.wait(10'000);
     house.root.silent = false;
-    EXPECT_TRUE(house.isUp(30'000));
+    EXPECT_TRUE(house.waitUntilUp(30'000));
 }
 
 // Somebody louder has the same name. He has another key, or is full, or sends his guests to the other one.
-TEST(LinkStranger, WhoIsLouderKeepsNoLinkAway)
+TEST(LinkSecurity, StrongerRootApThatRefusesDoesNotPreventJoining)
 {
     const struct {
         std::string key;
         u16 authentication, association; // why he refuses them
     } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}};
     for (const auto &c : cases) {
-        NextDoor house(KNOWN);
+        RootApTestbed house(KNOWN);
         RootAp louder(house.air, OTHER, 36, {.ssid = "next door", .passphrase = c.key}, -30);
         louder.manners.refuses_authentication = c.authentication;
         louder.manners.refuses_association = c.association;
         openAll(house, {"vn0", "apcli0"});
-        EXPECT_TRUE(house.isUp(120'000)) << c.key << " " << c.authentication;
+        EXPECT_TRUE(house.waitUntilUp(120'000)) << c.key << " " << c.authentication;
     }
 }

@@ -10,7 +10,7 @@ namespace {
 const std::string kTwoRadios = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\n"
                                "ApCliEnable=1;1\nApCliSsid=down;up\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n";
 
-bool joins(House &house, const char *device, const air::RootAp &root, u32 seconds = 10)
+bool waitUntilJoined(House &house, const char *device, const air::RootAp &root, u32 seconds = 10)
 {
     const air::Address own = house.stack(device).address();
     for (u32 ms = 0; ms < 1000 * seconds && !(root.client(own) && root.client(own)->talks); ms += 100)
@@ -21,25 +21,25 @@ bool joins(House &house, const char *device, const air::RootAp &root, u32 second
 } // namespace
 
 // The way up is on 5 GHz, where the house has no network of its own. Its radio comes back from a pause, too.
-TEST(LinkAlone, StartsItsRadio)
+TEST(LinkChannel, LinkWithoutABssStartsItsRadio)
 {
     for (const char *more : {"", "IEEE80211H=1\n"}) {
         House house(kTwoRadios + more);
-        const air::RootAp up(house.air, NextDoor::ROOT, 36, {.ssid = "up"});
+        const air::RootAp up(house.air, RootApTestbed::ROOT, 36, {.ssid = "up"});
         ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli1")}));
-        EXPECT_TRUE(joins(house, "apcli1", up)) << more;
+        EXPECT_TRUE(waitUntilJoined(house, "apcli1", up)) << more;
         ASSERT_EQ(0, house.set("vn0", "ATE=ATESTART"));
         ASSERT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
         house.wait(1000);
-        EXPECT_TRUE(joins(house, "apcli1", up)) << more;
+        EXPECT_TRUE(waitUntilJoined(house, "apcli1", up)) << more;
     }
 }
 
 // A link that opened in low power failed, and all radios stayed off until the card was closed.
-TEST(Link, ComesBackFromLowPower)
+TEST(LinkChannel, OpenOrCloseInLowPowerRestartsTheRadios)
 {
     for (const bool opens : {true, false}) {
-        NextDoor house({.ssid = "next door"}, 6);
+        RootApTestbed house({.ssid = "next door"}, 6);
         ASSERT_EQ(0, house.open("vn0"));
         if (!opens) {
             ASSERT_EQ(0, house.open("apcli0"));
@@ -52,13 +52,13 @@ TEST(Link, ComesBackFromLowPower)
 }
 
 // An access point that was heard on channel 36 ended the wait for radar on channel 100.
-TEST(Link, HearsWhetherItsChannelIsFreeOnThatChannelAlone)
+TEST(LinkChannel, RootApOnAnotherChannelDoesNotEndTheCac)
 {
     for (const u64 ms : {800, 1200, 1600}) { // of the link's attempts
         RadarHouse house("SSID=ci\nChannel=36\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\n"
                          "RDRegion=FCC\nCountryRegionABand=7\nApCliEnable=1\nApCliSsid=next door\n"
                          "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=another key\n");
-        const air::RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "next door", .passphrase = "open sesame"});
+        const air::RootAp root(house.air, RootApTestbed::ROOT, 36, {.ssid = "next door", .passphrase = "open sesame"});
         ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
         house.pass(5);
         house.wait(ms);
@@ -71,22 +71,22 @@ TEST(Link, HearsWhetherItsChannelIsFreeOnThatChannelAlone)
 
 // It is too narrow for what the profile wants. The network took the band to the first channel before the link opened: a
 // repeater never found its access point again behind a power cut.
-TEST(Link, StartsOnANarrowChannel)
+TEST(LinkChannel, StartsOnANarrowChannel)
 {
     for (const char *channel : {"149", "165"}) {
         House house("SSID=ci\nWirelessMode=14\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=2\nApCliEnable=1\nApCliSsid=up\n"
                     "Channel=" +
                     std::string(channel) + '\n');
-        const air::RootAp up(house.air, NextDoor::ROOT, u8(std::stoi(channel)), {.ssid = "up"});
+        const air::RootAp up(house.air, RootApTestbed::ROOT, u8(std::stoi(channel)), {.ssid = "up"});
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-        EXPECT_TRUE(joins(house, "apcli0", up) && house.station("phone").join("ci")) << channel;
+        EXPECT_TRUE(waitUntilJoined(house, "apcli0", up) && house.station("phone").join("ci")) << channel;
     }
 }
 
 // Nobody is associated, but hosts on the wire use the link.
-TEST(Link, KeepsTheBandWhereItIs)
+TEST(LinkChannel, AutomaticChannelSelectionKeepsTheChannelOfALink)
 {
-    NextDoor house({.ssid = "next door"}, 6, "ACSCheckTime=1\n");
+    RootApTestbed house({.ssid = "next door"}, 6, "ACSCheckTime=1\n");
     ASSERT_TRUE(house.join());
     house.air.busy[6] = 60;
     house.wait(3'700'000); // an hour
@@ -95,9 +95,9 @@ TEST(Link, KeepsTheBandWhereItIs)
 
 // Its owner types another mode on a card with one radio. The link stayed behind with the old one, and as soon as it was
 // wider than its network, the radio stood between two channels, and nobody heard it any more.
-TEST(Link, GoesToTheOtherBandWithItsNetwork)
+TEST(LinkChannel, LinkFollowsItsBssToTheOtherBand)
 {
-    NextDoor house({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
+    RootApTestbed house({.ssid = "next door", .bandwidth = 1}, 36, "HT_BW=1\nHT_BSSCoexistence=0\n");
     ASSERT_TRUE(house.join());
     for (const char *command : {"WirelessMode=9", "Channel=6", "HtBw=0"})
         ASSERT_EQ(0, house.set("vn0", command));
@@ -111,9 +111,10 @@ TEST(Link, GoesToTheOtherBandWithItsNetwork)
 
 // Its owner types the other side for the secondary channel, while another network keeps the radio where it is. As soon
 // as the link joined anew, all beacons promised a side that the radio didn't have.
-TEST(Link, StaysOnTheSideOfItsRadio)
+TEST(LinkChannel, LinkKeepsTheSecondaryChannelOfItsRadio)
 {
-    NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, "HT_BW=1\nHT_BSSCoexistence=0\nBssidNum=2\nSSID2=b\n");
+    RootApTestbed house({.ssid = "next door", .bandwidth = 1}, 6,
+                        "HT_BW=1\nHT_BSSCoexistence=0\nBssidNum=2\nSSID2=b\n");
     ASSERT_TRUE(house.join() && house.open("vn1") == 0);
     for (const char *command : {"HtExtcha=0", "HtBw=0", "HtBw=1"})
         ASSERT_EQ(0, house.set("vn0", command));
@@ -126,11 +127,11 @@ TEST(Link, StaysOnTheSideOfItsRadio)
 // --- its access point moves ------------------------------------------------------------------------------------------
 // In an action frame it says so. The house's own network follows as it does after a beacon: its stations are told, and
 // no channel is used that radar has closed.
-TEST(LinkMoves, AfterAnActionFrameAsAfterABeacon)
+TEST(LinkCsa, ActionFrameIsFollowedLikeABeacon)
 {
     constexpr u8 HT_OPERATION = 61;
     for (const u8 to : {u8{44}, u8{52}}) {
-        NextDoor house({.ssid = "next door"}, 36, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
+        RootApTestbed house({.ssid = "next door"}, 36, "IEEE80211H=1\nDfsEnable=1\nCountryRegionABand=7\n");
         ASSERT_TRUE(house.join());
         for (CHANNEL_ENTRY &entry : house.pAd->ChannelList)
             if (entry.Channel == 52)
@@ -158,67 +159,68 @@ TEST(LinkMoves, AfterAnActionFrameAsAfterABeacon)
 
 // There is room for 20 MHz, and the house's own networks have 80: they stay there when they restart. Where there may be
 // radar nobody waits elsewhere, since the access point is heard.
-TEST(LinkMoves, ToAnyChannel)
+TEST(LinkCsa, LinkFollowsToANarrowOrRadarChannel)
 {
     for (const u8 to : {u8{165}, u8{140}}) {
         House house(
             "SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=1\nDfsEnable=1\nDfsZeroWait=1\nHT_BW=1\nVHT_BW=1\n"
             "CountryRegionABand=7\nApCliEnable=1\nApCliSsid=up\n");
-        air::RootAp up(house.air, NextDoor::ROOT, 36, {.ssid = "up"});
+        air::RootAp up(house.air, RootApTestbed::ROOT, 36, {.ssid = "up"});
         ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("apcli0")}));
-        ASSERT_TRUE(joins(house, "apcli0", up));
+        ASSERT_TRUE(waitUntilJoined(house, "apcli0", up));
         up.move(to, 5);
         house.wait(8000);
         EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
         ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
         house.wait(5000);
         EXPECT_EQ(to, house.qchip.state.bands[0].control_channel);
-        EXPECT_TRUE(joins(house, "apcli0", up));
+        EXPECT_TRUE(waitUntilJoined(house, "apcli0", up));
     }
 }
 
 // One beacon, which anybody can forge, announces a move. The access point stays.
-TEST(LinkMoves, BackFromWhereNobodyWent)
+TEST(LinkCsa, LinkReturnsAfterAForgedCsa)
 {
     for (const u8 from : {u8{36}, u8{6}}) {
-        NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, from, "IEEE80211H=1\nHT_BSSCoexistence=0\n");
+        RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"}, from,
+                            "IEEE80211H=1\nHT_BSSCoexistence=0\n");
         ASSERT_TRUE(house.join());
         Station &stranger = house.station("stranger");
         stranger.follow(from);
         const Bytes moves = from == 6 ? hex("25 03 00 0B 01") : hex("25 03 01 95 01"); // to 11, to 149
-        stranger.raw(air::beaconOf(NextDoor::ROOT, "next door", from, moves));
+        stranger.raw(air::beaconOf(RootApTestbed::ROOT, "next door", from, moves));
         house.wait(2000);
         EXPECT_NE(from, house.link.wdev.channel);
-        EXPECT_TRUE(house.isUp(30'000));
+        EXPECT_TRUE(house.waitUntilUp(30'000));
     }
 }
 
 // It says so twenty seconds before. Whoever goes at once has nobody to talk to, and is back when the other one leaves.
-TEST(LinkMoves, WhenItsAccessPointGoes)
+TEST(LinkCsa, LinkSwitchesWhenTheCountdownEnds)
 {
     air::Network network{.ssid = "next door"};
-    NextDoor house(network, 36, "IEEE80211H=1\n");
+    RootApTestbed house(network, 36, "IEEE80211H=1\n");
     ASSERT_TRUE(house.join());
     network.more_elements = {37, 3, 0, 44, 200};
     house.root.become(network);
     house.wait(5000);
-    house.talk();
+    house.expectTrafficBothWays();
     network.more_elements.clear();
     house.root.become(network);
     house.root.move(44);
     house.wait(1000);
-    EXPECT_TRUE(house.isUp());
+    EXPECT_TRUE(house.waitUntilUp());
 }
 
 // It goes on before the link is back, and was lost for good; also one whose beacons hide its name.
-TEST(LinkMoves, TwiceInARow)
+TEST(LinkCsa, LinkFollowsTwoSwitchesInARow)
 {
     for (const bool hides : {false, true}) {
-        NextDoor house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
+        RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"}, 36, "IEEE80211H=1\n");
         house.air.fate = [hides](const air::Frame &frame) {
             constexpr std::size_t length = 37, name = 38;
             auto &bytes = const_cast<air::Frame &>(frame).bytes;
-            if (hides && frame.kind() == air::BEACON && frame.address(2) == NextDoor::ROOT)
+            if (hides && frame.kind() == air::BEACON && frame.address(2) == RootApTestbed::ROOT)
                 std::fill_n(bytes.begin() + name, bytes[length], u8{0});
             return air::Fate::Arrives;
         };
@@ -228,17 +230,17 @@ TEST(LinkMoves, TwiceInARow)
         ASSERT_FALSE(house.link.bValid);
         house.root.move(44);
         house.wait(1000);
-        EXPECT_TRUE(house.isUp()) << hides;
+        EXPECT_TRUE(house.waitUntilUp()) << hides;
     }
 }
 
-TEST(LinkMoves, WhileTheOtherRadioSurveys)
+TEST(LinkCsa, LinkFollowsWhileTheOtherRadioScans)
 {
     House house(kTwoRadios + "IEEE80211H=1\n");
-    air::RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"});
+    air::RootAp down(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"});
     for (const char *device : {"vn0", "vn1", "apcli0"})
         ASSERT_EQ(0, house.open(device));
-    ASSERT_TRUE(joins(house, "apcli0", down));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down));
     ASSERT_EQ(0, house.set("vn1", "SiteSurvey="));
     house.wait(300);
     down.move(11, 5);

@@ -33,7 +33,7 @@ void bridge(House &house, std::span<const char *const> devices)
         house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
 }
 
-bool joins(House &house, const char *device, const RootAp &root, u32 seconds = 10)
+bool waitUntilJoined(House &house, const char *device, const RootAp &root, u32 seconds = 10)
 {
     const Address own = house.stack(device).address();
     for (u32 ms = 0; ms < 1000 * seconds && !(root.client(own) && root.client(own)->talks); ms += 100)
@@ -48,14 +48,14 @@ struct BridgedLinks : House {
         openAll(*this, {"vn0", "vn1", "apcli0", "apcli1"});
         bridge(*this, std::array{"apcli0", "apcli1"});
     }
-    bool areUp() { return joins(*this, "apcli0", down) && joins(*this, "apcli1", up); }
+    bool areUp() { return waitUntilJoined(*this, "apcli0", down) && waitUntilJoined(*this, "apcli1", up); }
 
-    RootAp down{air, NextDoor::ROOT, 6, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
+    RootAp down{air, RootApTestbed::ROOT, 6, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
 };
 
 } // namespace
 
-TEST(LinkOnItsBand, ObeysItsOwnLinkAlone)
+TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
 {
     House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
                 "SSID4=d\nApCliWirelessMode=9;14\n");
@@ -78,14 +78,14 @@ TEST(LinkOnItsBand, ObeysItsOwnLinkAlone)
 }
 
 // An access point next door limits the power of its cell: that concerns one radio, and as long as it says so.
-TEST(LinkOnItsBand, HasThePowerLimitOfItsOwnAccessPoint)
+TEST(LinkBand, PowerLimitOfARootApHoldsForItsBandOnly)
 {
     House house(kTwoRadios);
     const Network limited{.ssid = "down", .more_elements = hex("96 06 00 40 96 00 05 00")};
-    RootAp down(house.air, NextDoor::ROOT, 6, limited);
+    RootAp down(house.air, RootApTestbed::ROOT, 6, limited);
     const auto &power = house.pAd->CommonCfg.TxPowerPercentage;
     openAll(house, {"vn0", "vn1", "apcli0"});
-    ASSERT_TRUE(joins(house, "apcli0", down));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down));
     EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
     down.become({.ssid = "down"}); // the beacon with the limit was a stranger's
     house.wait(1000);
@@ -97,11 +97,11 @@ TEST(LinkOnItsBand, HasThePowerLimitOfItsOwnAccessPoint)
 }
 
 // Both look for the same name on one radio: each finds an access point of its own, and the last one is for one of them.
-TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
+TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
 {
     House house(kTwoRadios);
     const Network network{.ssid = "down", .passphrase = "open sesame"};
-    RootAp near(house.air, NextDoor::ROOT, 6, network);
+    RootAp near(house.air, RootApTestbed::ROOT, 6, network);
     auto far = std::make_unique<RootAp>(house.air, OTHER, 6, network, s8(-70));
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
     EXPECT_EQ(0, house.set("apcli1", "ApCliWirelessMode=9"));
@@ -119,13 +119,13 @@ TEST(LinkOnItsBand, SharesNoAccessPointWithTheOtherLink)
     EXPECT_EQ(1, talking(near));
     const std::string first = near.client(house.stack("apcli0").address()) ? "apcli0" : "apcli1";
     EXPECT_EQ(0, house.set(first, "ApCliEnable=0"));
-    EXPECT_TRUE(joins(house, first == "apcli0" ? "apcli1" : "apcli0", near));
+    EXPECT_TRUE(waitUntilJoined(house, first == "apcli0" ? "apcli1" : "apcli0", near));
 }
 
 // Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
 // heard that its own address lives with us. One of its stations lost its place to a client in its name. So did the
 // links of two cards.
-TEST(LinkOnItsBand, SendsNothingInCircles)
+TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
 {
     const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
     for (u32 i = 0; i < 9; i++) {
@@ -134,7 +134,7 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
         const bool neighbour_begins = i > 2, of_two_cards = i > 5;
         SCOPED_TRACE(i);
         House house((of_two_cards ? kOneRadio : kTwoRadios) + more, {.cards = 1 + of_two_cards});
-        RootAp down(house.air, NextDoor::ROOT, of_two_cards ? 36 : 6, {.ssid = "down"}),
+        RootAp down(house.air, RootApTestbed::ROOT, of_two_cards ? 36 : 6, {.ssid = "down"}),
             up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
         openAll(house, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
@@ -143,7 +143,7 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
             house.chip(1).listenTo(house.air);
             EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
         }
-        ASSERT_TRUE(joins(house, devices[0], down) && joins(house, devices[1], up));
+        ASSERT_TRUE(waitUntilJoined(house, devices[0], down) && waitUntilJoined(house, devices[1], up));
         std::vector<std::pair<RootAp *, Bytes>> wire;
         down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
         up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
@@ -190,15 +190,15 @@ TEST(LinkOnItsBand, SendsNothingInCircles)
 
 // Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
 // ever: what is for all wasn't known as such.
-TEST(LinkOnItsBand, SendsNoCopiesInCircles)
+TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n"}) {
         House house(kTwoRadios + more);
-        RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+        RootAp down(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
         const char *const devices[] = {"apcli0", "apcli1"};
         openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
         bridge(house, devices);
-        ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+        ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apcli1", up));
         const Address own = house.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
         std::vector<Bytes> wire;
         u32 from_us = 0;
@@ -237,19 +237,20 @@ TEST(LinkOnItsBand, SendsNoCopiesInCircles)
 
 // Another maker's repeater is there under the router's name, and the link of one band joins it. It puts its own address
 // into what it passes on: a phone that asked whether its IP address is free heard somebody else ask, and took none.
-TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
+TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
 {
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}}, wanted{.ip = {192, 168, 7, 44}};
     for (const char *more : {"", "MACRepeaterEn=1\n"})
         for (const bool is_router_near : {true, false}) { // else there are two of them
             SCOPED_TRACE(more + std::to_string(is_router_near));
             House house(kTwoRadios + more);
-            RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "down"});
+            RootAp down(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
+                up(house.air, OTHER, 36, {.ssid = "down"});
             const char *const devices[] = {"apcli0", "apcli1"};
             openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
             bridge(house, devices);
             EXPECT_EQ(0, house.set("apcli1", "ApCliSsid=down"));
-            ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+            ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apcli1", up));
             std::vector<std::pair<RootAp *, Bytes>> wire;
             const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
                 constexpr std::size_t sender_at = 14 + 8; // of ARP
@@ -258,7 +259,7 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
                 std::ranges::copy(as, passed.begin() + sender_at);
                 wire.push_back({&to, passed});
             };
-            down.wired = [&](std::span<const u8> frame) { pass(up, NextDoor::ROOT, frame); };
+            down.wired = [&](std::span<const u8> frame) { pass(up, RootApTestbed::ROOT, frame); };
             up.wired = [&](std::span<const u8> frame) {
                 is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
             };
@@ -281,13 +282,13 @@ TEST(LinkOnItsBand, HearsNothingAgainFromAnotherMakersRepeater)
 // One link leads to the house, the other one to the garden, and a bridge joins them. A phone of ours goes to one of the
 // two in the middle of a sentence. It passed for an echo of the other one: for minutes nobody in the garden was
 // reached. So did a host there that told its groups before it had an address, in the same second as one of ours.
-TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
+TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
 {
     House house(kTwoRadios);
-    RootAp garden(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), home(house.air, OTHER, 36, {.ssid = "up"});
+    RootAp garden(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), home(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
     bridge(house, std::array{"apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", garden) && joins(house, "apcli1", home));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", garden) && waitUntilJoined(house, "apcli1", home));
     const Party phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
         printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
     u32 reached = 0;
@@ -316,7 +317,7 @@ TEST(LinkOnItsBand, ReachesBothNetworksWhileAPhoneWalks)
 
 // Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
 // the router's neighbour, and a client took his place there for minutes.
-TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
+TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
 {
     BridgedLinks house("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
     ASSERT_TRUE(house.areUp());
@@ -335,13 +336,13 @@ TEST(LinkOnItsBand, TakesNobodysPlaceWhenTheLinksMeet)
 
 // Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
 // heard nothing that was for all, as the first one had heard it.
-TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
+TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
 {
     House house(kTwoRadios);
-    RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    RootAp down(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
     const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1};
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apcli1", up));
     u32 asked = 0;
     down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
     up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
@@ -363,16 +364,17 @@ TEST(LinkOnItsBand, SharesWhatIsForAllWithoutABridge)
 
 // Two links lead to the router, and a third one to the barn. Nobody found the cameras there any more, and they got no
 // address from the router: of all links one alone had what is for all. The third one may have been the router's before.
-TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
+TEST(LinkLoop, ThirdLinkCarriesBroadcastsOfItsOwnNetwork)
 {
     House house(kOneRadio, {.cards = 3});
-    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"}),
+    RootAp down(house.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"}),
         barn(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
     openAll(house, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
     bridge(house, std::array{"apcli0", "apclii0", "apclie0"});
     house.chip(1).listenTo(house.air), house.chip(2).listenTo(house.air);
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up) && joins(house, "apclie0", down));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apclii0", up) &&
+                waitUntilJoined(house, "apclie0", down));
     u32 router = 0, cameras = 0;
     down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
     up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
@@ -387,7 +389,7 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
     EXPECT_EQ(2u, ask()) << "the links learn of each other";
     EXPECT_EQ(1u, ask());
     EXPECT_EQ(0, house.set("apclie0", "ApCliSsid=barn"));
-    ASSERT_TRUE(joins(house, "apclie0", barn));
+    ASSERT_TRUE(waitUntilJoined(house, "apclie0", barn));
     for (u32 i = 0; i < 3; i++, house.wait(2000)) {
         EXPECT_EQ(1u, ask()) << i;
         EXPECT_EQ(1u, std::exchange(cameras, 0)) << i;
@@ -403,16 +405,16 @@ TEST(LinkOnItsBand, BringsWhatIsForAllToAThirdNetwork)
 
 // A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
 // under one address, and they sent each other away for ever.
-TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
+TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
 {
     House house(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
-    RootAp down(house.air, NextDoor::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    RootAp down(house.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
     const char *const devices[] = {"apcli0", "apclii0"};
     openAll(house, {"vn0", "vni0", "apcli0", "apclii0"});
     bridge(house, devices);
     house.chip(1).listenTo(house.air);
     EXPECT_EQ(0, house.set("apclii0", "ApCliSsid=up"));
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apclii0", up));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apclii0", up));
     const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = house.stack("apcli0").address();
     const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
     std::vector<std::pair<RootAp *, Bytes>> wire;
@@ -440,7 +442,7 @@ TEST(LinkOnItsBand, LeavesAHostToTheCardThatHasItsClient)
 // phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
 // It was on the wrong link, and stayed there, after a slow answer of the firmware. After an outage of the router's
 // radio it ended a second time when the link returned, and the phone was unreachable for up to 28 s.
-TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
+TEST(RepeaterClient, ClientUsesTheLinkThatCarriesBroadcasts)
 {
     for (const u64 late_us : {0, 1000}) {
         BridgedLinks house("MACRepeaterEn=1\n");
@@ -484,23 +486,23 @@ TEST(LinkOnItsBand, HasTheClientWhereTheBroadcastsGo)
 }
 
 // On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
-TEST(LinkOnItsBand, LooksForAnAccessPointOnTheNextChannel)
+TEST(LinkScan, BeaconHeardOnAnAdjacentChannelGivesItsRealChannel)
 {
-    NextDoor house({.ssid = "next door"}, 6);
+    RootApTestbed house({.ssid = "next door"}, 6);
     ASSERT_TRUE(house.join());
     ASSERT_EQ(0, house.set("apcli0", "ApCliAutoConnect=3"));
     house.wait(3000);
-    ASSERT_TRUE(house.isUp(20'000));
+    ASSERT_TRUE(house.waitUntilUp(20'000));
     house.root.move(7, 0, false);
-    const air::AccessPoint leaks(house.air, 6, beaconOf(NextDoor::ROOT, "next door", 7));
+    const air::AccessPoint leaks(house.air, 6, beaconOf(RootApTestbed::ROOT, "next door", 7));
     house.wait(40'000);
     EXPECT_EQ(7, house.link.wdev.channel);
 }
 
 // While other queues are busy nobody sends bursts. A link that was off when they calmed down was not told.
-TEST(LinkOnItsBand, GivesItsLinkTheBurstsBack)
+TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
 {
-    NextDoor house({.ssid = "next door"});
+    RootApTestbed house({.ssid = "next door"});
     ASSERT_TRUE(house.join());
     const auto burst = [&] {
         return house.qchip.firmware->asked.queues[4 * HcGetWmmIdx(house.pAd, &house.link.wdev) + 1].txop;
@@ -514,19 +516,19 @@ TEST(LinkOnItsBand, GivesItsLinkTheBurstsBack)
     house.qchip.firmware->waiting[0][2] = 0;
     house.wait(3000);
     EXPECT_EQ(0, house.set("apcli0", "ApCliEnable=1"));
-    ASSERT_TRUE(house.isUp());
+    ASSERT_TRUE(house.waitUntilUp());
     house.wait(10'000);
     EXPECT_EQ(usual, burst());
 }
 
 // Of two links the busy one sends bursts. What its clients send counts for it.
-TEST(LinkOnItsBand, GivesTheBurstsToTheLinkThatSends)
+TEST(LinkTxop, BusierLinkSendsBursts)
 {
     House house(kTwoRadios + "MACRepeaterEn=1\n");
-    const RootAp down(house.air, NextDoor::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
+    const RootAp down(house.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli0", down) && joins(house, "apcli1", up));
-    house.stack("apcli0").send(ethernet(NextDoor::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", down) && waitUntilJoined(house, "apcli1", up));
+    house.stack("apcli0").send(ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
     house.wait(3000);
     ASSERT_EQ(2u, down.clients.size());
     const auto &links = house.pAd->ApCfg.ApCliTab;
@@ -540,12 +542,12 @@ TEST(LinkOnItsBand, GivesTheBurstsToTheLinkThatSends)
 }
 
 // A microwave oven disturbs 2.4 GHz. "iwconfig" said that the link on 5 GHz got worse.
-TEST(LinkOnItsBand, IsJudgedByItsOwnRadio)
+TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
 {
     House house(kTwoRadios);
     const RootAp up(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli1", up));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli1", up));
     house.wait(3000);
     const MAC_TABLE_ENTRY &root = house.pAd->MacTab.Content[house.pAd->ApCfg.ApCliTab[1].RootWcid];
     const u32 before = root.ChannelQuality;
@@ -556,46 +558,46 @@ TEST(LinkOnItsBand, IsJudgedByItsOwnRadio)
 }
 
 // Nobody tunes a radio that serves already. The chip was told that the link's 80 MHz lie around channel 0.
-TEST(LinkOnItsBand, HasTheCentreOfItsRadio)
+TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
 {
     House house(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
     const RootAp up(house.air, OTHER, 36, {.ssid = "up", .bandwidth = 2});
     openAll(house, {"vn0", "vn1", "apcli1"});
-    ASSERT_TRUE(joins(house, "apcli1", up));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli1", up));
     const u32 bss = house.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
     EXPECT_EQ(42, house.qchip.firmware->asked.bsses[bss].centre);
 }
 
 // The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had.
-TEST(LinkOnItsBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
+TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
 {
     House house(kTwoRadios);
     const RootAp up(house.air, OTHER, 36, {.ssid = "up"});
     openAll(house, {"vn0", "vn1", "apcli0"});
     house.close("apcli0");
     openAll(house, {"apcli1"});
-    ASSERT_TRUE(joins(house, "apcli1", up));
+    ASSERT_TRUE(waitUntilJoined(house, "apcli1", up));
     const u32 bss = house.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
     EXPECT_EQ(36, house.qchip.firmware->asked.bsses[bss].channel);
 }
 
 // Television that comes over the link.
-TEST(LinkOnItsBand, CountsItsMulticasts)
+TEST(ClientLink, ReceivedMulticastsAreCounted)
 {
-    NextDoor house({.ssid = "next door"});
+    RootApTestbed house({.ssid = "next door"});
     ASSERT_TRUE(house.join());
     for (u32 i = 0; i < 10; i++)
-        house.root.send(ethernet({1, 0, 0x5E, 1, 1, 1}, NextDoor::WIRED, "a picture"));
+        house.root.send(ethernet({1, 0, 0x5E, 1, 1, 1}, RootApTestbed::WIRED, "a picture"));
     house.wait(300);
     NetDevice *device = house.kernel.device("apcli0");
     EXPECT_EQ(10u, device->netdev_ops->get_stats(device)->multicast);
 }
 
 // A guest of a limited network leaves, and the access point next door gets its place in the chip's table.
-TEST(LinkOnItsBand, HoldsNoLinkToTheGuestsLimit)
+TEST(ClientLink, LinkDoesNotInheritTheRateLimitOfAStation)
 {
-    NextDoor house({.ssid = "next door"}, 36,
-                   "BssidNum=2\nSSID2=guests\nVOW_BW_Ctrl=1\nVOW_Rate_Ctrl_En=0;1\nVOW_Group_Max_Rate=1000;5\n");
+    RootApTestbed house({.ssid = "next door"}, 36,
+                        "BssidNum=2\nSSID2=guests\nVOW_BW_Ctrl=1\nVOW_Rate_Ctrl_En=0;1\nVOW_Group_Max_Rate=1000;5\n");
     std::map<u8, u8> groups; // by WCID
     house.qchip.firmware->watcher = [&](const chip::Command &command) {
         constexpr u8 airtime = 0x36, group_of_station = 1;
@@ -608,20 +610,20 @@ TEST(LinkOnItsBand, HoldsNoLinkToTheGuestsLimit)
     guest.quit();
     house.wait(500);
     openAll(house, {"apcli0"});
-    ASSERT_TRUE(house.isUp());
+    ASSERT_TRUE(house.waitUntilUp());
     house.qchip.firmware->watcher = nullptr;
     EXPECT_NE(1, groups[house.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
 }
 
-TEST(LinkOnItsBand, LeavesASilentRadioForTheOtherOne)
+TEST(LinkBand, ModeChangeMovesTheLinkToTheOtherRadio)
 {
     House house(kTwoRadios);
-    RootAp root(house.air, NextDoor::ROOT, 36, {.ssid = "down"});
+    RootAp root(house.air, RootApTestbed::ROOT, 36, {.ssid = "down"});
     openAll(house, {"vn0", "vn1", "apcli0"});
     ASSERT_EQ(0, house.set("vn0", "RadioOn=0"));
     ASSERT_EQ(0, house.set("apcli0", "ApCliWirelessMode=14"));
-    ASSERT_TRUE(joins(house, "apcli0", root, 60));
-    house.stack("apcli0").send(NextDoor::ROOT, "hello");
+    ASSERT_TRUE(waitUntilJoined(house, "apcli0", root, 60));
+    house.stack("apcli0").send(RootApTestbed::ROOT, "hello");
     house.wait(50);
     EXPECT_EQ(Texts{"hello"}, root.heard());
 }

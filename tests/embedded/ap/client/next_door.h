@@ -1,8 +1,8 @@
 // A router whose link joins the access point next door.
 //
-//     NextDoor house({.ssid = "next door", .passphrase = "open sesame"});
+//     RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"});
 //     ASSERT_TRUE(house.join());
-//     house.talk();
+//     house.expectTrafficBothWays();
 #pragma once
 
 #include "tests/fixtures/house.h"
@@ -11,10 +11,10 @@
 
 #include <gtest/gtest.h>
 
-struct NextDoor : House {
+struct RootApTestbed : House {
     static constexpr air::Address ROOT{2, 0, 0, 0, 0, 9}, WIRED{2, 0, 0, 0, 1, 1};
 
-    explicit NextDoor(air::Network network, u8 channel = 36, const std::string &more = "")
+    explicit RootApTestbed(air::Network network, u8 channel = 36, const std::string &more = "")
         : House(profileFor(network, channel) + more), root(air, ROOT, channel, network)
     {
     }
@@ -23,7 +23,7 @@ struct NextDoor : House {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
     Stack up = stack("apcli0");
 
-    bool isUp(u64 patience_ms = 10'000)
+    bool waitUntilUp(u64 patience_ms = 10'000)
     {
         const auto in = [&] {
             return link.CtrlState == APCLI_LINK_CONNECTED &&
@@ -33,10 +33,10 @@ struct NextDoor : House {
             wait(10);
         return in();
     }
-    bool join() { return open("vn0") == 0 && open("apcli0") == 0 && isUp(); }
+    bool join() { return open("vn0") == 0 && open("apcli0") == 0 && waitUntilUp(); }
 
     // Each way, and what is for all.
-    void talk()
+    void expectTrafficBothWays()
     {
         root.heard(), up.heard();
         EXPECT_TRUE(up.send(ROOT, "up"));

@@ -9,25 +9,25 @@ using Guard = Network::Guard;
 
 namespace {
 
-constexpr Address ROOT = NextDoor::ROOT, WIRED = NextDoor::WIRED;
+constexpr Address ROOT = RootApTestbed::ROOT, WIRED = RootApTestbed::WIRED;
 const std::string SECRET = "open sesame";
 
 // With the link up, and two hosts on the wire.
-struct RepeatingStreet : Street {
-    explicit RepeatingStreet(Network network, const std::string &more = "")
-        : Street("MACRepeaterEn=1\n" + more, std::move(network))
+struct ConnectedRepeaterTestbed : RepeaterTestbed {
+    explicit ConnectedRepeaterTestbed(Network network, const std::string &more = "")
+        : RepeaterTestbed("MACRepeaterEn=1\n" + more, std::move(network))
     {
         EXPECT_TRUE(join());
-        moveIn(2);
+        addHosts(2);
     }
-    explicit RepeatingStreet(Guard guard = Guard::Never, const std::string &more = "")
-        : RepeatingStreet(Network{.ssid = "next door", .passphrase = SECRET, .guard = guard}, more)
+    explicit ConnectedRepeaterTestbed(Guard guard = Guard::Never, const std::string &more = "")
+        : ConnectedRepeaterTestbed(Network{.ssid = "next door", .passphrase = SECRET, .guard = guard}, more)
     {
     }
     bool answered(const Party &who) { return answers(who, arp(1, who, server)); }
 };
 
-Party asParty(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
+Party hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
 
 Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
 {
@@ -37,10 +37,10 @@ Bytes management(u8 kind, const Address &to, const Address &from, const char *bo
 } // namespace
 
 // Most routers answer in the house under the address that is also their BSSID.
-TEST(PassersBy, GuestsReachTheRouterNextDoor)
+TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n", "NoForwardingBTNBSSID=1\n"}) {
-        NextDoor house({.ssid = "next door"}, 36, more);
+        RootApTestbed house({.ssid = "next door"}, 36, more);
         ASSERT_TRUE(house.join());
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
@@ -53,13 +53,13 @@ TEST(PassersBy, GuestsReachTheRouterNextDoor)
 }
 
 // A phone goes next door without a word. It finds the hosts behind us, and our stations find it there.
-TEST(PassersBy, APhoneThatWentNextDoorIsInReach)
+TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
-        RepeatingStreet house({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        ConnectedRepeaterTestbed house({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
         Station &phone = house.station("phone"), &tablet = house.station("tablet");
         ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-        ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+        ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
         phone.vanish();
         ASSERT_TRUE(phone.join("next door"));
         house.wait(5000);
@@ -78,41 +78,41 @@ TEST(PassersBy, APhoneThatWentNextDoorIsInReach)
 
 // Next door the phone is known by the same address, or another repeater of this make gives it the same one: the keys of
 // its old client are void when it comes back.
-TEST(PassersBy, APhoneReturns)
+TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
-        RepeatingStreet house(Guard::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        ConnectedRepeaterTestbed house(Guard::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
-        const Address there = house.addressOf(asParty(phone));
+        ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
+        const Address there = house.clientAddressOf(hostOfStation(phone));
         phone.vanish();
         Station as_seen_there(house.air, "the same", there);
         as_seen_there.supplicant = std::make_unique<Passphrase>(SECRET);
         ASSERT_TRUE(as_seen_there.join("next door"));
         as_seen_there.vanish();
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone))) << mode;
+        EXPECT_GT(30u, house.secondsUntilReply(hostOfStation(phone))) << mode;
     }
 }
 
 // Or it walks on to a repeater of this make behind us, where it is called like its client here. It had no connection
 // until its old place was forgotten, for eight minutes.
-TEST(PassersBy, APhoneWalksOnBehindUs)
+TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
 {
-    RepeatingStreet house;
+    ConnectedRepeaterTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
-    const Address there = house.addressOf(asParty(phone));
+    ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
+    const Address there = house.clientAddressOf(hostOfStation(phone));
     phone.vanish();
     phone.become(there);
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+    EXPECT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
 }
 
 // It went there without a word, and its old neighbours talk to it. It is heard from the bridge.
-TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
+TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
 {
     House house;
     house.open("vn0");
@@ -128,12 +128,12 @@ TEST(PassersBy, StationsFindAPhoneThatWentToAnotherCard)
 }
 
 // One that leaves by itself takes its client along. One that was sent away left it there for good.
-TEST(PassersBy, AClientGoesWithWhoWasSentAway)
+TEST(RepeaterClient, DisconnectedStationLosesItsClient)
 {
-    RepeatingStreet house;
+    ConnectedRepeaterTestbed house;
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    ASSERT_GT(30u, house.secondsUntilAnswered(asParty(phone)));
+    ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
     ASSERT_EQ(2u, house.root.clients.size());
     house.set("vn0", "DisConnectSta=" + name(phone.address()));
     house.wait(20 * 60 * 1000);
@@ -141,17 +141,17 @@ TEST(PassersBy, AClientGoesWithWhoWasSentAway)
 }
 
 // The link is sent away alone. Its clients say goodbye, or their access point would doubt them when they return.
-TEST(PassersBy, HostsAreBackSoonAfterTheLink)
+TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
 {
-    RepeatingStreet house(Guard::Offered);
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ConnectedRepeaterTestbed house(Guard::Offered);
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
     house.root.farewell(house.up.address());
     house.wait(10);
-    EXPECT_GT(7u, house.secondsUntilAnswered(house.hosts[0]));
+    EXPECT_GT(7u, house.secondsUntilReply(house.hosts[0]));
 }
 
 // With automatic channels both networks got the second link: no phone on 2.4 GHz had a client of its own.
-TEST(PassersBy, EachNetworkHasTheLinkOfItsBand)
+TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
                 "MACRepeaterEn=1\nChannel=0;0\n");
@@ -162,16 +162,16 @@ TEST(PassersBy, EachNetworkHasTheLinkOfItsBand)
 }
 
 // All that speak over the link have the same access point: a question and an answer belong to one of them.
-TEST(PassersBy, AnswersForEachClient)
+TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
 {
-    RepeatingStreet house(Guard::Offered);
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
-    const Address client = house.addressOf(house.hosts[0]);
+    ConnectedRepeaterTestbed house(Guard::Offered);
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
+    const Address client = house.clientAddressOf(house.hosts[0]);
     house.root.query(client);
     house.wait(1500);
     EXPECT_TRUE(house.root.client(client)) << "it did not answer";
 
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
     house.kernel.log.clear();
     Station &stranger = house.station("stranger");
     stranger.follow(36);
@@ -181,10 +181,10 @@ TEST(PassersBy, AnswersForEachClient)
 }
 
 // Two forged frames under the address of a host on the wire, and it was off the network for a second.
-TEST(PassersBy, AStrangerEndsNobodysClient)
+TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
 {
-    RepeatingStreet house;
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ConnectedRepeaterTestbed house;
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
     const Address own = house.stack("vn0").address();
     Station &stranger = house.station("stranger");
     stranger.follow(36);
@@ -201,9 +201,9 @@ TEST(PassersBy, AStrangerEndsNobodysClient)
 }
 
 // Nor can somebody who begins to log in under its address, and gets no further, keep it from having one.
-TEST(PassersBy, AStrangerKeepsNobodyFromAClient)
+TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
 {
-    RepeatingStreet house(Guard::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ConnectedRepeaterTestbed house(Guard::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     const Address own = house.stack("vn0").address();
     Station &stranger = house.station("stranger");
     stranger.follow(36);
@@ -219,12 +219,12 @@ TEST(PassersBy, AStrangerKeepsNobodyFromAClient)
 }
 
 // One packet under a neighbour's IP address, and all that came for him went to the thief.
-TEST(PassersBy, AClientsFramesAreItsHosts)
+TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
 {
-    RepeatingStreet house;
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[1]));
-    const Party there{.address = house.addressOf(house.hosts[0]), .ip = house.hosts[0].ip},
+    ConnectedRepeaterTestbed house;
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[1]));
+    const Party there{.address = house.clientAddressOf(house.hosts[0]), .ip = house.hosts[0].ip},
         posing{.address = house.hosts[1].address, .ip = house.hosts[0].ip};
     house.up.send(udp(posing, house.server, 5, 6, Bytes(20)));
     house.up.received();
@@ -237,15 +237,15 @@ TEST(PassersBy, AClientsFramesAreItsHosts)
 
 // A long frame leaves in parts, and the driver makes its proof. Two wrong ones within a minute, and a real access point
 // sends all its clients away.
-TEST(PassersBy, PartsProveTheAddressUnderWhichTheyLeave)
+TEST(RepeaterClient, TkipMicOfFragmentsCoversTheClientAddress)
 {
-    RepeatingStreet house({.ssid = "next door",
-                           .passphrase = SECRET,
-                           .wpa = true,
-                           .wpa2 = false,
-                           .ciphers = {Cipher::Tkip},
-                           .group = Cipher::Tkip});
-    ASSERT_GT(30u, house.secondsUntilAnswered(house.hosts[0]));
+    ConnectedRepeaterTestbed house({.ssid = "next door",
+                                    .passphrase = SECRET,
+                                    .wpa = true,
+                                    .wpa2 = false,
+                                    .ciphers = {Cipher::Tkip},
+                                    .group = Cipher::Tkip});
+    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
     ASSERT_EQ(0, house.set("apcli0", "FragThreshold=600"));
     house.root.heard();
     house.up.send(ethernet(ROOT, house.hosts[0].address, PLAIN_TEXT, Bytes(900, 'x')));

@@ -14,13 +14,14 @@
 using namespace air;
 
 // The ways of a host to get going: an address, its neighbours in both protocols, a session.
-static void settle(Street &street, const Party &host)
+static void expectFullConnectivity(RepeaterTestbed &street, const Party &host)
 {
     SCOPED_TRACE(int(host.address[5]));
     Party nobody_yet{.address = host.address};
     const std::size_t leases = street.wire.leases.size();
     for (const u8 type : {1, 3})
-        EXPECT_TRUE(street.hears(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5)) << int(type);
+        EXPECT_TRUE(street.receivesReply(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
+            << int(type);
     EXPECT_EQ(leases + 1, street.wire.leases.size());
     EXPECT_TRUE(street.answers(host, arp(1, host, street.server)));
     EXPECT_TRUE(street.answers(host, echo(host, street.printer, false, Bytes(40))));
@@ -29,23 +30,23 @@ static void settle(Street &street, const Party &host)
     EXPECT_TRUE(street.answers(host, pppoe(host, EVERYONE, 0x09, 0, {{0x0101, {}}})));
 }
 
-TEST(Translating, EachHostBehindTheLinkGetsItsOwnAnswers)
+TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
 {
-    Street street;
+    RepeaterTestbed street;
     ASSERT_TRUE(street.join());
-    street.moveIn(5);
+    street.addHosts(5);
     for (const Party &host : street.hosts)
-        settle(street, host);
-    street.talkToEach(street.hosts);
+        expectFullConnectivity(street, host);
+    street.expectRepliesForEach(street.hosts);
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
 // The access point passes on what a host sends to all, so over the link it is no group frame.
-TEST(Translating, ABroadcastBehindAnUploadArrives)
+TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
 {
-    Street street;
+    RepeaterTestbed street;
     ASSERT_TRUE(street.join());
-    street.moveIn(1);
+    street.addHosts(1);
     street.qchip.data->hold_tokens = true;
     const Address &host = street.hosts[0].address;
     for (u32 i = 0; i < 300; i++)
@@ -58,18 +59,18 @@ TEST(Translating, ABroadcastBehindAnUploadArrives)
     street.qchip.data->wake();
 }
 
-TEST(Translating, BeginsWithTheLinkWhereMemoryWasShortBefore)
+TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
 {
-    Street street;
+    RepeaterTestbed street;
     ASSERT_EQ(0, street.open("vn0"));
     MATEngineExit(street.pAd); // as if there had been none for it
-    ASSERT_TRUE(street.open("apcli0") == 0 && street.isUp());
-    street.moveIn(1);
-    street.talkToEach(street.hosts);
+    ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilUp());
+    street.addHosts(1);
+    street.expectRepliesForEach(street.hosts);
 }
 
 // Under an address with the link's OUI, the host's own, or one with an OUI of ours.
-TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
+TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
 {
     const std::string secret = "open sesame";
     const struct {
@@ -85,80 +86,80 @@ TEST(Repeating, EachHostIsAStationOfItsOwnWithEachKindOfAddress)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        Street street(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
+        RepeaterTestbed street(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
         ASSERT_TRUE(street.join());
-        street.moveIn(3);
-        street.knock();
+        street.addHosts(3);
+        street.sendFromEachHost();
         EXPECT_EQ(4u, street.root.clients.size());
         for (const Party &host : street.hosts)
-            settle(street, host);
-        street.talkToEach(street.hosts);
+            expectFullConnectivity(street, host);
+        street.expectRepliesForEach(street.hosts);
         EXPECT_EQ(Texts{}, street.root.refused);
     }
 }
 
 // A virtual machine asks in its own name, with the host as the sender. It was offered the host's address, under the
 // host's name.
-TEST(Repeating, AMachineBehindAHostGetsAnAddressOfItsOwn)
+TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
-    street.moveIn(1);
-    street.knock();
+    street.addHosts(1);
+    street.sendFromEachHost();
     const Party machine{.address = {2, 0x0C, 0, 0, 0, 7}};
     Bytes question = dhcp(machine, 1, 7);
     std::ranges::copy(street.hosts[0].address, question.begin() + 6);
-    EXPECT_TRUE(street.hears(machine, question, 2));
+    EXPECT_TRUE(street.receivesReply(machine, question, 2));
 
     constexpr std::size_t client_at = 28;
     Bytes renewed(240);
     std::ranges::copy(machine.address, renewed.begin() + client_at);
-    const Party client{.address = street.addressOf(street.hosts[0]), .ip = street.hosts[0].ip};
+    const Party client{.address = street.clientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
     street.root.send(udp(street.server, client, 67, 68, renewed));
     const std::vector<Bytes> answers = street.up.received();
     ASSERT_EQ(1u, answers.size());
     EXPECT_TRUE(std::equal(machine.address.begin(), machine.address.end(), answers[0].begin() + 42 + client_at));
 }
 
-TEST(Repeating, ThirtyTwoHostsAndTheNextOneStillTalks)
+TEST(RepeaterClient, HostAboveTheClientLimitUsesTheLink)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
-    street.moveIn(33);
-    street.knock();
+    street.addHosts(33);
+    street.sendFromEachHost();
     EXPECT_EQ(33u, street.root.clients.size());
     for (u32 round = 0; round < 2; round++)
-        street.talkToEach(street.hosts);
+        street.expectRepliesForEach(street.hosts);
     EXPECT_EQ(33u, street.root.clients.size());
 }
 
 // They differ in what a client's address replaces: all but the first speak under the link's own, however many they are.
-TEST(Repeating, ManyHostsWithoutAnAddressOfTheirOwnStillTalk)
+TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
     for (u8 i = 0; i < 40; i++)
         street.hosts.push_back({.address = {2, 0x0B, i, 7, 7, 7}, .ip = {192, 168, 7, u8(100 + i)}});
-    street.knock();
-    street.talkToEach(street.hosts);
+    street.sendFromEachHost();
+    street.expectRepliesForEach(street.hosts);
     EXPECT_EQ(2u, street.root.clients.size());
 }
 
 // Next door a host under its own address seems to be in reach, so what the bridge sends to all ports comes back. And
 // some access points send each station a copy of what is for all.
-TEST(Repeating, NoHostHearsItself)
+TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
 {
     for (const char *mode : {"0", "1"}) {
-        Street street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
+        RepeaterTestbed street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
         ASSERT_TRUE(street.join());
-        street.moveIn(2);
-        street.knock();
-        street.talkToEach(street.hosts);
+        street.addHosts(2);
+        street.sendFromEachHost();
+        street.expectRepliesForEach(street.hosts);
         street.up.received();
         street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
-        const Party asks{.address = street.addressOf(street.hosts[0])};
+        const Party asks{.address = street.clientAddressOf(street.hosts[0])};
         Bytes is_address_free = arp(1, asks, street.hosts[0]);
-        for (const Address &station : {street.up.address(), street.addressOf(street.hosts[1])}) {
+        for (const Address &station : {street.up.address(), street.clientAddressOf(street.hosts[1])}) {
             std::ranges::copy(station, is_address_free.begin());
             street.root.send(is_address_free);
         }
@@ -168,7 +169,7 @@ TEST(Repeating, NoHostHearsItself)
 }
 
 // An access point may have room for a few stations, know only some, or give each a passphrase of its own.
-TEST(Repeating, WhoIsRefusedSpeaksOverTheLink)
+TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
 {
     const struct {
         u16 authentication, association;
@@ -176,36 +177,36 @@ TEST(Repeating, WhoIsRefusedSpeaksOverTheLink)
     } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
-        Street street("MACRepeaterEn=1\n");
+        RepeaterTestbed street("MACRepeaterEn=1\n");
         ASSERT_TRUE(street.join());
-        street.moveIn(3);
+        street.addHosts(3);
         street.root.manners.refuses_authentication = c.authentication;
         street.root.manners.refuses_association = c.association;
         street.root.manners.silent_from = c.silent_from;
-        street.knock(8000);
-        street.talkToEach(street.hosts);
+        street.sendFromEachHost(8000);
+        street.expectRepliesForEach(street.hosts);
         street.root.manners = {};
         EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
-        ASSERT_TRUE(street.isUp());
-        street.knock();
-        EXPECT_TRUE(street.allAreIn());
+        ASSERT_TRUE(street.waitUntilUp());
+        street.sendFromEachHost();
+        EXPECT_TRUE(street.areAllClientsConnected());
     }
 }
 
 // The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the
 // link's device closes. Each time all are back soon, and the chip's places with them.
-TEST(Repeating, ClientsComeBack)
+TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
-    street.moveIn(8);
+    street.addHosts(8);
     const auto back = [&](const char *after) {
         SCOPED_TRACE(after);
-        street.knock(100); // whom the root access point forgot hears it now
-        for (u32 s = 0; s < 40 && (!street.allAreIn() || street.root.clients.size() != 9); s++)
-            street.knock(1000);
+        street.sendFromEachHost(100); // whom the root access point forgot hears it now
+        for (u32 s = 0; s < 40 && (!street.areAllClientsConnected() || street.root.clients.size() != 9); s++)
+            street.sendFromEachHost(1000);
         EXPECT_EQ(9u, street.root.clients.size());
-        street.talkToEach(street.hosts);
+        street.expectRepliesForEach(street.hosts);
     };
     back("the start");
     street.root.farewell(street.root.clients.rbegin()->first);
@@ -217,7 +218,7 @@ TEST(Repeating, ClientsComeBack)
     back("oblivion");
     street.set("vn0", "MACRepeaterEn=0");
     EXPECT_EQ(nullptr, street.pAd->pRepeaterCliPool);
-    street.talkToEach(street.hosts);
+    street.expectRepliesForEach(street.hosts);
     street.root.forget();
     street.set("vn0", "MACRepeaterEn=1");
     back("the function was off");
@@ -236,9 +237,9 @@ TEST(Repeating, ClientsComeBack)
 
 // Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
 // long as it is ours.
-TEST(Repeating, AStationOfOursIsOneThereToo)
+TEST(RepeaterClient, AssociatedStationHasAClientUntilItLeaves)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
     Station &phone = street.station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -249,7 +250,7 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
                 street.stack(to).send(frame);
         street.wait(ms);
     };
-    const auto hears = [&](Station &station) {
+    const auto receivesReply = [&](Station &station) {
         station.received();
         station.send(arp(1, caller, street.server));
         for (u32 i = 0; i < 3; i++)
@@ -257,9 +258,9 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
         const auto frames = station.received();
         return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
     };
-    hears(phone);
+    receivesReply(phone);
     street.wait(1000);
-    EXPECT_TRUE(hears(phone));
+    EXPECT_TRUE(receivesReply(phone));
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, caller.address.data(), TRUE);
     ASSERT_TRUE(client);
     EXPECT_EQ(0, client->bEth);
@@ -271,9 +272,9 @@ TEST(Repeating, AStationOfOursIsOneThereToo)
     EXPECT_EQ(1u, street.root.clients.size());
 }
 
-TEST(Repeating, AHostThatLeavesTakesNoBurstsAlong)
+TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
 {
-    NextDoor house({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
+    RootApTestbed house({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
     ASSERT_TRUE(house.join());
     const auto txop = [&] {
         const u8 set = house.qchip.state.bsses[house.link.wdev.bss_info_argument.BssIndex].wmm_set;
@@ -281,7 +282,7 @@ TEST(Repeating, AHostThatLeavesTakesNoBurstsAlong)
     };
     Station &phone = house.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    house.kernel.send("apcli0", air::ethernet(NextDoor::ROOT, phone.address(), "hello"));
+    house.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, phone.address(), "hello"));
     house.wait(2000);
     ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{house.root.clients.size(), txop()}));
     phone.leave();
@@ -291,7 +292,7 @@ TEST(Repeating, AHostThatLeavesTakesNoBurstsAlong)
 
 // A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
 // and in the other its link speaks for it. Neighbours of one network are hosts to the other.
-TEST(Repeating, HostsSpeakOverBothLinks)
+TEST(RepeaterClient, HostIsReachableOverBothLinks)
 {
     for (const char *mode : {"0", "1", "2"}) {
         SCOPED_TRACE(mode);
@@ -329,18 +330,18 @@ TEST(Repeating, HostsSpeakOverBothLinks)
 }
 
 // Nobody tells when a host on the wire goes. A station of ours parts from its BSS, and the bridge stays.
-TEST(Repeating, OnlyASilentHostOnTheWireIsGivenUp)
+TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
     Station &phone = street.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    street.moveIn(2);
+    street.addHosts(2);
     const Party wired = street.hosts[0], bridge = street.hosts[1];
     std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
     street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
-    street.knock();
-    ASSERT_TRUE(street.allAreIn());
+    street.sendFromEachHost();
+    ASSERT_TRUE(street.areAllClientsConnected());
     for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
         entry.Activity = 8 * 60;
     street.wait(2000);
@@ -353,28 +354,28 @@ TEST(Repeating, OnlyASilentHostOnTheWireIsGivenUp)
 }
 
 // Whether the function or the link was there first.
-TEST(Repeating, TheRouterItselfIsNoClient)
+TEST(RepeaterClient, OwnInterfaceAddressesGetNoClient)
 {
     for (const bool link_first : {true, false}) {
-        Street street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
+        RepeaterTestbed street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
         ASSERT_TRUE(street.join());
         street.set("vn0", "MACRepeaterEn=1");
-        street.moveIn(1);
+        street.addHosts(1);
         for (const char *device : {"vn0", "apcli0"})
             street.hosts.push_back({.address = street.stack(device).address(), .ip = {192, 168, 7, 9}});
-        street.knock();
+        street.sendFromEachHost();
         EXPECT_EQ(2u, street.root.clients.size()) << link_first;
-        street.talkToEach(street.hosts);
+        street.expectRepliesForEach(street.hosts);
     }
 }
 
-TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
+TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
 {
-    Street street("MACRepeaterEn=1\n");
+    RepeaterTestbed street("MACRepeaterEn=1\n");
     ASSERT_TRUE(street.join());
-    street.moveIn(2);
-    street.knock();
-    street.talkToEach(street.hosts);
+    street.addHosts(2);
+    street.sendFromEachHost();
+    street.expectRepliesForEach(street.hosts);
     const auto table = [&](const char *name) {
         street.kernel.log.clear();
         EXPECT_EQ(0, street.show("apcli0", name)) << name;
@@ -386,7 +387,7 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
     const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, street.hosts[1].address.data(), TRUE);
     Address own;
     std::copy_n(client->FakeMac, own.size(), own.begin());
-    EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(NextDoor::ROOT)));
+    EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(RootApTestbed::ROOT)));
     std::string capitals = name(own);
     std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
     EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
@@ -399,38 +400,38 @@ TEST(Repeating, TheTablesTellWhatDriverAndChipKnow)
 }
 
 // The card restarts a band by itself, while the chip recovers and its owner types a command.
-TEST(Repeating, NobodyTakesDownWhatAnotherOneDoes)
+TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
 {
-    void (*const deeds[])(Street &) = {
-        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
-        [](Street &h) { EXPECT_EQ(0, h.close("apcli0") | h.open("apcli0")); },
-        [](Street &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
+    void (*const deeds[])(RepeaterTestbed &) = {
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.close("apcli0") | h.open("apcli0")); },
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
     };
     for (const auto deed : deeds) {
-        Street house("MACRepeaterEn=1\n");
+        RepeaterTestbed house("MACRepeaterEn=1\n");
         ASSERT_TRUE(house.join());
-        house.moveIn(2);
-        house.knock();
+        house.addHosts(2);
+        house.sendFromEachHost();
         house.qchip.recovery->start();
         const u8 rf = RF_CAP_5G;
         VSEnqueueInternalCmd(house.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
         house.wait(1);
         deed(house);
-        EXPECT_TRUE(house.isUp());
+        EXPECT_TRUE(house.waitUntilUp());
         EXPECT_TRUE(house.station("phone").join("ci"));
     }
 }
 
 // Its request to associate waits in the queue behind its end. What it took then was nobody's, and the access point's
 // next answers to the link passed for his.
-TEST(Repeating, WhoIsEndedWhileHeJoinsTakesNoEntry)
+TEST(RepeaterClient, ClientRemovedWhileAssociatingTakesNoStationEntry)
 {
-    Street house("MACRepeaterEn=1\n");
+    RepeaterTestbed house("MACRepeaterEn=1\n");
     ASSERT_TRUE(house.join());
-    house.moveIn(1);
-    house.knock();
+    house.addHosts(1);
+    house.sendFromEachHost();
     MLME_ASSOC_REQ request;
-    AssocParmFill(house.pAd, &request, NextDoor::ROOT.data(), 1, 300, 3);
+    AssocParmFill(house.pAd, &request, RootApTestbed::ROOT.data(), 1, 300, 3);
     MlmeEnqueue(house.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, REPT_PRIV_BASE);
     MlmeEnqueue(house.pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, sizeof request, &request,
                 REPT_PRIV_BASE);
@@ -438,15 +439,15 @@ TEST(Repeating, WhoIsEndedWhileHeJoinsTakesNoEntry)
     house.wait(100);
     EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
     house.wait(5000);
-    EXPECT_TRUE(house.isUp());
+    EXPECT_TRUE(house.waitUntilUp());
 }
 
 // A link has its port before the chip has heard everything about it.
-TEST(Translating, AHostIsFoundFromTheFirstFrameOfALinkThatReturns)
+TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
 {
-    Street street("", {.ssid = "next door"});
+    RepeaterTestbed street("", {.ssid = "next door"});
     ASSERT_TRUE(street.join());
-    street.moveIn(1);
+    street.addHosts(1);
     const Party &host = street.hosts[0];
     ASSERT_TRUE(street.answers(host, arp(1, host, street.server)));
 
@@ -459,7 +460,7 @@ TEST(Translating, AHostIsFoundFromTheFirstFrameOfALinkThatReturns)
     };
     street.root.farewell(street.up.address());
     street.wait(10);
-    ASSERT_TRUE(street.isUp());
+    ASSERT_TRUE(street.waitUntilUp());
     street.wait(10);
     street.qchip.firmware->watcher = nullptr;
     for (const Bytes &frame : street.up.received())
@@ -469,9 +470,9 @@ TEST(Translating, AHostIsFoundFromTheFirstFrameOfALinkThatReturns)
 }
 
 // Two hosts that dial in: both call themselves the same, and later they get each other's old sessions.
-TEST(Translating, PppoeAnswersWhoAskedLast)
+TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
 {
-    NextDoor house({.ssid = "next door"});
+    RootApTestbed house({.ssid = "next door"});
     ASSERT_TRUE(house.join());
     const Address hosts[] = {{2, 0x0A, 0, 0, 1, 7}, {2, 0x0A, 0, 0, 1, 8}}, own = house.up.address();
     const auto packet = [](const Address &to, const Address &from, const std::string &body) {
@@ -481,7 +482,7 @@ TEST(Translating, PppoeAnswersWhoAskedLast)
     };
     const auto comesTo = [&](const std::string &body) {
         house.up.received();
-        house.root.send(packet(own, NextDoor::WIRED, body));
+        house.root.send(packet(own, RootApTestbed::WIRED, body));
         house.wait(5);
         const auto came = house.up.received();
         Address to{};
@@ -495,22 +496,22 @@ TEST(Translating, PppoeAnswersWhoAskedLast)
     }
     const std::string tags[] = {"0103 0006 020A00000107", "0103 0006 020A00000108"};
     for (const auto &[who, session] : {std::pair{0, "01"}, {1, "02"}, {1, "01"}, {0, "02"}, {0, "01"}, {1, "02"}}) {
-        house.up.send(packet(NextDoor::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
+        house.up.send(packet(RootApTestbed::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
         comesTo(std::string("8863 1165 00") + session + "000A" + tags[who]);
         EXPECT_EQ(hosts[who], comesTo(std::string("8864 1100 00") + session + "0004 C0210901")) << session;
     }
 }
 
 // Only a network can be told to keep tags: a link took them off what it cuts, and off nothing else.
-TEST(Translating, LongFramesStayInTheirVlan)
+TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
 {
-    NextDoor house({.ssid = "next door"});
+    RootApTestbed house({.ssid = "next door"});
     ASSERT_TRUE(house.join());
     std::vector<std::pair<std::size_t, u16>> came; // length and type
     house.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
     EXPECT_EQ(0, house.set("apcli0", "FragThreshold=600"));
     for (const std::size_t size : {100u, 1400u}) {
-        Bytes frame(NextDoor::WIRED.begin(), NextDoor::WIRED.end());
+        Bytes frame(RootApTestbed::WIRED.begin(), RootApTestbed::WIRED.end());
         add(frame, house.up.address());
         frame = frame + hex("81000005 88B5");
         frame.resize(size, 7);

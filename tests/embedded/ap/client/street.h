@@ -2,8 +2,8 @@
 //
 //     Street street("MACRepeaterEn=1\n");
 //     ASSERT_TRUE(street.join());
-//     street.moveIn(2);
-//     street.talkToEach(street.hosts);
+//     street.addHosts(2);
+//     street.expectRepliesForEach(street.hosts);
 #pragma once
 
 #include "ql_wifi/embedded/ap/client/ap_repeater.h"
@@ -11,17 +11,17 @@
 
 #include "platform/air/wire.h"
 
-struct Street : NextDoor {
+struct RepeaterTestbed : RootApTestbed {
     air::Wire wire{root};
     air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
     std::vector<air::Party> hosts;
 
-    explicit Street(const std::string &more = "",
-                    air::Network network = {.ssid = "next door", .passphrase = "open sesame"}, u8 channel = 36)
-        : NextDoor(std::move(network), channel, more)
+    explicit RepeaterTestbed(const std::string &more = "",
+                             air::Network network = {.ssid = "next door", .passphrase = "open sesame"}, u8 channel = 36)
+        : RootApTestbed(std::move(network), channel, more)
     {
     }
-    void moveIn(u32 number)
+    void addHosts(u32 number)
     {
         for (u32 i = u32(hosts.size()); number--; i++)
             hosts.push_back({.address = {2, 0x0A, 0, 0, 1, u8(i)},
@@ -41,7 +41,7 @@ struct Street : NextDoor {
         return !answers.empty();
     }
     // The host's DHCP message gets an answer of this type, to the host's own address and name.
-    bool hears(const air::Party &host, const air::Bytes &question, u8 type)
+    bool receivesReply(const air::Party &host, const air::Bytes &question, u8 type)
     {
         constexpr std::size_t client_at = 14 + 20 + 8 + 28;
         up.received();
@@ -54,7 +54,7 @@ struct Street : NextDoor {
         return false;
     }
     // A host that was away, or whose client has to begin anew, asks every second.
-    u32 secondsUntilAnswered(const air::Party &host, u32 patience = 60)
+    u32 secondsUntilReply(const air::Party &host, u32 patience = 60)
     {
         u32 s = 0;
         for (; s < patience && !answers(host, air::arp(1, host, server)); s++)
@@ -62,7 +62,7 @@ struct Street : NextDoor {
         return s;
     }
     // Under which the host is a client next door.
-    air::Address addressOf(const air::Party &host) const
+    air::Address clientAddressOf(const air::Party &host) const
     {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
         EXPECT_TRUE(client && client->bValid);
@@ -71,20 +71,20 @@ struct Street : NextDoor {
             std::copy_n(client->FakeMac, own.size(), own.begin());
         return own;
     }
-    void knock(u64 ms = 5000)
+    void sendFromEachHost(u64 ms = 5000)
     {
         for (const air::Party &host : hosts)
             up.send(air::ethernet(server.address, host.address, "knock knock"));
         wait(ms);
     }
-    bool allAreIn() const
+    bool areAllClientsConnected() const
     {
         return std::ranges::all_of(hosts, [this](const air::Party &host) {
             const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
             return client && client->bValid && pAd->MacTab.tr_entry[client->RootWcid].PortSecured == PORT_SECURED;
         });
     }
-    void talkToEach(std::span<const air::Party> some)
+    void expectRepliesForEach(std::span<const air::Party> some)
     {
         for (const air::Party &host : some) {
             SCOPED_TRACE(int(host.address[5]));

@@ -53,9 +53,10 @@ struct State {
     air::Address address, root, other_root;
 };
 
-class Home {
+class RepeaterMain {
   public:
-    Home(int line, const std::string &profile, int cards) : house(profile, {.cards = cards}), relay(house.air, line)
+    RepeaterMain(int line, const std::string &profile, int cards)
+        : house(profile, {.cards = cards}), relay(house.air, line)
     {
         for (int card = 1; card < cards; card++)
             house.chip(card).listenTo(house.air);
@@ -113,7 +114,7 @@ class Home {
     }
 
     House house;
-    Relay relay;
+    AirRelay relay;
     Bridge bridge;
     std::vector<std::string> devices;
     std::vector<air::Bytes> heard;
@@ -134,7 +135,7 @@ void Bridge::pass(std::size_t from, const air::Bytes &frame)
 }
 
 // --- the line --------------------------------------------------------------------------------------------------------
-void Relay::say(u8 word, air::Bytes more)
+void AirRelay::say(u8 word, air::Bytes more)
 {
     for (const air::Frame &frame : std::exchange(heard, {})) {
         const air::Bytes all = packed(frame);
@@ -144,7 +145,7 @@ void Relay::say(u8 word, air::Bytes more)
     ::send(line, more.data(), more.size(), MSG_NOSIGNAL);
 }
 
-air::Bytes Relay::listen()
+air::Bytes AirRelay::listen()
 {
     for (air::Bytes all(LONGEST);; all.resize(LONGEST)) {
         const ssize_t length = ::recv(line, all.data(), all.size(), 0);
@@ -157,27 +158,27 @@ air::Bytes Relay::listen()
     }
 }
 
-bool Relay::is(const air::Address &who) const
+bool AirRelay::is(const air::Address &who) const
 {
     const auto found = senders.find(who);
     return found != senders.end() && kern::now_us() - found->second < 1'000'000;
 }
 
 // --- a repeater -----------------------------------------------------------------------------------------------------
-Villager::Villager(const std::string &profile, int cards)
+RepeaterProcess::RepeaterProcess(const std::string &profile, int cards)
 {
     int ends[2];
     EXPECT_EQ(0, ::socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends));
     process = start_child([&] {
         ::close(ends[0]);
-        while (Home(ends[1], profile, cards).live())
+        while (RepeaterMain(ends[1], profile, cards).live())
             ;
     });
     line = ends[0];
     ::close(ends[1]);
 }
 
-Villager::~Villager()
+RepeaterProcess::~RepeaterProcess()
 {
     int status = 0;
     ::shutdown(line, SHUT_RDWR); // others have inherited it
@@ -187,11 +188,11 @@ Villager::~Villager()
 }
 
 // --- all of them ----------------------------------------------------------------------------------------------------
-static std::vector<std::unique_ptr<Villager>> begin(const std::vector<std::string> &profiles, int cards)
+static std::vector<std::unique_ptr<RepeaterProcess>> begin(const std::vector<std::string> &profiles, int cards)
 {
-    std::vector<std::unique_ptr<Villager>> all;
+    std::vector<std::unique_ptr<RepeaterProcess>> all;
     for (const std::string &more : profiles)
-        all.push_back(std::make_unique<Villager>(
+        all.push_back(std::make_unique<RepeaterProcess>(
             more + "SSID=home\nChannel=36\nWirelessMode=14\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
                    "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
                    "ApCliWPAPSK=open sesame\n",
@@ -199,30 +200,31 @@ static std::vector<std::unique_ptr<Villager>> begin(const std::vector<std::strin
     return all;
 }
 
-Village::Village(const std::vector<std::string> &profiles, int cards) : repeaters(begin(profiles, cards))
+RepeaterNetwork::RepeaterNetwork(const std::vector<std::string> &profiles, int cards)
+    : repeaters(begin(profiles, cards))
 {
     for (auto &repeater : repeaters)
         relays.emplace_back(house.air, repeater->line);
 }
 
-void Village::open(u32 repeater, const std::string &device)
+void RepeaterNetwork::open(u32 repeater, const std::string &device)
 {
     relays[repeater].say(OPEN, {device.begin(), device.end()});
 }
 
-void Village::type(u32 repeater, const std::string &device, const std::string &command)
+void RepeaterNetwork::type(u32 repeater, const std::string &device, const std::string &command)
 {
     const std::string all = device + ' ' + command;
     relays[repeater].say(TYPE, {all.begin(), all.end()});
 }
 
-void Village::say(u32 repeater, const air::Bytes &ethernet) { relays[repeater].say(SAY, ethernet); }
-void Village::cut(u32 repeater) { relays[repeater].say(CUT); }
+void RepeaterNetwork::say(u32 repeater, const air::Bytes &ethernet) { relays[repeater].say(SAY, ethernet); }
+void RepeaterNetwork::cut(u32 repeater) { relays[repeater].say(CUT); }
 
-void Village::wait(u64 ms)
+void RepeaterNetwork::wait(u64 ms)
 {
     for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
-        for (Relay &relay : relays) // all at once
+        for (AirRelay &relay : relays) // all at once
             relay.say(WAIT);
         house.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {
@@ -230,7 +232,7 @@ void Village::wait(u64 ms)
             ASSERT_LT(sizeof(State), all.size()) << "it has ended";
             State state;
             std::memcpy(&state, &all[1], sizeof state);
-            Villager &its = *repeaters[i];
+            RepeaterProcess &its = *repeaters[i];
             its.address = state.address, its.root = state.root, its.other_root = state.other_root;
             for (auto at = all.begin() + 1 + sizeof state; at != all.end();) {
                 const auto begin = at + 2;
@@ -241,16 +243,16 @@ void Village::wait(u64 ms)
     }
 }
 
-std::string Village::ways() const
+std::string RepeaterNetwork::uplinks() const
 {
     std::string all;
     for (const auto &repeater : repeaters) {
         all += all.empty() ? "" : " ";
-        const Villager *at = repeater.get();
+        const RepeaterProcess *at = repeater.get();
         for (u32 steps = 0; at; steps++) {
             const auto next = std::ranges::find(repeaters, at->root, [](auto &each) { return each->address; });
             if (next == repeaters.end() || steps > repeaters.size()) {
-                all += at->root == NextDoor::ROOT ? "r" : steps > repeaters.size() ? "o" : "-";
+                all += at->root == RootApTestbed::ROOT ? "r" : steps > repeaters.size() ? "o" : "-";
                 at = nullptr;
             } else {
                 all += char('0' + (next - repeaters.begin()));

@@ -13,10 +13,10 @@
 #include <map>
 
 // Stands for all who are at the other end.
-class Relay final : public air::Listener {
+class AirRelay final : public air::Listener {
   public:
-    Relay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
-    ~Relay() override { medium.leave(*this); }
+    AirRelay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
+    ~AirRelay() override { medium.leave(*this); }
 
     void say(u8 word, air::Bytes more = {}); // after what was heard since the last one
     air::Bytes listen();                     // to the next word. Empty: nobody is there any more
@@ -43,9 +43,9 @@ class Bridge {
     std::map<air::Address, std::size_t> places;
 };
 
-struct Villager {
-    Villager(const std::string &profile, int cards); // before there is a kernel here
-    ~Villager();
+struct RepeaterProcess {
+    RepeaterProcess(const std::string &profile, int cards); // before there is a kernel here
+    ~RepeaterProcess();
 
     int line, process;
     air::Address address{}, root{}; // of its network, and of the access point that its link has logged in to
@@ -53,13 +53,13 @@ struct Villager {
     std::vector<air::Bytes> heard;  // by the host on its wire
 };
 
-struct Village {
-    explicit Village(const std::vector<std::string> &profiles, int cards = 1);
+struct RepeaterNetwork {
+    explicit RepeaterNetwork(const std::vector<std::string> &profiles, int cards = 1);
 
-    std::vector<std::unique_ptr<Villager>> repeaters;
+    std::vector<std::unique_ptr<RepeaterProcess>> repeaters;
     House house; // for the air and its clock
-    air::RootAp router{house.air, NextDoor::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
-    std::deque<Relay> relays; // of each repeater
+    air::RootAp router{house.air, RootApTestbed::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
+    std::deque<AirRelay> relays; // of each repeater
 
     void open(u32 repeater, const std::string &device);
     void type(u32 repeater, const std::string &device, const std::string &command);
@@ -67,5 +67,5 @@ struct Village {
     void cut(u32 repeater); // its power: then nothing is open
     void wait(u64 ms);
     // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
-    std::string ways() const;
+    std::string uplinks() const;
 };

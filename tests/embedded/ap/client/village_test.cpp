@@ -11,7 +11,7 @@ std::vector<std::string> addresses(const std::string &last_digits)
     return profiles;
 }
 
-void openAll(Village &village, const char *device)
+void openAll(RepeaterNetwork &village, const char *device)
 {
     for (u32 i = 0; i < village.repeaters.size(); i++) {
         village.open(i, device);
@@ -23,7 +23,7 @@ void openAll(Village &village, const char *device)
 
 // Two are alone, and each hears the other. They joined each other, and what was for all circled between them for ever.
 // One has another card, whose address made local is its own: its link's differs in more bits.
-TEST(Village, OfTwoIsNoCircle)
+TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
 {
     const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
     const struct {
@@ -40,22 +40,22 @@ TEST(Village, OfTwoIsNoCircle)
             if (1 - i != locked)
                 profiles[i] += "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n";
         }
-        Village village(profiles);
+        RepeaterNetwork village(profiles);
         village.router.silent = true;
         openAll(village, "vn0");
         for (u32 i = 0; i < 2; i++)
             village.open(i, "apcli0"), village.wait(later_ms);
         village.wait(5000);
         for (u32 s = 0; s < 10; s++, village.wait(1000))
-            ASSERT_TRUE(village.ways() == "1- -" || village.ways() == "- 0-") << s << ' ' << village.ways();
+            ASSERT_TRUE(village.uplinks() == "1- -" || village.uplinks() == "- 0-") << s << ' ' << village.uplinks();
     }
 }
 
 // So they did where one of them has two cards, and the other one joined the second.
-TEST(Village, OfTwoIsNoCircleOverAnotherCard)
+TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
 {
     for (const u64 later_ms : {0, 3000}) {
-        Village village({"", addresses("2")[0]}, 2); // a profile's address would be both cards'
+        RepeaterNetwork village({"", addresses("2")[0]}, 2); // a profile's address would be both cards'
         village.router.silent = true;
         village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
         village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);

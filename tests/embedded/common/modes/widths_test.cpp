@@ -80,19 +80,19 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     } cases[] = {{6, {{half, 1}, {narrow, 0}, {half, 1}}},
                  {36, {{wide, 2}, {narrow, 0}, {half, 1}, {wide, 2}, {deaf, 0}, {hears, 2}}}};
     for (const auto &c : cases) {
-        NextDoor house(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
+        RootApTestbed house(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
         ASSERT_TRUE(house.join());
         Station &phone = house.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        const Bytes hosts = ethernet(NextDoor::ROOT, HOST, "how wide");
+        const Bytes hosts = ethernet(RootApTestbed::ROOT, HOST, "how wide");
         house.up.send(hosts); // a repeater client joins for it
         house.wait(3000);
         for (const auto &[now, width] : c.life) {
             SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
             house.root.become(now);
             house.wait(500);
-            EXPECT_EQ(Widths{width}, widths(house, house.up, NextDoor::ROOT));
-            EXPECT_EQ(Widths{width}, widths(house, NextDoor::ROOT, [&] { house.up.send(hosts); })) << "for a host";
+            EXPECT_EQ(Widths{width}, widths(house, house.up, RootApTestbed::ROOT));
+            EXPECT_EQ(Widths{width}, widths(house, RootApTestbed::ROOT, [&] { house.up.send(hosts); })) << "for a host";
             EXPECT_EQ(Widths{c.life[0].second}, widths(house, house.stack("vn0"), phone.address()));
         }
     }
@@ -104,27 +104,27 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
     for (const u8 channel : {u8{36}, u8{6}}) {
         const u32 wide = channel > 14 ? 2 : 1;
         {
-            NextDoor house({.ssid = "next door"}, channel, kWide);
+            RootApTestbed house({.ssid = "next door"}, channel, kWide);
             house.root.dbm = -80;
             const RootAp loud(house.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
             ASSERT_TRUE(house.join());
             EXPECT_EQ(Widths{wide}, widths(house, house.up, OTHER));
         }
-        NextDoor house({.ssid = "next door"}, channel, kWide);
+        RootApTestbed house({.ssid = "next door"}, channel, kWide);
         house.root.manners.refuses_authentication = 1;
         ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
         house.wait(3000);
         house.root.manners.refuses_authentication = 0;
         house.root.become({.ssid = "next door", .bandwidth = 2});
-        ASSERT_TRUE(house.isUp());
-        EXPECT_EQ(Widths{wide}, widths(house, house.up, NextDoor::ROOT));
+        ASSERT_TRUE(house.waitUntilUp());
+        EXPECT_EQ(Widths{wide}, widths(house, house.up, RootApTestbed::ROOT));
     }
 }
 
 // The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
 TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
-    NextDoor house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
+    RootApTestbed house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
     ASSERT_TRUE(house.join());
     ASSERT_EQ(0, house.open("vn1"));
     for (const auto &[device, command] :
@@ -224,9 +224,9 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
     constexpr u8 VHT_ABILITY = 191;
     const std::pair<const char *, u8> cases[] = {{"VHT_BW=1\n", 1}, {"VHT_BW=2\n", 1}, {"VHT_BW=2\n", 2}};
     for (const auto &[own, runs] : cases) {
-        NextDoor house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
+        RootApTestbed house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
         house.air.fate = [](const Frame &frame) {
-            if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == NextDoor::ROOT) {
+            if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == RootApTestbed::ROOT) {
                 auto &bytes = const_cast<Frame &>(frame).bytes;
                 for (std::size_t at = 30; at + 2 < bytes.size(); at += 2u + bytes[at + 1])
                     bytes[at + 2] |= bytes[at] == VHT_ABILITY ? 0x04 : 0;
@@ -234,19 +234,19 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
             return Fate::Arrives;
         };
         ASSERT_TRUE(house.join());
-        EXPECT_EQ(Widths{runs}, widths(house, house.up, NextDoor::ROOT)) << own;
+        EXPECT_EQ(Widths{runs}, widths(house, house.up, RootApTestbed::ROOT)) << own;
         house.air.fate = nullptr;
     }
 }
 
 // A network beside a link: while the link's access point is narrow, the network has to be as narrow.
-struct BssBesideLink : NextDoor {
+struct BssBesideLink : RootApTestbed {
     const u8 channel, wide = channel > 14 ? 2 : 1;
     Station &phone = station("phone"), &neighbour = station("neighbour");
     u32 early_width_beacons = 0; // beacons that announce a channel switch and already the new width
 
     explicit BssBesideLink(u8 its_channel)
-        : NextDoor({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
+        : RootApTestbed({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
     {
         EXPECT_EQ(0, open("vn0") | open("apcli0"));
         neighbour.follow(channel);
@@ -270,7 +270,7 @@ struct BssBesideLink : NextDoor {
         root.become({.ssid = "next door", .bandwidth = width});
         EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
         wait(10'000);
-        return isUp(20'000);
+        return waitUntilUp(20'000);
     }
     Widths widthsToPhone()
     {
@@ -319,24 +319,24 @@ TEST(ChannelWidths, DisabledLinkLeavesWidthAndChannelToTheBss)
 // A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
 TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 {
-    NextDoor house({.ssid = "next door",
-                    .passphrase = "open sesame",
-                    .wpa = true,
-                    .wpa2 = false,
-                    .ciphers = {Cipher::Tkip},
-                    .group = Cipher::Tkip},
-                   36, kNoCoexistence);
+    RootApTestbed house({.ssid = "next door",
+                         .passphrase = "open sesame",
+                         .wpa = true,
+                         .wpa2 = false,
+                         .ciphers = {Cipher::Tkip},
+                         .group = Cipher::Tkip},
+                        36, kNoCoexistence);
     ASSERT_TRUE(house.join());
     house.root.become({.ssid = "next door", .passphrase = "open sesame"});
     for (const char *command :
          {"ApCliEnable=0", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
         ASSERT_EQ(0, house.set("apcli0", command)) << command;
-    ASSERT_TRUE(house.isUp());
+    ASSERT_TRUE(house.waitUntilUp());
     u8 mode = 0;
     house.air.tap = [&](const Frame &frame) {
-        mode = frame.carriesData() && frame.address(1) == NextDoor::ROOT ? frame.rate.mode : mode;
+        mode = frame.carriesData() && frame.address(1) == RootApTestbed::ROOT ? frame.rate.mode : mode;
     };
-    house.up.send(NextDoor::ROOT, "how fast");
+    house.up.send(RootApTestbed::ROOT, "how fast");
     house.wait(10);
     house.air.tap = nullptr;
     EXPECT_LE(MODE_HTMIX, mode);

@@ -19,18 +19,18 @@ struct WithPartner {
     SetupPartner partner;
 };
 
-struct SetUpNextDoor : WithPartner, NextDoor {
+struct SetUpNextDoor : WithPartner, RootApTestbed {
     explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
                            const std::string &more = "")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
                        {.ssid = name, .key = "open sesame"}}},
-          NextDoor({.ssid = name,
-                    .passphrase = "open sesame",
-                    .bandwidth = channel > 14 ? u8(0) : u8(1),
-                    .more_elements = setupAnnouncement(partner)},
-                   channel, more)
+          RootApTestbed({.ssid = name,
+                         .passphrase = "open sesame",
+                         .bandwidth = channel > 14 ? u8(0) : u8(1),
+                         .more_elements = setupAnnouncement(partner)},
+                        channel, more)
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_EQ(0, open("vn0"));
@@ -53,8 +53,8 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
         for (u32 s = 0; s < 60 && !house.partner.finished; s++)
             house.wait(1000);
         EXPECT_TRUE(house.partner.finished);
-        ASSERT_TRUE(house.isUp());
-        house.talk();
+        ASSERT_TRUE(house.waitUntilUp());
+        house.expectTrafficBothWays();
         EXPECT_EQ(0, house.link.Holds);
         EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
     }
@@ -68,7 +68,7 @@ TEST(SetupOfALink, TakesTheRadioToTheOtherSide)
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2") | house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
         house.wait(1000);
-    ASSERT_TRUE(house.isUp());
+    ASSERT_TRUE(house.waitUntilUp());
     house.wait(1000);
     EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
 }
@@ -84,7 +84,7 @@ TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
                          SetupPartner::Place::AccessPoint,
                          "",
                          {.ssid = "next door", .key = "open sesame"}};
-    air::RootAp root(house.air, NextDoor::ROOT, 36,
+    air::RootAp root(house.air, RootApTestbed::ROOT, 36,
                      {.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)});
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     for (const char *device : {"vn0", "vni0", "apcli0"})
@@ -133,8 +133,8 @@ TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
         house.wait(1000);
     EXPECT_TRUE(house.partner.finished);
-    ASSERT_TRUE(house.isUp());
-    house.talk();
+    ASSERT_TRUE(house.waitUntilUp());
+    house.expectTrafficBothWays();
 }
 
 TEST(SetupOfALink, EachMessageMayGetLostOnce)
@@ -154,7 +154,7 @@ TEST(SetupOfALink, EachMessageMayGetLostOnce)
     house.wait(60'000);
     EXPECT_EQ(8u, lost.size());
     house.air.fate = nullptr;
-    ASSERT_TRUE(house.isUp(60'000));
+    ASSERT_TRUE(house.waitUntilUp(60'000));
     EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
 }
 
@@ -181,7 +181,7 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
         for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
                                     "ApCliSsid=next door", "ApCliEnable=1"})
             EXPECT_EQ(0, house.set("apcli0", command));
-        EXPECT_TRUE(house.isUp(30'000));
+        EXPECT_TRUE(house.waitUntilUp(30'000));
         EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
         EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
         house.wait(c.end ? 15'000 : 121'000);
@@ -191,8 +191,8 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
         EXPECT_EQ(0, house.link.Holds);
         EXPECT_FALSE(house.link.WscControl.bWscTrigger);
         house.wait(1000);
-        EXPECT_TRUE(house.isUp(30'000));
-        house.talk();
+        EXPECT_TRUE(house.waitUntilUp(30'000));
+        house.expectTrafficBothWays();
     }
 }
 
@@ -252,7 +252,7 @@ TEST(SetupOfALink, LeavesTheOtherRadioToItsStations)
 // Nobody pushes the other button. A phone takes seconds for its own setup meanwhile, and others are at a call.
 TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
 {
-    NextDoor house({.ssid = "home", .passphrase = "open sesame"});
+    RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
     ASSERT_TRUE(house.join());
     for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
         EXPECT_EQ(0, house.set("apcli0", command));
@@ -268,9 +268,9 @@ TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 
 // The link is at home next door. Somebody else's access point would set it up.
-struct SetupLink : NextDoor {
+struct SetupLink : RootApTestbed {
     explicit SetupLink(const std::string &pin = "", u8 channel = 36)
-        : NextDoor({.ssid = "home", .passphrase = "open sesame"}),
+        : RootApTestbed({.ssid = "home", .passphrase = "open sesame"}),
           partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
                   {.ssid = "other", .key = "another key"}),
           other(air, OTHER, channel,
@@ -331,9 +331,9 @@ TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
         if (c.end)
             house.run({c.end, "WscStop"});
         EXPECT_FALSE(house.link.WscControl.bWscTrigger);
-        EXPECT_TRUE(house.isUp(30'000));
+        EXPECT_TRUE(house.waitUntilUp(30'000));
         EXPECT_STREQ("home", house.link.Ssid);
-        house.talk();
+        house.expectTrafficBothWays();
     }
 }
 
@@ -350,7 +350,7 @@ TEST(SetupOfALink, ThatIsRefusedReturnsToItsOwnChannel)
     house.pushButton();
     house.wait(130'000);
     EXPECT_FALSE(house.partner.refused.empty());
-    EXPECT_TRUE(house.isUp(30'000));
+    EXPECT_TRUE(house.waitUntilUp(30'000));
     EXPECT_STREQ("home", house.link.Ssid);
 }
 
@@ -367,7 +367,7 @@ TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
         house.wait(30'000);
         EXPECT_EQ(36, house.pAd->ApCfg.MBSSID[0].wdev.channel) << "the house's own network went along";
         EXPECT_EQ(0, house.open("apcli0"));
-        EXPECT_TRUE(house.isUp(20'000));
+        EXPECT_TRUE(house.waitUntilUp(20'000));
     }
 }
 
@@ -386,7 +386,7 @@ TEST(SetupOfALink, ThatATestInterruptsReturnsToItsOwnChannel)
     EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
     house.wait(5000);
     EXPECT_EQ(0, house.open("apcli0"));
-    EXPECT_TRUE(house.isUp(20'000));
+    EXPECT_TRUE(house.waitUntilUp(20'000));
 }
 
 // One button of a repeater for both bands, and the router has one on each.
@@ -488,7 +488,7 @@ TEST(SetupOfALink, ByPinAfterAButtonGoesToTheNamedNetwork)
 // Two networks were handed over, and neither is there. Then the link's owner names his own.
 TEST(SetupOfALink, LeavesItToItsOwner)
 {
-    NextDoor house({.ssid = "home", .passphrase = "open sesame"});
+    RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
     WSC_CTRL &wsc = house.link.WscControl;
     ASSERT_TRUE(house.join());
     wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
@@ -637,7 +637,7 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.devices.back());
         HouseWithFiles house(c.files);
-        air::RootAp old(house.air, NextDoor::ROOT, c.home ? c.home : u8(6),
+        air::RootAp old(house.air, RootApTestbed::ROOT, c.home ? c.home : u8(6),
                         {.ssid = "home", .passphrase = "home, sweet home"});
         RouterWithButton router(house.air, c.channel, "new", "new passphrase");
         house.restart(c.devices);
