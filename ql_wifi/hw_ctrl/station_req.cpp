@@ -79,9 +79,9 @@ void change_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
     if (key.Operation == SEC_KEY_OP_ADD_GROUP)
         handle_group_key_result(pAd, key, taken);
     else if (taken && key.Operation == SEC_KEY_OP_ADD_PAIRWISE)
-        key_has_arrived(pAd, key);
+        handle_installed_key(pAd, key);
     else if (key.Operation == SEC_KEY_OP_ADD_PAIRWISE) // without its key its data would leave unencrypted
-        shut_out(pAd, key.Wcid, key.PeerAddr);
+        disconnect_peer(pAd, key.Wcid, key.PeerAddr);
 }
 
 void update_iveiv(VSMP_ADAPTER *pAd, const IVEIV_REQ &req) { AsicUpdateWCIDIVEIV(pAd, u8(req.Wcid), req.Iv, req.Eiv); }

@@ -52,7 +52,7 @@ u8 hw_queue(u8 wmm_set, u8 que_idx)
 // A station behind a client link is heard under its own-MAC, not under the link's.
 u8 own_mac_of(const TR_ENTRY &tr, const MAC_TABLE_ENTRY &entry, u8 otherwise)
 {
-    if (over_client_link(&entry))
+    if (is_root_ap(&entry))
         return tr.OmacIdx;
     return entry.wdev ? entry.wdev->OmacIdx : otherwise;
 }

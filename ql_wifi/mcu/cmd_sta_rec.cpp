@@ -126,7 +126,7 @@ void amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
         list.add(StaRecAmsdu{.enable = entry.AmsduEnable});
         return;
     }
-    list.add(StaRecAmsdu{.limit = over_client_link(&entry) ? FEW_FRAMES : u8(0)});
+    list.add(StaRecAmsdu{.limit = is_root_ap(&entry) ? FEW_FRAMES : u8(0)});
 }
 
 void mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)

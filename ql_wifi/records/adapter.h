@@ -97,7 +97,7 @@ struct VSMP_ADAPTER : AdapterFrame,
                       AccessPoint,
                       Repeater,
                       ChannelChoice,
-                      ProtectedSetup,
+                      WSC_CARD_STATE,
                       AddressTranslation,
                       TestMode {};
 

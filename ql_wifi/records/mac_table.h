@@ -87,7 +87,7 @@ struct MAC_TABLE_ENTRY {
     // How long it may stay.
     u32 AssocTimeout, StaIdleTimeout, ConnectSeconds;
     u32 LifeCheckCount; // frames that failed since the last one that it acknowledged
-    u8 HasAnswered;     // 1: it has acknowledged a frame since the upkeep cleared this
+    u8 HasAcked;        // 1: it has acknowledged a frame since the upkeep cleared this
     u16 KeepAliveCount;
     u32 AvgTxCount, AvgTxBytes, AvgRxBytes; // of the last seconds
     // The chip may fail to decrypt frames with an HT control field: some peers include that field in the frame's check
@@ -100,7 +100,8 @@ struct MAC_TABLE_ENTRY {
     u32 Activity;            // seconds since a repeater client sent. One for a host on the wire ends after 480
     // Seconds in which nothing came from it. Frames that are sent to it reset IdleSeconds, but not this.
     u32 SilentSeconds;
-    u8 IsNextDoor; // 1: its frames came from another card or access point. The bridge gets the frames for it, too
+    u8 IsBehindNeighbourAp; // 1: its frames came from another card or access point. The bridge gets the frames for it,
+                            // too
 
     // Of a repeater client. OnWire: its host is no station of ours. IsBridge: its host is the bridge itself.
     u8 IsReptCli, ReptCliOnWire, ReptCliIsBridge;
@@ -149,7 +150,7 @@ struct MAC_TABLE_ENTRY {
     u32 SupportHTMCS;
     u16 SupportVHTMCS1SS, SupportVHTMCS2SS, SupportVHTMCS3SS, SupportVHTMCS4SS;
     u8 OpModeNotifyValid, OpModeChannelWidth, OpModeRxNss, OpModeRxNssType;
-    u8 HearsAtMost; // widest channel on which it receives, BW_* + 1, from its latest notice or beacon. 0: not told
+    u8 MaxRxWidth; // widest channel on which it receives, BW_* + 1, from its latest notice or beacon. 0: not told
     u8 fgAutoTxRateSwitch, SupRateNum;
     RA_PARAM FixedRate; // Type 0: none
     u8 RateRefused;     // 1: the firmware did not take its width or fixed rate. It is told again with the next beacon
@@ -165,7 +166,7 @@ static_assert(offsetof(MAC_TABLE_ENTRY, TxPackets) == 64 && offsetof(MAC_TABLE_E
 
 // True for a root access point: the peer of a client link or of a repeater client. Each of the two types has a bit that
 // no other type has.
-inline bool over_client_link(const MAC_TABLE_ENTRY *entry)
+inline bool is_root_ap(const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 link_bits = (ENTRY_TYPE_APCLI_ROOT | ENTRY_TYPE_REPEATER_CLI) & ~1u;
     static_assert(!(link_bits & (ENTRY_TYPE_STA_CLIENT | ENTRY_CAT_MCAST)));
@@ -199,7 +200,7 @@ struct TR_ENTRY {
 
 // False: the frame is dropped. A station that has not logged in sends and gets EAPOL frames only, whether the other end
 // is the access point, a host behind it or another station.
-inline bool port_passes(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
+inline bool may_pass_port(const TR_ENTRY &peer, bool eapol) { return peer.PortSecured != PORT_NOT_SECURED || eapol; }
 
 struct MAC_TABLE_COUNTS { // all cleared when the table is reset
     u16 Size;

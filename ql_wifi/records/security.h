@@ -112,7 +112,7 @@ struct SEC_HANDSHAKE {
     u8 TxTsc[6];
     VSMP_TIMER MsgRetryTimer;
     u8 MsgRetryCounter;
-    u8 HasWaited; // 1: message 1 came before the link was up, and was queued again. That is done once
+    u8 WasRequeued; // 1: message 1 came before the link was up, and was queued again. That is done once
 };
 
 enum : u8 { PMF_SA_QUERY_IDLE = 0, PMF_SA_QUERY_RESEND = 1, PMF_SA_QUERY_SENT = 2 };
@@ -151,7 +151,7 @@ struct SEC_CONFIG {
     // The key in the chip. It is not installed twice: that would reset its packet numbers.
     u8 InstalledTK[32], HasInstalledTK;
     u8 KeysSent, KeyInChip; // numbers of pairwise keys: the last one sent to the chip, and the one that it took
-    u8 PortWaits;           // 1: the port opens when the chip has the key. Before, data would leave unencrypted
+    u8 PortAwaitsKey;       // 1: the port opens when the chip has the key. Before, data would leave unencrypted
     u32 GroupCipher;
     u8 GroupKeyId;
     u8 GMK[32];

@@ -172,8 +172,8 @@ struct WSC_SELECTED { // what beacons and probe responses say of the registrar t
 
 struct WSC_CTRL {
     VSMP_ADAPTER *pAd;
-    u32 WscConfMode;     // WSC_ENROLLEE and so on; 0: off
-    u32 RestingConfMode; // WscConfMode as configured, while setup is off: the network is hidden, or its cipher weak
+    u32 WscConfMode;       // WSC_ENROLLEE and so on; 0: off
+    u32 SuspendedConfMode; // WscConfMode as configured, while setup is off: the network is hidden, or its cipher weak
     u32 WscMode;
     u8 WscConfStatus;
     u16 WscConfigMethods;
@@ -192,11 +192,11 @@ struct WSC_CTRL {
     u8 WscBssid[ADDR_LEN];
     u8 WscPBCBssCount; // networks with a pushed button that its search found
     u8 WscPBCBandPref; // which one to take if both bands have one. 0: 2.4 GHz, 1: 5 GHz, else the first found
-    u8 SurveyPause;    // joins that a PIN run skips before its next scan, so that other links can join
-    u8 HoldsLink;      // 1: a search for a button has added 1 to the link's Holds, and its end takes that back
-    // A setup moved the band from HomeChannel to SearchedChannel. It returns when the setup ends without a network.
+    u8 ScanPause;      // joins that a PIN run skips before its next scan, so that other links can join
+    u8 HasLinkHold;    // 1: a search for a button has added 1 to the link's Holds, and its end takes that back
+    // A setup moved the band from HomeChannel to WpsChannel. It returns when the setup ends without a network.
     // HomeChannel 0: it did not move.
-    u8 HomeChannel, SearchedChannel;
+    u8 HomeChannel, WpsChannel;
 
     // The exchange that is under way.
     u32 WscStatus, WscState;
@@ -205,9 +205,9 @@ struct WSC_CTRL {
     u8 bConfWithoutTrigger, WscPinFailed;
     u32 WscSelReg; // a registrar on the network is ready, as SelectedByDaemon says
     WSC_SELECTED SelectedByDaemon;
-    WSC_PEER_ENTRY Awaited; // the only station that may begin an exchange, and since when; zeros: any may
-    u8 EntryIfIdx;          // the BSS, or 0x20 | the link
-    u8 EntryAddr[ADDR_LEN]; // of the peer; zeros: none
+    WSC_PEER_ENTRY ReservedStation; // the only station that may begin an exchange, and since when; zeros: any may
+    u8 EntryIfIdx;                  // the BSS, or 0x20 | the link
+    u8 EntryAddr[ADDR_LEN];         // of the peer; zeros: none
     u8 EapId, WscUseUPnP, EapMsgRunning, EapolRetryCount;
     u8 bUPnPExchangeActive, bUPnPMsgTimerRunning, bUPnPMsgTimerPending;
     u32 RegistrarID;
@@ -247,7 +247,7 @@ struct WSC_CTRL {
     u8 ExtraData[247], ExtraLen; // as much as fits into an element
     u8 bSetupLock, PinAttackCount;
     u8 WscSetupLockTimerRunning, WscUpdatePortCfgTimerRunning;
-    u8 OwesRestart; // 1: the BSS has new settings, and still has to restart with them
+    u8 NeedsRestart; // 1: the BSS has new settings, and still has to restart with them
     VSMP_TIMER WscSetupLockTimer, WscUpdatePortCfgTimer;
     u32 WscRxBufLen, WscTxBufLen; // 0: no message is being received or sent in fragments
     u32 WscTxPos;                 // where the next fragment begins
@@ -255,11 +255,11 @@ struct WSC_CTRL {
     u8 WscRxBuf[1600], WscTxBuf[1600];
 };
 
-inline bool wps_runs(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
+inline bool is_wps_window_open(const WSC_CTRL &wsc) { return wsc.WscConfMode && wsc.bWscTrigger; }
 
 struct MLME_QUEUE_ELEM;
 
-struct ProtectedSetup {
+struct WSC_CARD_STATE {
     u8 WscHdrPshBtnEn; // the card has a push button
     u8 WscHdrPshBtnCnt;
     char WscOobPassphrase[64]; // the passphrase of a network with factory settings; empty: none

@@ -266,7 +266,7 @@ int Set_StaRecCmmUpdate(VSMP_ADAPTER *pAd, char *text)
             return false;
         MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[b[0]];
         entry.Aid = b[2];
-        MacTableMoveEntry(pAd, &entry, b + 3);
+        MacTableChangeAddress(pAd, &entry, b + 3);
         return CmdExtStaRecUpdate(pAd, {.BssIndex = b[1],
                                         .WlanIdx = b[0],
                                         .ConnectionState = STA_REC_STATE_CONNECT,

@@ -120,7 +120,7 @@ class Porch : public Street {
     {
         constexpr u8 nobody[ADDR_LEN] = {};
         const bool serves = std::memcmp(wsc.EntryAddr, nobody, ADDR_LEN) != 0 &&
-                            std::memcmp(wsc.EntryAddr, wsc.Awaited.MacAddr, ADDR_LEN) != 0;
+                            std::memcmp(wsc.EntryAddr, wsc.ReservedStation.MacAddr, ADDR_LEN) != 0;
         const bool ends = wsc.EapolTimerRunning || wsc.M2DTimerRunning || wsc.Wsc2MinsTimerRunning;
         return (!serves || ends) && (!wsc.bUPnPExchangeActive || wsc.bUPnPMsgTimerRunning);
     }

@@ -216,7 +216,7 @@ class Evening : public House {
     {
         VSMP_ADAPTER *of = VsmpOsGetNetDevPriv(kernel.device("vn0"));
         const MAC_TABLE_ENTRY *entry = MacTableLookup(of, guest.station.address().data());
-        return entry && entry->Sst == SST_ASSOC && port_passes(of->MacTab.tr_entry[entry->wcid], false);
+        return entry && entry->Sst == SST_ASSOC && may_pass_port(of->MacTab.tr_entry[entry->wcid], false);
     }
 
     // A frame may be lost to what goes wrong. Nobody may stay deaf or mute who is said to be in.

@@ -108,7 +108,7 @@ static void mark_roamed_station(VSMP_ADAPTER *pAd, const WDEV *wdev, const u8 *s
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(pAd, sender);
     if (station && station->EntryType == ENTRY_TYPE_STA_CLIENT && station->wdev == wdev)
-        station->IsNextDoor = TRUE;
+        station->IsBehindNeighbourAp = TRUE;
 }
 
 u8 ApAllowToSendPacket(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, u8 *wcid)
@@ -219,7 +219,7 @@ u8 classify_tx_packet(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt, u8 *que_idx)
     u8 user_priority;
     if (!VSMPCheckEtherType(pAd, pkt, &receiver, receiver.wdev, &user_priority, que_idx))
         return DROP_ETHER_TYPE;
-    if (!port_passes(receiver, marks.kind & PKT_KIND_EAPOL))
+    if (!may_pass_port(receiver, marks.kind & PKT_KIND_EAPOL))
         return DROP_PORT_CLOSED;
 
     marks.fragments = fragments_needed(receiver.wdev, pkt);

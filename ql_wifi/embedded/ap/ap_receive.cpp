@@ -65,13 +65,13 @@ int forward_to_station(VSMP_ADAPTER *pAd, WDEV *wdev, NDIS_PACKET *pkt, const MA
     if (bss_of(wdev)->NoForwarding)
         return FALSE;
     forward_copy(pAd, wdev, pkt, to->wcid);
-    return to->IsNextDoor; // then the bridge brings it there as well
+    return to->IsBehindNeighbourAp; // then the bridge brings it there as well
 }
 
 bool is_sender_authorized(VSMP_ADAPTER *pAd, NDIS_PACKET *pkt)
 {
     const u8 wcid = packet_marks(pkt).wcid;
-    return wcid < MAX_LEN_OF_TR_TABLE && port_passes(pAd->MacTab.tr_entry[wcid], false);
+    return wcid < MAX_LEN_OF_TR_TABLE && may_pass_port(pAd->MacTab.tr_entry[wcid], false);
 }
 
 // Null: no station that has logged in has this address. Any device can associate under any address: before the log-in
@@ -80,7 +80,7 @@ const MAC_TABLE_ENTRY *find_authorized_station(VSMP_ADAPTER *pAd, const u8 *addr
 {
     const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, addr);
     const bool is_in = entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT && entry->Sst == SST_ASSOC && entry->wdev &&
-                       port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+                       may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false);
     return is_in ? entry : nullptr;
 }
 

@@ -92,7 +92,7 @@ bool is_for_bss_wps(VSMP_ADAPTER *pAd, const FrameView &frame)
     const MBSS_ENTRY &bss = *entry->pMbss;
     const WSC_CTRL &wsc = bss.WscControl;
     const bool asks = entry->WscCapable || bss.wdev.SecConfig.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO);
-    return asks && may_take_turn(wsc, entry->Addr) && wsc.WscConfMode;
+    return asks && may_begin_wps_exchange(wsc, entry->Addr) && wsc.WscConfMode;
 }
 
 // True: the frame is a root access point's, and its link runs a protected setup.

@@ -9,7 +9,8 @@
 // management frames believes only one that is encrypted with its key. "may_go" runs after that, with the status of the
 // frame, and tells whether the entry is deleted.
 template <class MayGo>
-void dismiss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason, MayGo may_go)
+void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason,
+                                   MayGo may_go)
 {
     const u8 wcid = entry->wcid;
     u8 addr[ADDR_LEN]; // while "may_go" waits, the entry may become another station's: that one stays
@@ -18,7 +19,7 @@ void dismiss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u1
         MacTableDeleteEntry(pAd, wcid, addr);
 }
 
-inline void dismiss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason)
+inline void disconnect_and_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kind, u16 reason)
 {
-    dismiss(pAd, entry, kind, reason, [](int) { return true; });
+    disconnect_and_delete_station(pAd, entry, kind, reason, [](int) { return true; });
 }

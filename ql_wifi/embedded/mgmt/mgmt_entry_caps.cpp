@@ -30,7 +30,7 @@ static constexpr struct {
     {0x15288, 0x00002700, 0x00000000},
 };
 
-void forget_4x4_peers(VSMP_ADAPTER *pAd)
+void reset_receiver_without_4x4_peers(VSMP_ADAPTER *pAd)
 {
     const auto is_4x4 = [](const MAC_TABLE_ENTRY &entry) {
         return entry.EntryType != ENTRY_TYPE_FREE && !entry.Leaving && entry.Is4x4Peer;
@@ -41,7 +41,7 @@ void forget_4x4_peers(VSMP_ADAPTER *pAd)
         reg_write(pAd, row.reg, row.usual);
 }
 
-static const char *speaks_256qam(const VENDOR_CAP &cap)
+static const char *find_256qam_cap_text(const VENDOR_CAP &cap)
 {
     if (cap.vn_ie_seen && cap.vn_cap & CAP_256QAM)
         return "VESNOR_256QAM_CAP for 2.4G";
@@ -76,7 +76,7 @@ void MacTableSetEntryVnCap(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const VEND
         LOG(LOG_MGMT, LOG_TRACE, row.text);
     }
 
-    const char *qam256 = speaks_256qam(*cap);
+    const char *qam256 = find_256qam_cap_text(*cap);
     if (qam256 && cfg.GBand256Qam) {
         entry->Support256QamOn24G = TRUE;
         LOG(LOG_MGMT, LOG_TRACE, qam256);

@@ -111,7 +111,7 @@ static void release_timers(MAC_TABLE_ENTRY *entry)
 }
 
 // --- joining ---------------------------------------------------------------------------------------------------------
-static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_TO_COME = WPA_STATE_HS_TIMEOUT;
+static constexpr u8 NO_HANDSHAKE = WPA_STATE_NONE, HANDSHAKE_PENDING = WPA_STATE_HS_TIMEOUT;
 
 static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no BSS in use
 {
@@ -120,7 +120,7 @@ static MBSS_ENTRY *bss_in_use(VSMP_ADAPTER *pAd, const WDEV *wdev) // null: no B
     return exists ? &pAd->ApCfg.MBSSID[idx] : nullptr;
 }
 
-static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
+static bool may_add_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 max_stations = HcGetMaxStaNum(pAd);
     const MBSS_ENTRY *bss = bss_in_use(pAd, wdev);
@@ -141,28 +141,29 @@ static bool admits_station(VSMP_ADAPTER *pAd, const WDEV *wdev)
     return wdev == &bss->wdev;
 }
 
-static const MAC_TABLE_ENTRY *root_of(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link) // null: the link is down
+static const MAC_TABLE_ENTRY *find_root_entry(const VSMP_ADAPTER *pAd,
+                                              const APCLI_ENTRY &link) // null: the link is down
 {
     const MAC_TABLE_ENTRY *root = link.RootWcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[link.RootWcid] : nullptr;
     return root && root->EntryType == ENTRY_TYPE_APCLI_ROOT ? root : nullptr;
 }
 
-static bool admits(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 type)
+static bool may_add_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u32 type)
 {
     if (!wdev || pAd->MacTab.Size >= HcGetMaxStaNum(pAd))
         return false;
     switch (type) {
     case ENTRY_TYPE_STA_CLIENT:
-        return admits_station(pAd, wdev);
+        return may_add_station(pAd, wdev);
     case ENTRY_TYPE_APCLI_ROOT:
         return wdev->func_idx < MAX_APCLI_NUM;
     case ENTRY_TYPE_REPEATER_CLI:
-        return wdev->func_idx < MAX_APCLI_NUM && root_of(pAd, pAd->ApCfg.ApCliTab[wdev->func_idx]);
+        return wdev->func_idx < MAX_APCLI_NUM && find_root_entry(pAd, pAd->ApCfg.ApCliTab[wdev->func_idx]);
     }
     return false;
 }
 
-static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
+static void copy_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
 {
     sec->AuthMode = from.AuthMode;
     sec->PairwiseCipher = from.PairwiseCipher;
@@ -171,7 +172,7 @@ static void take_ciphers(SEC_CONFIG *sec, const SEC_CONFIG &from)
 
 // Takes the ciphers that the link has agreed on with its root access point, and the root's security element, which the
 // handshake has to repeat.
-static void take_choice(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
+static void copy_negotiated_security(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
 {
     SEC_CONFIG &sec = entry->SecConfig;
     sec.AuthMode = aux.AKMMap;
@@ -188,7 +189,7 @@ static void take_choice(MAC_TABLE_ENTRY *entry, const JOIN_RECORD &aux)
     }
 }
 
-static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
+static void init_root_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
 {
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[entry->func_tb_idx];
     const bool of_link = type == ENTRY_TYPE_APCLI_ROOT;
@@ -197,18 +198,18 @@ static void become_root(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 type)
     entry->ConnectionType = CONN_TYPE_INFRA_AP;
     entry->pApCli = &link;
     os_move_mem(entry->bssid, entry->Addr, ADDR_LEN);
-    take_ciphers(&sec, of_link ? link.wdev.SecConfig : root_of(pAd, link)->SecConfig);
+    copy_ciphers(&sec, of_link ? link.wdev.SecConfig : find_root_entry(pAd, link)->SecConfig);
     if (link.MlmeAux.AKMMap)
-        take_choice(entry, link.MlmeAux);
+        copy_negotiated_security(entry, link.MlmeAux);
     if (!of_link)
         LOG(LOG_MGMT, LOG_TRACE, "Repeater Security wcid=%d, AKMMap=0x%x, PairwiseCipher=0x%x, GroupCipher=0x%x\n",
             entry->wcid, sec.AuthMode, sec.PairwiseCipher, sec.GroupCipher);
     const bool handshake = !(sec.AuthMode & (AKM_OPEN | AKM_SHARED | AKM_WEPAUTO));
-    sec.Handshake.WpaState = handshake ? HANDSHAKE_TO_COME : NO_HANDSHAKE;
+    sec.Handshake.WpaState = handshake ? HANDSHAKE_PENDING : NO_HANDSHAKE;
     entry->PrivacyFilter = handshake;
 }
 
-static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void init_station_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     MBSS_ENTRY *bss = bss_in_use(pAd, entry->wdev);
     const SEC_CONFIG &of_bss = bss->wdev.SecConfig;
@@ -219,12 +220,12 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     os_move_mem(entry->bssid, bss->wdev.bssid, ADDR_LEN);
     entry->StaIdleTimeout = pAd->ApCfg.StaIdleTimeout;
     if (of_bss.AuthMode & AKM_OPEN && of_bss.PairwiseCipher & CIPHER_WEP) {
-        take_ciphers(&sec, of_bss);
+        copy_ciphers(&sec, of_bss);
         sec.DefaultKeyId = of_bss.DefaultKeyId;
         sec.GroupKeyId = of_bss.GroupKeyId;
         os_move_mem(sec.WepKey, of_bss.WepKey, sizeof sec.WepKey);
     }
-    sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_TO_COME;
+    sec.Handshake.WpaState = of_bss.AuthMode & (AKM_OPEN | AKM_SHARED) ? NO_HANDSHAKE : HANDSHAKE_PENDING;
     bss->StaCount++;
     pAd->StaCount++;
 
@@ -232,7 +233,7 @@ static void become_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> MaxSPLength = 0!\n");
 }
 
-void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+void MacTableSetAirtimeShare(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!pAd->vow_cfg.en_airtime_fairness && !pAd->vow_cfg.en_bw_ctrl)
         return;
@@ -241,7 +242,7 @@ void MacTableWeighEntry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     may_fail(VSMP_SET_STA_DWRR(pAd, entry)); // refused: it gets no share of its own
 }
 
-static void start_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
+static void init_peer_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wcid, const u8 *addr, WDEV *wdev, u8 cli_idx)
 {
     constexpr u32 seconds_to_associate = 5, no_pmkid = 0xFF;
     release_timers(entry); // of the peer that had the WCID before
@@ -287,7 +288,7 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
     u8 last_wcid;
-    if (!admits(pAd, wdev, type) || !resume_stay(pAd, addr, wdev, cli_idx, &last_wcid))
+    if (!may_add_peer(pAd, wdev, type) || !resume_stay(pAd, addr, wdev, cli_idx, &last_wcid))
         return nullptr;
     const bool returns = last_wcid != WCID_NONE;
     MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : take_free_entry(pAd, wdev);
@@ -295,12 +296,12 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     if (!entry)
         return nullptr;
     const u8 wcid = entry->wcid, keys_sent = returns ? entry->SecConfig.KeysSent : u8(0);
-    start_entry(pAd, entry, wcid, addr, wdev, cli_idx);
+    init_peer_entry(pAd, entry, wcid, addr, wdev, cli_idx);
     entry->SecConfig.KeysSent = entry->SecConfig.KeyInChip = keys_sent;
     if (type == ENTRY_TYPE_STA_CLIENT)
-        become_station(pAd, entry);
+        init_station_entry(pAd, entry);
     else
-        become_root(pAd, entry, type);
+        init_root_entry(pAd, entry, type);
     TRTableInsertEntry(pAd, wcid, entry);
     if (type == ENTRY_TYPE_REPEATER_CLI)
         table.tr_entry[wcid].OmacIdx = HcGetRepeaterOmac(pAd, entry);
@@ -324,7 +325,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
         MacTableDeleteEntry(pAd, entry->wcid, addr);
         return nullptr;
     }
-    MacTableWeighEntry(pAd, entry);
+    MacTableSetAirtimeShare(pAd, entry);
     const bool keeps_key = entry->SecConfig.KeysSent; // the last stay's, while the chip still has frames of that
     const SEC_KEY_REQUEST no_key{
         .Operation = SEC_KEY_OP_REMOVE_PAIRWISE, .Direction = SEC_KEY_DIR_BOTH, .Wcid = entry->wcid};
@@ -335,7 +336,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     return still_there ? entry : nullptr;
 }
 
-void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
+void MacTableChangeAddress(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
     const bool is_listed = is_active_peer(entry);
@@ -353,7 +354,7 @@ void MacTableMoveEntry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr
 
 // --- leaving ---------------------------------------------------------------------------------------------------------
 // Takes the entry off its hash chain and out of the counts. False: it is not this peer's, or it is leaving already.
-static bool detach(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
+static bool detach_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *addr)
 {
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
@@ -389,7 +390,7 @@ static void drop_packets(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     LOG(LOG_MGMT, LOG_TRACE, "uapsd> clear UAPSD queues!\n");
 }
 
-static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+static void free_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhLock guard{pAd->MacTabLock};
     if (entry->wdev)
@@ -404,9 +405,9 @@ static void set_free(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     entry->Leaving = FALSE;
 }
 
-static void reset_after_last(VSMP_ADAPTER *pAd)
+static void reset_settings_without_peers(VSMP_ADAPTER *pAd)
 {
-    forget_4x4_peers(pAd);
+    reset_receiver_without_4x4_peers(pAd);
     if (pAd->MacTab.Size)
         return;
     for (WDEV *wdev : pAd->wdev_list)
@@ -421,13 +422,13 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[wcid];
     MBSS_ENTRY *bss = entry->EntryType == ENTRY_TYPE_STA_CLIENT && !entry->Leaving ? entry->pMbss : nullptr;
     const bool was_in = bss && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
-    const bool detached = detach(pAd, entry, addr);
+    const bool detached = detach_entry(pAd, entry, addr);
     if (detached) {
         if (bss) {
             if (uses_dot1x(pAd, entry))
                 DOT1X_InternalCmdAction(pAd, entry, DOT1X_CMD_STATION_REMOVED);
             IgmpGroupDelMembers(pAd, entry->Addr, entry->wdev, entry->wcid);
-            forget_setup_peer(bss->WscControl, entry->Addr);
+            forget_wps_peer(bss->WscControl, entry->Addr);
             if (was_in) // else a device may have used the address of a host on the wire
                 disconnect_clients_of_station(pAd, entry->Addr);
         }
@@ -441,16 +442,16 @@ int MacTableDeleteEntry(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr)
         BASessionTearDownALL(pAd, entry->wcid); // its address is still needed
         WifiSysPeerLinkDown(pAd, entry);
         WDEV *wdev = entry->wdev;
-        set_free(pAd, entry);
+        free_entry(pAd, entry);
         if (greenap_get_capability(&pAd->GreenAp) && pAd->GreenAp.greenap_allow)
             greenap_check_peer_connection_at_link_up_down(pAd, wdev, &pAd->GreenAp);
     }
-    reset_after_last(pAd);
+    reset_settings_without_peers(pAd);
     return TRUE;
 }
 
 // --- all peers -------------------------------------------------------------------------------------------------------
-static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+static void deauth_and_delete_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const u8 *to = entry->Addr;
     if (entry->EntryType != ENTRY_TYPE_STA_CLIENT || entry->Sst != SST_ASSOC || entry->Leaving) {
@@ -458,35 +459,35 @@ static void delete_one(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
         return;
     }
     LOG(LOG_MGMT, LOG_WARN, "Send DeAuth (Reason=%d) to %pM\n", REASON_NO_LONGER_VALID, to);
-    dismiss(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
+    disconnect_and_delete_station(pAd, entry, FrameKind::Deauth, REASON_NO_LONGER_VALID, [](int status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_MGMT, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return true;
     });
 }
 
-static void delete_all(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
+static void delete_peers_of_interface(VSMP_ADAPTER *pAd, const WDEV *of) // null: of every interface
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         if (entry.EntryType != ENTRY_TYPE_FREE && (!of || entry.wdev == of))
-            delete_one(pAd, &entry);
+            deauth_and_delete_entry(pAd, &entry);
     }
 }
 
-static void forget_stations(MBSS_ENTRY &bss)
+static void reset_bss_stations(MBSS_ENTRY &bss)
 {
-    forget_setup_peer(bss.WscControl, bss.WscControl.EntryAddr);
+    forget_wps_peer(bss.WscControl, bss.WscControl.EntryAddr);
     bss.StaCount = 0;
 }
 
 void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
-    delete_all(pAd, nullptr);
+    delete_peers_of_interface(pAd, nullptr);
     see_off(pAd, ALL_INTERFACES);
     for (MBSS_ENTRY &bss : bss_list(pAd))
-        forget_stations(bss);
+        reset_bss_stations(bss);
 
     BhLock guard{pAd->MacTabLock};
     // Scripts look for these lines. The numbers are always 0: the firmware holds the frames for sleeping stations.
@@ -497,8 +498,8 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 
 void MacTableResetWdev(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    delete_all(pAd, wdev);
+    delete_peers_of_interface(pAd, wdev);
     MBSS_ENTRY *bss = wdev->wdev_type == WDEV_TYPE_AP ? bss_in_use(pAd, wdev) : nullptr;
     if (bss)
-        forget_stations(*bss);
+        reset_bss_stations(*bss);
 }

@@ -16,19 +16,19 @@ inline WDEV *get_default_wdev(VSMP_ADAPTER *pAd) { return &pAd->ApCfg.MBSSID[0].
 MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *, const u8 *addr, WDEV *, u32 type, u8 cli_idx = CLI_IDX_NONE);
 // For every context. If the WCID has another address by now, that peer stays. FALSE: there is no such WCID.
 int MacTableDeleteEntry(VSMP_ADAPTER *, u32 wcid, const u8 *addr);
-void MacTableMoveEntry(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
-void MacTableReset(VSMP_ADAPTER *);                                        // sends all peers away
+void MacTableChangeAddress(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const u8 *addr); // the same peer under another address
+void MacTableReset(VSMP_ADAPTER *);                                            // sends all peers away
 void MacTableResetWdev(VSMP_ADAPTER *, WDEV *);
 
-void MacTableWeighEntry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets its share of the air, when it joins
-void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);   // by its highest legacy rate
+void MacTableSetAirtimeShare(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // sets its share of the air, when it joins
+void MacTableSetEntryPhyCfg(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);        // by its highest legacy rate
 void MacTableSetEntryVnCap(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const VENDOR_CAP *);
-void forget_4x4_peers(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
+void reset_receiver_without_4x4_peers(VSMP_ADAPTER *); // resets the receiver when the last of them is gone
 
 // --- the table of receivers ------------------------------------------------------------------------------------------
 void TRTableInsertEntry(VSMP_ADAPTER *, u8 wcid, MAC_TABLE_ENTRY *);
 void TRTableResetEntry(VSMP_ADAPTER *, u8 wcid); // frees the frames that wait there
-void forget_received(TR_ENTRY *);                // the numbers of the peer's last frames, when it joins anew
+void reset_duplicate_detection(TR_ENTRY *);      // the numbers of the peer's last frames, when it joins anew
 void TRTableEntryDump(VSMP_ADAPTER *, u32 idx, const char *caller, u32 line);
 // The entry under which an interface sends its group frames.
 void TRTableInsertMcastEntry(VSMP_ADAPTER *, u8 wcid, WDEV *);

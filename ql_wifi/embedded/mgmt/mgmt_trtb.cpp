@@ -8,7 +8,7 @@
 #include "ql_wifi/os/linux/memory.h"
 
 // A station that joins anew also numbers its frames anew: they must not look like repetitions of the last ones.
-void forget_received(TR_ENTRY *entry)
+void reset_duplicate_detection(TR_ENTRY *entry)
 {
     BhOff guard;
     os_zero_mem(entry->previous_amsdu_state, sizeof entry->previous_amsdu_state);
@@ -16,7 +16,7 @@ void forget_received(TR_ENTRY *entry)
     os_fill_mem(entry->cacheSn, sizeof entry->cacheSn, 0xFF);
 }
 
-static void start_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
+static void init_tx_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
 {
     if (entry->QueuedPktNum)
         vsmp_tx_swq_exit(pAd, wcid); // frames for the peer that had the WCID before
@@ -28,11 +28,11 @@ static void start_queues(VSMP_ADAPTER *pAd, TR_ENTRY *entry, u8 wcid)
     entry->enq_cap = entry->deq_cap = TRUE;
 }
 
-static void start_entry(VSMP_ADAPTER *pAd, u8 wcid, u32 type, WDEV *wdev, const u8 *addr, u8 port, u8 rate)
+static void init_tr_entry(VSMP_ADAPTER *pAd, u8 wcid, u32 type, WDEV *wdev, const u8 *addr, u8 port, u8 rate)
 {
     TR_ENTRY *entry = &pAd->MacTab.tr_entry[wcid];
-    start_queues(pAd, entry, wcid);
-    forget_received(entry);
+    init_tx_queues(pAd, entry, wcid);
+    reset_duplicate_detection(entry);
     entry->NonQosDataSeq = 0;
     os_zero_mem(entry->TxSeq, sizeof entry->TxSeq);
     entry->PsMode = entry->isCached = entry->LockEntryTx = 0;
@@ -56,14 +56,14 @@ void TRTableInsertEntry(VSMP_ADAPTER *pAd, u8 wcid, MAC_TABLE_ENTRY *entry)
     if (wcid >= MAX_LEN_OF_TR_TABLE)
         return;
     entry->tr_tb_idx = wcid;
-    start_entry(pAd, wcid, entry->EntryType, entry->wdev, entry->Addr, PORT_NOT_SECURED, entry->MaxSupportedRate);
+    init_tr_entry(pAd, wcid, entry->EntryType, entry->wdev, entry->Addr, PORT_NOT_SECURED, entry->MaxSupportedRate);
 }
 
 void TRTableInsertMcastEntry(VSMP_ADAPTER *pAd, u8 wcid, WDEV *wdev)
 {
     if (wcid >= MAX_LEN_OF_TR_TABLE)
         return;
-    start_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, BROADCAST_ADDR, PORT_SECURED, rate_index(wdev->MgmtTxRate));
+    init_tr_entry(pAd, wcid, ENTRY_CAT_MCAST, wdev, BROADCAST_ADDR, PORT_SECURED, rate_index(wdev->MgmtTxRate));
 }
 
 void TRTableResetEntry(VSMP_ADAPTER *pAd, u8 wcid)

@@ -36,7 +36,7 @@ constexpr char HIGHLIGHT[] = "\033[1;31m", HIGHLIGHT_END[] = "\033[0m";
 // asks no more.
 struct LastRates {
     VSMP_ADAPTER *pAd;
-    bool deaf = false;
+    bool has_no_response = false;
 
     TX_RATE_WORD of(const MAC_TABLE_ENTRY &entry)
     {
@@ -44,8 +44,9 @@ struct LastRates {
         os_zero_mem(&reply, sizeof reply);
         if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
             return entry.HTPhyMode;
-        deaf = deaf || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) != STATUS_OK;
-        return deaf ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
+        has_no_response = has_no_response || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid,
+                                                              &reply) != STATUS_OK;
+        return has_no_response ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
     }
 };
 
@@ -71,7 +72,7 @@ bool is_listed(const MAC_TABLE_ENTRY &entry, u32 filter)
 // Calls "show" with each entry and the rate of the last frame to it. If another station gets the entry while the
 // firmware is asked, it is left out.
 template <class Wanted, class Show>
-void each_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
+void for_each_entry_with_rate(VSMP_ADAPTER *pAd, const Wanted &wanted, const Show &show)
 {
     LastRates rates{pAd};
     for (u32 wcid = 0; wcid < HcGetMaxStaNum(pAd); wcid++) {
@@ -117,7 +118,7 @@ void fill_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
 {
     const auto wanted = [](const MAC_TABLE_ENTRY &entry) { return is_listed(entry, ENTRY_TYPE_STA_CLIENT); };
     u32 num = 0;
-    each_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
+    for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD rate) {
         MAC_TABLE_REPORT_ENTRY &out = report->Entry[num++];
         out.BssIndex = entry.func_tb_idx;
         os_move_mem(out.Addr, entry.Addr, ADDR_LEN);
@@ -184,7 +185,7 @@ int VSMPIoctlGetMacTableStaInfo(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 // --- "stainfo" ------------------------------------------------------------------------------------------------------
 struct Listing { // what the lines below the stations need
-    u32 stations, links, proxies;
+    u32 stations, links, repeater_clients;
     u32 of_bss[MAX_MBSSID_NUM][4], of_link[MAX_APCLI_NUM][4]; // WCIDs
 };
 
@@ -193,7 +194,7 @@ void count_entry(Listing &all, const MAC_TABLE_ENTRY &entry)
     const WDEV &wdev = *entry.wdev;
     all.stations += entry.EntryType == ENTRY_TYPE_STA_CLIENT;
     all.links += entry.EntryType == ENTRY_TYPE_APCLI_ROOT;
-    all.proxies += entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
+    all.repeater_clients += entry.EntryType == ENTRY_TYPE_REPEATER_CLI;
     if (entry.EntryType == ENTRY_TYPE_STA_CLIENT && u32(wdev.wdev_idx) < MAX_MBSSID_NUM)
         OS_SET_BIT(entry.wcid, all.of_bss[wdev.wdev_idx]);
     if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI && wdev.func_idx < MAX_APCLI_NUM)
@@ -243,7 +244,7 @@ void print_entry(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, TX_RATE_WORD t
     PRINT("  wdev%d\n\n", entry.wdev->wdev_idx);
 }
 
-void print_proxy(VSMP_ADAPTER *pAd, u8 wcid)
+void print_repeater_client(VSMP_ADAPTER *pAd, u8 wcid)
 {
     const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
     if (!client)
@@ -255,11 +256,11 @@ void print_proxy(VSMP_ADAPTER *pAd, u8 wcid)
         PRINT("(%d<-Eth) ", wcid);
 }
 
-void print_listing(VSMP_ADAPTER *pAd, const Listing &all)
+void print_summary(VSMP_ADAPTER *pAd, const Listing &all)
 {
     PRINT("sta_cnt=%d\n\r", all.stations);
     PRINT("apcli_cnt=%d\n\r", all.links);
-    PRINT("rept_cnt=%d\n\r", all.proxies);
+    PRINT("rept_cnt=%d\n\r", all.repeater_clients);
     PRINT("oui_mgroup=%d\n\r", pAd->MacTab.MGroupNum);
     PRINT("repeater_wcid_error_cnt=%d\n\r", pAd->repeater_wcid_error_cnt);
     PRINT("repeater_bm_wcid_error_cnt=%d\n\r", pAd->repeater_bm_wcid_error_cnt);
@@ -275,7 +276,7 @@ void print_listing(VSMP_ADAPTER *pAd, const Listing &all)
         PRINT("\n\rapcli[%d]", link);
         for (u32 wcid = 0; wcid < MAX_LEN_OF_MAC_TABLE; wcid++)
             if (OS_TEST_BIT(wcid, all.of_link[link]))
-                print_proxy(pAd, u8(wcid));
+                print_repeater_client(pAd, u8(wcid));
     }
     PRINT("\n");
 }
@@ -288,7 +289,7 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
 
     const u8 band = band_of_request(pAd);
     u32 sleepers[4];
-    read_sleepers(pAd, sleepers);
+    read_sleeping_stations(pAd, sleepers);
     PRINT("\n%-19s%-6s%-5s%-4s%-4s%-4s%-7s%-20s%-12s%-9s%-12s%-9s%-10s%-7s%-10s\n", "MAC", "MODE", "AID", "BSS", "PSM",
           "WMM", "MIMOPS", "RSSI0/1/2/3", "PhMd(T/R)", "BW(T/R)", "MCS(T/R)", "SGI(T/R)", "STBC(T/R)", "Idle",
           "Rate(T/R)");
@@ -297,12 +298,12 @@ int Show_MacTable_Proc(VSMP_ADAPTER *pAd, char *arg)
     const auto wanted = [=](const MAC_TABLE_ENTRY &entry) {
         return is_listed(entry, filter) && entry.wdev && HcGetBandByWdev(entry.wdev) == band;
     };
-    each_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
+    for_each_entry_with_rate(pAd, wanted, [&](const MAC_TABLE_ENTRY &entry, TX_RATE_WORD tx) {
         count_entry(all, entry);
         print_entry(pAd, entry, tx, OS_TEST_BIT(entry.wcid, sleepers));
         return true;
     });
-    print_listing(pAd, all);
+    print_summary(pAd, all);
     return TRUE;
 }
 
@@ -396,7 +397,7 @@ int show_stainfo_proc(VSMP_ADAPTER *pAd, char *arg)
 }
 
 // --- the links ------------------------------------------------------------------------------------------------------
-bool is_marked(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater client's, whose station is highlighted
+bool is_highlighted_client(const VSMP_ADAPTER *pAd, u8 wcid) // true: a repeater client's, whose station is highlighted
 {
     const REPT_CLI_ENTRY *client = find_client_by_wcid(pAd, wcid);
     return client && os_equal_mem(client->RealMac, pAd->MonitorAddr, ADDR_LEN);
@@ -408,7 +409,7 @@ bool print_connections(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
     bool printed = false;
     for (u32 wcid = 0; link.CtrlState == APCLI_LINK_CONNECTED && link.SsidLen && wcid < HcGetMaxStaNum(pAd); wcid++) {
         const MAC_TABLE_ENTRY &root = pAd->MacTab.Content[wcid];
-        if (!over_client_link(&root) || root.Sst != SST_ASSOC || root.wdev != &link.wdev ||
+        if (!is_root_ap(&root) || root.Sst != SST_ASSOC || root.wdev != &link.wdev ||
             pAd->MacTab.tr_entry[root.tr_tb_idx].PortSecured != PORT_SECURED)
             continue;
         printed = true;
@@ -416,7 +417,7 @@ bool print_connections(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
             PRINT("ApCli%d         Connected AP : %pMU   SSID:%s\n", link.ifIndex, root.Addr, link.Ssid);
             continue;
         }
-        const bool marked = is_marked(pAd, u8(wcid));
+        const bool marked = is_highlighted_client(pAd, u8(wcid));
         PRINT("%s", marked ? HIGHLIGHT : "");
         PRINT("Rept[wcid=%-3d] Connected AP : %pMU   SSID:%s\n", wcid, root.Addr, link.Ssid);
         PRINT("%s", marked ? HIGHLIGHT_END : "");
@@ -460,7 +461,7 @@ u32 listed_entry_type(const char *arg)
     return strcasecmp(arg, "ap") == 0 ? FILTER_AP : FILTER_ALL;
 }
 
-void read_sleepers(VSMP_ADAPTER *pAd, u32 (&bitmap)[4])
+void read_sleeping_stations(VSMP_ADAPTER *pAd, u32 (&bitmap)[4])
 {
     for (u32 i = 0; i < std::size(bitmap); i++)
         bitmap[i] = reg_read(pAd, REG_PAUSED_STATIONS + 4 * i);

@@ -8,4 +8,5 @@
 u16 VSMPGetLastTxRate(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
 u32 listed_entry_type(const char *arg); // what a table's argument selects: "sta" or nothing, "ap", 0 for all
-void read_sleepers(VSMP_ADAPTER *, u32 (&bitmap)[4]); // a bit for each WCID that the chip holds frames back for
+void read_sleeping_stations(VSMP_ADAPTER *,
+                            u32 (&bitmap)[4]); // a bit for each WCID that the chip holds frames back for

@@ -23,32 +23,32 @@ struct Server {
     le32 port;
     u8 key[64], key_len;
 };
-struct Bss {
+struct BssRadiusConfig {
     u8 server_num;
     Server server[2];
     u8 uses_wep, key_idx, key_len, key[13];
     u8 nas_id[16], nas_id_len;
 };
-WIRE_SIZE(Bss, 180);
+WIRE_SIZE(BssRadiusConfig, 180);
 
-struct Answer {
+struct RadiusConfig {
     u8 reserved[4], bss_num;
     u8 own_ip[4]; // network order
     le32 reserved9, session_timeout, quiet_interval;
     u8 eap_name[MAX_MBSSID_NUM][16], eap_name_len[MAX_MBSSID_NUM];
     u8 preauth_name[MAX_MBSSID_NUM][16], preauth_name_len[MAX_MBSSID_NUM];
-    Bss bss[MAX_MBSSID_NUM];
+    BssRadiusConfig bss[MAX_MBSSID_NUM];
 };
-WIRE_SIZE(Answer, 3445);
+WIRE_SIZE(RadiusConfig, 3445);
 
 struct KeyFromDaemon {
     u8 unread[4], station[ADDR_LEN], unread10[2];
-    le32 index; // KEY_FOR_ALL
+    le32 index; // GROUP_KEY_FLAG
     le32 length;
     u8 key[64];
 };
 WIRE_SIZE(KeyFromDaemon, 84);
-constexpr u32 KEY_FOR_ALL = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
+constexpr u32 GROUP_KEY_FLAG = 1u << 31, KEY_INDEX = 0x0FFFFFFF;
 
 bool is_wep_length(u32 len) { return len == 5 || len == 13 || len == 16; }
 
@@ -62,7 +62,7 @@ MBSS_ENTRY *bss_of_query(VSMP_ADAPTER *pAd, const char *who) // null: there is n
     return nullptr;
 }
 
-void describe(const SEC_CONFIG &sec, Bss *out)
+void fill_bss_config(const SEC_CONFIG &sec, BssRadiusConfig *out)
 {
     out->server_num = sec.radius_srv_num;
     for (u32 i = 0; i < std::size(out->server); i++) {
@@ -87,7 +87,7 @@ void describe(const SEC_CONFIG &sec, Bss *out)
     os_move_mem(out->key, key.Key, key.KeyLen);
 }
 
-void describe_all(const AP_CFG &cfg, u32 first, u32 end, Answer *out)
+void fill_radius_config(const AP_CFG &cfg, u32 first, u32 end, RadiusConfig *out)
 {
     const SEC_CONFIG &sec = cfg.MBSSID[first].wdev.SecConfig;
     out->bss_num = u8(end - first);
@@ -101,12 +101,12 @@ void describe_all(const AP_CFG &cfg, u32 first, u32 end, Answer *out)
         out->eap_name_len[slot] = its.EAPifname_len;
         os_move_mem(out->preauth_name[slot], its.PreAuthifname, sizeof its.PreAuthifname);
         out->preauth_name_len[slot] = its.PreAuthifname_len;
-        describe(its, &out->bss[slot]);
+        fill_bss_config(its, &out->bss[slot]);
     }
 }
 
 // --- WEP keys --------------------------------------------------------------------------------------------------------
-void keep(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
+void store_wep_key(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
 {
     os_zero_mem(slot, sizeof *slot);
     os_move_mem(slot->Key, key.key, key.length);
@@ -115,24 +115,24 @@ void keep(SEC_WEP_KEY *slot, const KeyFromDaemon &key)
 
 u32 cipher_of(u32 key_len) { return key_len == 5 ? CIPHER_WEP40 : CIPHER_WEP104; }
 
-bool install(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
+bool queue_wep_key(VSMP_ADAPTER *pAd, SEC_KEY_REQUEST request, const SEC_WEP_KEY &key)
 {
     os_move_mem(request.Key, key.Key, sizeof request.Key);
     request.KeyLen = key.KeyLen;
     return HW_ADDREMOVE_KEYTABLE(pAd, &request) == HWCTRL_STATUS_OK;
 }
 
-void install_for_all(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
+void install_group_wep_key(VSMP_ADAPTER *pAd, WDEV *wdev, const KeyFromDaemon &key)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
     sec.GroupKeyId = u8(key.index & KEY_INDEX);
-    keep(&sec.WepKey[sec.GroupKeyId], key);
+    store_wep_key(&sec.WepKey[sec.GroupKeyId], key);
     sec.GroupCipher |= cipher_of(key.length);
     install_wep_key(pAd, wdev);
     APStartRekeyTimer(pAd, wdev); // where it has to come again
 }
 
-void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
+void install_station_wep_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may talk from now on
 {
     const SEC_CONFIG &sec = entry->SecConfig;
     SEC_KEY_REQUEST request{.Operation = SEC_KEY_OP_ADD_PAIRWISE,
@@ -142,20 +142,20 @@ void install_for_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which may
                             .BssIndex = entry->func_tb_idx,
                             .KeyIdx = sec.DefaultKeyId};
     os_move_mem(request.PeerAddr, entry->Addr, ADDR_LEN);
-    if (install(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]))
+    if (queue_wep_key(pAd, request, sec.WepKey[sec.DefaultKeyId % std::size(sec.WepKey)]))
         open_port(pAd, entry);
 }
 
 // The length of a frame of the daemon, header included. An EAPOL packet tells its own: the daemon may declare its whole
 // buffer, whose rest would leave in clear.
-u32 length_of(std::span<const u8> frame)
+u32 daemon_frame_length(std::span<const u8> frame)
 {
     constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;
     const FrameView view{frame};
     return view.get_be16(type_at) == ETHER_EAPOL ? body_at + view.get_be16(body_len_at) : view.size();
 }
 
-MAC_TABLE_ENTRY *station_of(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
+MAC_TABLE_ENTRY *find_station(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev)
 {
     MAC_TABLE_ENTRY *entry = MacTableLookup2(pAd, addr, wdev);
     return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT ? entry : nullptr;
@@ -172,12 +172,12 @@ void Dot1xIoctlQueryRadiusConf(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         end = std::min<u32>(end, multi_profile_get_pf1_num(pAd)); // the other band has a daemon of its own
     if (!bss_of_query(pAd, __func__))
         return;
-    Answer *out = os_alloc_zeroed<Answer>(pAd);
+    RadiusConfig *out = os_alloc_zeroed<RadiusConfig>(pAd);
     if (!out) {
         LOG(LOG_CFG, LOG_ERROR, "!!!%s: out of resource!!!\n", __func__);
         return;
     }
-    describe_all(pAd->ApCfg, first, end, out);
+    fill_radius_config(pAd->ApCfg, first, end, out);
     req->length = sizeof *out;
     if (!copy_to_user(req->pointer, out, sizeof *out))
         LOG(LOG_CFG, LOG_ERROR, "%s: copy_to_user() fail\n", __func__);
@@ -204,7 +204,7 @@ void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const u32 declared = std::min<u32>(req->length, longest);
     if (!copy_from_user(frame, req->pointer, declared))
         return;
-    const u32 len = length_of({frame, declared});
+    const u32 len = daemon_frame_length({frame, declared});
     if (len > longest)
         LOG(LOG_CFG, LOG_ERROR, "%s: a packet of %d bytes does not fit into a frame\n", __func__, len);
     else
@@ -226,7 +226,7 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
 
     SEC_CONFIG &sec = bss->wdev.SecConfig;
-    MAC_TABLE_ENTRY *entry = station_of(pAd, key.station, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_station(pAd, key.station, &bss->wdev);
     if (sec.AuthMode & AKM_KIND_8021X) {
         if ((key.length != shortest_pmk && key.length != longest_pmk) || !entry)
             return;
@@ -238,13 +238,13 @@ void Dot1xIoctlAddWPAKey(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const u32 idx = key.index & KEY_INDEX;
     if (!is_wep_length(key.length) || idx >= std::size(sec.WepKey))
         return;
-    if (key.index & KEY_FOR_ALL) {
-        install_for_all(pAd, &bss->wdev, key);
+    if (key.index & GROUP_KEY_FLAG) {
+        install_group_wep_key(pAd, &bss->wdev, key);
     } else if (entry) {
         entry->SecConfig.DefaultKeyId = u8(idx);
-        keep(&entry->SecConfig.WepKey[idx], key);
+        store_wep_key(&entry->SecConfig.WepKey[idx], key);
         entry->SecConfig.PairwiseCipher |= cipher_of(key.length);
-        install_for_station(pAd, entry);
+        install_station_wep_key(pAd, entry);
     }
 }
 
@@ -260,7 +260,7 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     }
     u8 addr[ADDR_LEN];
     copy_from_user(addr, req->pointer, sizeof addr);
-    MAC_TABLE_ENTRY *entry = station_of(pAd, addr, &bss->wdev);
+    MAC_TABLE_ENTRY *entry = find_station(pAd, addr, &bss->wdev);
     if (!entry) {
         LOG(LOG_CFG, LOG_ERROR, "VSMPIoctlStaticWepCopy: the mac address isn't match\n");
         return;
@@ -269,5 +269,5 @@ void Dot1xIoctlStaticWepCopy(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     entry->SecConfig.DefaultKeyId = sec.DefaultKeyId;
     entry->SecConfig.PairwiseCipher = sec.PairwiseCipher;
     os_move_mem(entry->SecConfig.WepKey, sec.WepKey, sizeof sec.WepKey);
-    install_for_station(pAd, entry);
+    install_station_wep_key(pAd, entry);
 }

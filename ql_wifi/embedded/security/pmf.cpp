@@ -37,7 +37,7 @@ struct IgtkKde { // behind its header
 };
 WIRE_SIZE(IgtkKde, 24);
 
-u32 slot_of(u8 key_id) { return key_id == 5; }
+u32 igtk_slot(u8 key_id) { return key_id == 5; }
 
 // --- which frames ----------------------------------------------------------------------------------------------------
 enum RobustClass {
@@ -98,7 +98,7 @@ RobustClass PMF_RobustFrameClassify(const FrameHeader &header, std::span<const u
     return in_use == 1 ? PMF_FRAME_UNICAST_UNPROTECTED : PMF_FRAME_ERROR;
 }
 
-bool is_farewell(const FrameHeader &header)
+bool is_deauth_or_disassoc(const FrameHeader &header)
 {
     const FrameKind kind = FrameKind(header.subtype());
     return header.type() == FRAME_TYPE_MGMT && (kind == FrameKind::Disassoc || kind == FrameKind::Deauth);
@@ -117,7 +117,7 @@ bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
         return false;
     }
     PMF_CONFIG &pmf = own->SecConfig.PmfCfg;
-    u8(&number)[6] = pmf.IPN[slot_of(pmf.IGTK_KeyIdx)];
+    u8(&number)[6] = pmf.IPN[igtk_slot(pmf.IGTK_KeyIdx)];
     for (u32 i = 0; i < sizeof number && ++number[i] == 0; i++) {}
     auto *mmie = reinterpret_cast<Mmie *>(&header->fc0 + len - sizeof(Mmie));
     mmie->key_id = pmf.IGTK_KeyIdx;
@@ -127,7 +127,7 @@ bool PMF_AddMMIE(VSMP_ADAPTER *pAd, FrameHeader *header, u32 len)
     return true;
 }
 
-bool is_newer(const u8 (&number)[6], const u8 (&last)[6])
+bool is_newer_pn(const u8 (&number)[6], const u8 (&last)[6])
 {
     u32 i = sizeof number - 1;
     while (i && number[i] == last[i])
@@ -136,12 +136,12 @@ bool is_newer(const u8 (&number)[6], const u8 (&last)[6])
 }
 
 // What a root access point says to all is proved with the key that it gave each of us.
-bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
+bool has_valid_group_mic(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8> body, const PMF_CONFIG &pmf)
 {
     constexpr u8 no_key[sizeof pmf.IGTK[0]] = {}, changing = FC1_RETRY | FC1_POWER_MGMT | FC1_MORE_DATA;
     const Mmie &mmie = mmie_of(body);
-    const u32 slot = slot_of(u8(mmie.key_id));
-    if (os_equal_mem(pmf.IGTK[slot], no_key, sizeof no_key) || !is_newer(mmie.ipn, pmf.IPN[slot]))
+    const u32 slot = igtk_slot(u8(mmie.key_id));
+    if (os_equal_mem(pmf.IGTK[slot], no_key, sizeof no_key) || !is_newer_pn(mmie.ipn, pmf.IPN[slot]))
         return false;
 
     constexpr u32 kind_len = 2, addresses_len = 3 * ADDR_LEN;
@@ -163,12 +163,12 @@ bool is_proved(VSMP_ADAPTER *pAd, const FrameHeader &header, std::span<const u8>
 
 void store_packet_number(PMF_CONFIG *pmf, const Mmie &mmie)
 {
-    os_move_mem(pmf->IPN[slot_of(u8(mmie.key_id))], mmie.ipn, sizeof mmie.ipn);
+    os_move_mem(pmf->IPN[igtk_slot(u8(mmie.key_id))], mmie.ipn, sizeof mmie.ipn);
 }
 
 // --- SA queries ------------------------------------------------------------------------------------------------------
 enum : u8 { SA_QUERY_REQUEST = 0, SA_QUERY_RESPONSE = 1 };
-constexpr u32 QUERY_PATIENCE_MS = 1000, QUERY_REPEAT_MS = 200;
+constexpr u32 SA_QUERY_TIMEOUT_MS = 1000, SA_QUERY_RETRY_MS = 200;
 
 struct SaQuery {
     FrameHeader header;
@@ -179,7 +179,7 @@ WIRE_SIZE(SaQuery, 28);
 
 void log_peer(u32 level, const char *line, const char *who, const u8 *a) { LOG(LOG_PMF, level, line, who, a); }
 
-void stop_query(PMF_CONFIG *pmf)
+void stop_sa_query(PMF_CONFIG *pmf)
 {
     pmf->SAQueryState = PMF_SA_QUERY_IDLE;
     VSMPCancelTimer(&pmf->SAQueryTimer, nullptr);
@@ -188,7 +188,7 @@ void stop_query(PMF_CONFIG *pmf)
 
 // The entry of the peer that sent the query. A link and its repeater clients each have one for the same root access
 // point, with the same address: the WCID decides between them. Null: there is no entry, or it doesn't use PMF.
-MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
+MAC_TABLE_ENTRY *find_pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, const char *who)
 {
     const u8 *a = query.header.addr2;
     MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
@@ -208,7 +208,7 @@ MAC_TABLE_ENTRY *pmf_peer(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query, con
 // True when a repeater client stands for a station that the card no longer hears. A phone that walks next door is asked
 // for here first: if its client answered, the phone would be refused there. A client for a host on the wire always
 // answers.
-bool has_left_its_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool is_repeated_station_gone(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 lately_s = 2;
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI || entry->ReptCliOnWire || !pAd->pRepeaterCliPool)
@@ -222,8 +222,8 @@ bool has_left_its_client(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 {
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Request\n", __func__);
-    const MAC_TABLE_ENTRY *entry = pmf_peer(pAd, wcid, query, __func__);
-    if (!entry || has_left_its_client(pAd, entry))
+    const MAC_TABLE_ENTRY *entry = find_pmf_peer(pAd, wcid, query, __func__);
+    if (!entry || is_repeated_station_gone(pAd, entry))
         return;
     const u8 *a = query.header.addr2;
     if (!(query.header.fc1 & FC1_PROTECTED)) {
@@ -237,7 +237,7 @@ void PMF_PeerSAQueryReqAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
 {
     LOG(LOG_PMF, LOG_ERROR, "[PMF]%s : Receive SA Query Response\n", __func__);
-    MAC_TABLE_ENTRY *entry = pmf_peer(pAd, wcid, query, __func__);
+    MAC_TABLE_ENTRY *entry = find_pmf_peer(pAd, wcid, query, __func__);
     if (!entry)
         return;
     BhOff guard;
@@ -249,13 +249,13 @@ void PMF_PeerSAQueryRspAction(VSMP_ADAPTER *pAd, u32 wcid, const SaQuery &query)
         log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID wrong, STA(%pM)\n", __func__, entry->Addr);
         return;
     }
-    stop_query(&pmf);
+    stop_sa_query(&pmf);
     log_peer(LOG_ERROR, "[PMF]%s - Compare TransactionID correctly, STA(%pM)\n", __func__, entry->Addr);
 }
 
 } // namespace
 
-bool is_protected(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool is_pmf_active(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return entry->SecConfig.PmfCfg.PmfInUse && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
 }
@@ -269,7 +269,7 @@ int PMF_PerformTxFrameAction(VSMP_ADAPTER *pAd, u8 *bytes, u32 len, u8 descripto
     const MAC_TABLE_ENTRY *peer = header->to_group() ? nullptr : MacTableLookup(pAd, header->addr1);
     switch (PMF_RobustFrameClassify(*header, {bytes + HEADER_LEN, frame_len - HEADER_LEN}, peer, false)) {
     case PMF_FRAME_UNICAST_ROBUST:
-        if (!is_protected(pAd, peer)) // it has no key to read that with
+        if (!is_pmf_active(pAd, peer)) // it has no key to read that with
             break;
         *prot = PROT_PAIRWISE;
         header->fc1 |= FC1_PROTECTED;
@@ -295,21 +295,21 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         header.fc1 &= u8(~FC1_PROTECTED);
     MAC_TABLE_ENTRY *peer = pRxBlk->wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[pRxBlk->wcid] : nullptr;
     MAC_TABLE_ENTRY *sender = header.to_group() ? MacTableLookup(pAd, header.addr2) : peer;
-    if (header.to_group() && is_farewell(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
+    if (header.to_group() && is_deauth_or_disassoc(header) && (!sender || !sender->SecConfig.PmfCfg.PmfInUse))
         return TRUE;
     const bool uses_pmf = peer && peer->SecConfig.PmfCfg.PmfInUse == 1;
     if (!header.to_group() && uses_pmf && !pRxBlk->CipherMis)
         return TRUE;
 
-    const bool from_root = peer && over_client_link(peer);
+    const bool from_root = peer && is_root_ap(peer);
     const std::span<const u8> body{pRxBlk->pHeader + HEADER_LEN, pRxBlk->DataSize - HEADER_LEN};
     switch (PMF_RobustFrameClassify(header, body, peer, true)) {
     case PMF_FRAME_NOT_ROBUST:
     case PMF_FRAME_UNICAST_ROBUST:
         return TRUE;
     case PMF_FRAME_GROUP_ROBUST:
-        if (sender && over_client_link(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
-            if (!is_proved(pAd, header, body, sender->SecConfig.PmfCfg))
+        if (sender && is_root_ap(sender) && sender->SecConfig.PmfCfg.PmfInUse) {
+            if (!has_valid_group_mic(pAd, header, body, sender->SecConfig.PmfCfg))
                 return FALSE;
             store_packet_number(&sender->SecConfig.PmfCfg, mmie_of(body));
         }
@@ -318,7 +318,7 @@ int PMF_PerformRxFrameAction(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     case PMF_FRAME_GROUP_NO_MMIE:
         return from_root && uses_pmf ? FALSE : TRUE;
     case PMF_FRAME_UNICAST_UNPROTECTED:
-        if (from_root && is_farewell(header)) { // did it really say so?
+        if (from_root && is_deauth_or_disassoc(header)) { // did it really say so?
             PMF_MlmeSAQueryReq(pAd, peer);
             return FALSE;
         }
@@ -340,7 +340,7 @@ void PMF_DeriveIGTK(VSMP_ADAPTER *pAd, u8 *igtk)
 void PMF_InsertIGTKKDE(VSMP_ADAPTER *pAd, u32 apidx, u8 *out, u32 *len)
 {
     const PMF_CONFIG &pmf = pAd->ApCfg.MBSSID[apidx].wdev.SecConfig.PmfCfg;
-    const u32 slot = slot_of(pmf.IGTK_KeyIdx);
+    const u32 slot = igtk_slot(pmf.IGTK_KeyIdx);
     IgtkKde kde{.key_id = pmf.IGTK_KeyIdx};
     os_move_mem(kde.ipn, pmf.IPN[slot], sizeof kde.ipn);
     os_move_mem(kde.igtk, pmf.IGTK[slot], sizeof kde.igtk);
@@ -382,11 +382,11 @@ void PMF_MlmeSAQueryReq(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const le16 id = ++pmf.TransactionID;
     if (pmf.SAQueryState == PMF_SA_QUERY_IDLE) {
         pmf.FirstTransactionID = id;
-        VSMPModTimer(&pmf.SAQueryTimer, QUERY_PATIENCE_MS);
+        VSMPModTimer(&pmf.SAQueryTimer, SA_QUERY_TIMEOUT_MS);
         LOG(LOG_PMF, LOG_ERROR, "[PMF]%s -- SAQueryTimer\n", __func__);
     }
     pmf.SAQueryState = PMF_SA_QUERY_SENT;
-    VSMPModTimer(&pmf.SAQueryConfirmTimer, QUERY_REPEAT_MS);
+    VSMPModTimer(&pmf.SAQueryConfirmTimer, SA_QUERY_RETRY_MS);
     const ActionFrame request{CATEGORY_SA_QUERY, SA_QUERY_REQUEST, &id, sizeof id, QID_MGMT};
     if (send_action(pAd, entry, request) == STATUS_NO_RESOURCE)
         return; // SAQueryConfirmTimer sends the next request
@@ -420,9 +420,9 @@ void PMF_SAQueryTimeOut(void *, void *context, void *, void *)
     log_peer(LOG_ERROR, "[PMF]%s - STA(%pM)\n", __func__, entry->Addr);
     // A station is told that its entry is deleted: it may have missed the requests, asleep or on another channel, after
     // another device had sent a frame in its name.
-    if (!over_client_link(entry))
+    if (!is_root_ap(entry))
         return MlmeDeAuthAction(pAd, entry, REASON_NO_LONGER_VALID, FALSE);
-    stop_query(&entry->SecConfig.PmfCfg);
+    stop_sa_query(&entry->SecConfig.PmfCfg);
     const u32 priv = priv_of(entry);
     if (CLIENT_CONN *conn = connection_of(pAd, priv))
         conn->DownSubReason = APCLI_DISCONNECT_SUB_BEACON_MISS;

@@ -11,8 +11,8 @@ struct VSMP_ADAPTER;
 // --- frames ----------------------------------------------------------------------------------------------------------
 // Protects what has to be. The length counts the descriptor in front of the header; prot becomes a PROT_* value.
 int PMF_PerformTxFrameAction(VSMP_ADAPTER *, u8 *header, u32 len, u8 descriptor_len, u8 *prot);
-int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);           // FALSE: drop the frame
-bool is_protected(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // both sides have the keys, and insist on them
+int PMF_PerformRxFrameAction(VSMP_ADAPTER *, RX_BLK *);            // FALSE: drop the frame
+bool is_pmf_active(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *); // both sides have the keys, and insist on them
 
 // --- keys ------------------------------------------------------------------------------------------------------------
 void PMF_DeriveIGTK(VSMP_ADAPTER *, u8 *igtk);                        // 16 bytes

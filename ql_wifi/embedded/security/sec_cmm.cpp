@@ -89,7 +89,7 @@ static bool read_keyword(const char *text, u32 *stored, const KEYWORD_SETTING &r
 bool read_auth_mode(const char *text, u32 *stored) { return read_keyword(text, stored, kAuthMode); }
 bool read_cipher(const char *text, u32 *stored) { return read_keyword(text, stored, kCipher); }
 
-bool mixes_nothing(const char *text) { return is_keyword(text, "NONE"); }
+bool is_mixed_cipher_none(const char *text) { return is_keyword(text, "NONE"); }
 
 // What comes into force at once also replaces what waited for the next start.
 bool SetWdevAuthMode(SEC_CONFIG *sec, const char *text)
@@ -109,39 +109,39 @@ bool SetWdevEncrypMode(SEC_CONFIG *sec, const char *text)
     return true;
 }
 
-static u32 typed_auth_mode(const SEC_CONFIG &sec)
+static u32 requested_auth_mode(const SEC_CONFIG &sec)
 {
     const u32 typed = sec.NextAuthMode ? sec.NextAuthMode : sec.AuthMode;
     return typed ? typed : u32(AKM_OPEN);
 }
-static u32 typed_cipher(const SEC_CONFIG &sec)
+static u32 requested_cipher(const SEC_CONFIG &sec)
 {
     const u32 typed = sec.NextCipher ? sec.NextCipher : sec.PairwiseCipher;
     return typed ? typed : u32(CIPHER_NONE);
 }
-static bool takes_log_in(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
+static bool is_wpa_cipher(u32 cipher) { return cipher & ~(CIPHER_NONE | CIPHER_WEP); }
 
 // Beside a cipher that needs a log-in, a mode without one means WPA2PSK: an owner who names such a cipher wants the
 // network closed.
 u32 configured_auth_mode(const SEC_CONFIG &sec)
 {
-    const u32 typed = typed_auth_mode(sec);
+    const u32 typed = requested_auth_mode(sec);
     if (typed & ~(AKM_OPEN | AKM_SHARED | AKM_WEPAUTO))
         return typed;
-    return takes_log_in(typed_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
+    return is_wpa_cipher(requested_cipher(sec)) ? u32(AKM_WPA2PSK) : typed;
 }
 
 // A mode with a log-in has AES if no cipher for it was named: else no station could log in.
 u32 configured_cipher(const SEC_CONFIG &sec)
 {
-    const u32 typed = typed_cipher(sec);
-    return typed_auth_mode(sec) & AKM_KIND_WPA && !takes_log_in(typed) ? u32(CIPHER_CCMP128) : typed;
+    const u32 typed = requested_cipher(sec);
+    return requested_auth_mode(sec) & AKM_KIND_WPA && !is_wpa_cipher(typed) ? u32(CIPHER_CCMP128) : typed;
 }
 
 // What was typed counts again once the other one has changed.
-void take_up_modes(SEC_CONFIG *sec)
+void apply_configured_modes(SEC_CONFIG *sec)
 {
-    const u32 mode = typed_auth_mode(*sec), cipher = typed_cipher(*sec);
+    const u32 mode = requested_auth_mode(*sec), cipher = requested_cipher(*sec);
     const u32 new_mode = configured_auth_mode(*sec), new_cipher = configured_cipher(*sec);
     sec->AuthMode = new_mode;
     sec->PairwiseCipher = new_cipher;
@@ -255,7 +255,7 @@ const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &sec, u32 idx)
 
 u8 configured_key_id(const SEC_CONFIG &sec) { return sec.NextDefaultKey ? sec.NextDefaultKey - 1 : sec.DefaultKeyId; }
 
-void take_up_wep_keys(SEC_CONFIG *sec)
+void apply_configured_wep_keys(SEC_CONFIG *sec)
 {
     for (u32 i = 0; i < std::size(sec->WepKey); i++)
         sec->WepKey[i] = configured_wep_key(*sec, i);
@@ -276,7 +276,7 @@ bool sec_set_passphrase(SEC_CONFIG *sec, const char *text)
 
 // --- commands --------------------------------------------------------------------------------------------------------
 // The record of the interface that the command is for. "shown" is what the log may say of the argument.
-static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
+static SEC_CONFIG *config_of_request(VSMP_ADAPTER *pAd, const char *handler, const char *shown)
 {
     SEC_CONFIG *sec = pAd->OS_Handle->pSecConfig;
     if (!sec)
@@ -285,39 +285,39 @@ static SEC_CONFIG *target(VSMP_ADAPTER *pAd, const char *handler, const char *sh
 }
 
 // A BSS that runs goes on as its beacons say, for those who join as well, until it starts anew.
-static bool runs(VSMP_ADAPTER *pAd)
+static bool is_bss_running(VSMP_ADAPTER *pAd)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     return bss && bss->wdev.bss_info_argument.State >= BSS_INFO_STATE_ACTIVE;
 }
 
 // Of WEP keys peers have the same: a link, too, goes on with those that it joined with.
-static bool uses_keys(VSMP_ADAPTER *pAd)
+static bool are_wep_keys_in_use(VSMP_ADAPTER *pAd)
 {
     const APCLI_ENTRY *link = link_of_request(pAd);
-    return link ? link->bValid : runs(pAd);
+    return link ? link->bValid : is_bss_running(pAd);
 }
 
 int Set_SecAuthMode_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, arg);
-    return sec && (runs(pAd) ? read_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
+    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
+    return sec && (is_bss_running(pAd) ? read_auth_mode(arg, &sec->NextAuthMode) : SetWdevAuthMode(sec, arg));
 }
 
 int Set_SecEncrypType_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, arg);
-    return sec && (runs(pAd) ? read_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
+    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
+    return sec && (is_bss_running(pAd) ? read_cipher(arg, &sec->NextCipher) : SetWdevEncrypMode(sec, arg));
 }
 
 static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, arg);
+    SEC_CONFIG *sec = config_of_request(pAd, __func__, arg);
     const s32 id = os_str_tol(arg, nullptr, 10);
     if (!sec || id < 1 || id > 4)
         return FALSE;
     sec->NextDefaultKey = u8(id);
-    if (!uses_keys(pAd)) {
+    if (!are_wep_keys_in_use(pAd)) {
         sec->DefaultKeyId = u8(id - 1);
         sec->NextDefaultKey = 0;
     }
@@ -328,11 +328,12 @@ static int Set_SecDefaultKeyID_Proc(VSMP_ADAPTER *pAd, char *arg)
 template <u8 key_idx>
 static int Set_SecWEPKey_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, "");
+    SEC_CONFIG *sec = config_of_request(pAd, __func__, "");
     if (!sec)
         return FALSE;
     LOG(LOG_CFG, LOG_TRACE, "%s::(KeyIdx=%d)\n", __func__, key_idx);
-    return uses_keys(pAd) ? read_wep_key(arg, 0, &sec->NextWepKey[key_idx]) : ParseWebKey(sec, arg, key_idx, 0);
+    return are_wep_keys_in_use(pAd) ? read_wep_key(arg, 0, &sec->NextWepKey[key_idx])
+                                    : ParseWebKey(sec, arg, key_idx, 0);
 }
 static constexpr PRIV_CMD_PROC Set_SecKey1_Proc = Set_SecWEPKey_Proc<0>;
 static constexpr PRIV_CMD_PROC Set_SecKey2_Proc = Set_SecWEPKey_Proc<1>;
@@ -349,7 +350,7 @@ bool is_passphrase(const char *text, std::size_t len)
 
 int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
 {
-    SEC_CONFIG *sec = target(pAd, __func__, "");
+    SEC_CONFIG *sec = config_of_request(pAd, __func__, "");
     const std::size_t len = std::strlen(arg);
     if (!sec)
         return FALSE;
@@ -358,8 +359,8 @@ int Set_SecWPAPSK_Proc(VSMP_ADAPTER *pAd, char *arg)
         return FALSE;
     }
     sec_set_passphrase(sec, arg);
-    if (WSC_CTRL *wsc = runs(pAd) ? nullptr : wsc_of_request(pAd))
-        hand_out_passphrase(wsc, arg);
+    if (WSC_CTRL *wsc = is_bss_running(pAd) ? nullptr : wsc_of_request(pAd))
+        set_wps_passphrase(wsc, arg);
     LOG(LOG_CFG, LOG_TRACE, "%s::(len=%d)\n", __func__, len);
     return TRUE;
 }

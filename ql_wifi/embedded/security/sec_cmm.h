@@ -12,15 +12,15 @@ bool SetWdevAuthMode(SEC_CONFIG *, const char *text);
 bool SetWdevEncrypMode(SEC_CONFIG *, const char *text);
 bool read_auth_mode(const char *text, u32 *auth_mode); // into a field of the caller's choice, such as NextAuthMode
 bool read_cipher(const char *text, u32 *cipher);
-bool mixes_nothing(const char *text); // as "WpaMixPairCipher": it takes no cipher away
+bool is_mixed_cipher_none(const char *text); // as "WpaMixPairCipher": it takes no cipher away
 
 // What an interface is to use; a BSS that runs, or a link that is up, may still use another.
 u32 configured_auth_mode(const SEC_CONFIG &);
 u32 configured_cipher(const SEC_CONFIG &);
-void take_up_modes(SEC_CONFIG *); // the configured ones come into force
+void apply_configured_modes(SEC_CONFIG *); // the configured ones come into force
 const SEC_WEP_KEY &configured_wep_key(const SEC_CONFIG &, u32 idx);
 u8 configured_key_id(const SEC_CONFIG &);
-void take_up_wep_keys(SEC_CONFIG *); // the configured ones come into force
+void apply_configured_wep_keys(SEC_CONFIG *); // the configured ones come into force
 
 const char *GetAuthModeStr(u32 auth_mode); // AKM_*
 const char *GetEncryModeStr(u32 cipher);   // CIPHER_*

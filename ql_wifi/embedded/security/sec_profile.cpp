@@ -19,7 +19,7 @@ static VALUE_LIST read_list(const PROFILE &p, const char *key)
 }
 
 // A list in which one value is for all BSSs.
-static const char *own_or_single(const VALUE_LIST &values, u32 i)
+static const char *value_for_bss(const VALUE_LIST &values, u32 i)
 {
     return values.num == 1 ? values.at[0] : i < values.num ? values.at[i] : nullptr;
 }
@@ -28,8 +28,8 @@ static s32 trimmed_number(const char *text) { return profile_number(skip_blanks(
 
 // --- modes and WEP keys ------------------------------------------------------------------------------------------
 // A text that begins with a letter and is no keyword. This bit stands for it in AuthMode or PairwiseCipher until
-// close_with_key has seen the keys.
-static constexpr u32 MISSPELT = 1u << 31;
+// secure_interface_with_key has seen the keys.
+static constexpr u32 UNKNOWN_KEYWORD = 1u << 31;
 
 static bool begins_with_letter(const char *text)
 {
@@ -40,13 +40,13 @@ static bool begins_with_letter(const char *text)
 static void set_mode(SEC_CONFIG *sec, const char *text)
 {
     if (!SetWdevAuthMode(sec, text) && begins_with_letter(text))
-        sec->AuthMode = MISSPELT;
+        sec->AuthMode = UNKNOWN_KEYWORD;
 }
 
 static void set_cipher(SEC_CONFIG *sec, const char *text)
 {
     if (!SetWdevEncrypMode(sec, text) && begins_with_letter(text))
-        sec->PairwiseCipher = MISSPELT;
+        sec->PairwiseCipher = UNKNOWN_KEYWORD;
 }
 
 static void read_modes(const PROFILE &p)
@@ -125,7 +125,7 @@ static void read_mixed_ciphers(const PROFILE &p)
 {
     const VALUE_LIST values = read_list(p, "WpaMixPairCipher");
     for (u32 i = 0; i < std::min<u32>(values.num, p.pAd->ApCfg.BssidNum); i++) {
-        if (mixes_nothing(values.at[i]))
+        if (is_mixed_cipher_none(values.at[i]))
             continue;
         SetWdevAuthMode(&sec_of(p.pAd, i), values.at[i]);
         SetWdevEncrypMode(&sec_of(p.pAd, i), values.at[i]);
@@ -159,7 +159,7 @@ static void read_rekeying(const PROFILE &p)
 
     const VALUE_LIST intervals = read_list(p, "RekeyInterval");
     for (u32 i = 0; i < num; i++) {
-        const char *interval = own_or_single(intervals, i);
+        const char *interval = value_for_bss(intervals, i);
         if (!interval)
             break;
         sec_of(p.pAd, i).RekeyInterval = rekey_interval(interval);
@@ -176,7 +176,7 @@ static void read_pmk_cache_period(const PROFILE &p)
     constexpr u32 minute = 6000, most = 0x7FFFFFFF / minute; // ticks, compared by their difference
     const VALUE_LIST periods = read_list(p, "PMKCachePeriod");
     for (u32 i = 0; i < p.pAd->ApCfg.BssidNum; i++) {
-        const char *period = own_or_single(periods, i);
+        const char *period = value_for_bss(periods, i);
         if (!period)
             return;
         MBSS_ENTRY &bss = p.pAd->ApCfg.MBSSID[i];
@@ -191,7 +191,7 @@ static void read_pmk_cache_period(const PROFILE &p)
 static bool is_blank(const char *text) { return text[std::strspn(text, " \t\r")] == 0; }
 
 // False: the passphrase is longer than any can be, and the record has none now.
-static bool take_passphrase(SEC_CONFIG &sec, const char *text)
+static bool store_passphrase(SEC_CONFIG &sec, const char *text)
 {
     if (!is_blank(text) && !is_passphrase(text, std::strlen(text)))
         LOG(LOG_CFG, LOG_ERROR, "WPAPSK: a passphrase has 8 to 63 characters, a key 64 hexadecimal digits\n");
@@ -200,11 +200,11 @@ static bool take_passphrase(SEC_CONFIG &sec, const char *text)
 
 static bool set_passphrase(MBSS_ENTRY &bss, const char *text)
 {
-    hand_out_passphrase(&bss.WscControl, text);
-    return take_passphrase(bss.wdev.SecConfig, text);
+    set_wps_passphrase(&bss.WscControl, text);
+    return store_passphrase(bss.wdev.SecConfig, text);
 }
 
-static bool has_neither_word(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
+static bool lacks_mode_and_cipher(const SEC_CONFIG &sec) { return !sec.AuthMode && !sec.PairwiseCipher; }
 
 static bool has_wep_key(const SEC_CONFIG &sec)
 {
@@ -214,15 +214,15 @@ static bool has_wep_key(const SEC_CONFIG &sec)
 // Closes a network or a link that has a key: an owner who gives one wants nothing open. It acts when "AuthMode" or
 // "EncrypType" is misspelt, when both are missing, and when "SHARED" or "WEPAUTO" has a WEP key and no cipher. Other
 // keywords stay. With a passphrase that is too long no station gets in.
-static void close_with_key(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
+static void secure_interface_with_key(SEC_CONFIG &sec, bool has_long_passphrase, const char *device, u32 i)
 {
-    const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & MISSPELT;
-    sec.AuthMode &= ~MISSPELT;
-    sec.PairwiseCipher &= ~MISSPELT;
+    const bool is_misspelt = (sec.AuthMode | sec.PairwiseCipher) & UNKNOWN_KEYWORD;
+    sec.AuthMode &= ~UNKNOWN_KEYWORD;
+    sec.PairwiseCipher &= ~UNKNOWN_KEYWORD;
     const bool has_passphrase = has_long_passphrase || !is_blank(sec.PSK), has_wep = has_wep_key(sec);
     const bool is_wep_mode = sec.AuthMode & (AKM_SHARED | AKM_WEPAUTO);
     const bool lacks_wep = has_wep && is_wep_mode && configured_cipher(sec) == CIPHER_NONE;
-    if ((!is_misspelt && !has_neither_word(sec) && !lacks_wep) || (!has_passphrase && !has_wep))
+    if ((!is_misspelt && !lacks_mode_and_cipher(sec) && !lacks_wep) || (!has_passphrase && !has_wep))
         return;
     const bool uses_wep = has_wep && (!has_passphrase || is_wep_mode || sec.PairwiseCipher & CIPHER_WEP);
     if (!sec.AuthMode && !uses_wep)
@@ -248,8 +248,8 @@ static void read_passphrases(const PROFILE &p)
         is_too_long[i] = !set_passphrase(ap.MBSSID[i], passphrases.at[i]);
     for (u32 i = 0; i < ap.BssidNum; i++) {
         SEC_CONFIG &sec = sec_of(p.pAd, i);
-        close_with_key(sec, is_too_long[i], VN, i);
-        if (has_neither_word(sec))
+        secure_interface_with_key(sec, is_too_long[i], VN, i);
+        if (lacks_mode_and_cipher(sec))
             LOG(LOG_CFG, LOG_WARN, "I/F(%s%d) has neither AuthMode nor EncrypType: it is open to everybody\n", VN, i);
     }
 }
@@ -294,12 +294,12 @@ static constexpr DOT1X_NUMBER kTimes[] = {
     {"quiet_interval", "I/F(%s%d) ==> quiet_interval=%d\n", &SEC_CONFIG::quiet_interval},
 };
 
-static void read_times(const PROFILE &p)
+static void read_dot1x_times(const PROFILE &p)
 {
     for (const DOT1X_NUMBER &row : kTimes) {
         const VALUE_LIST values = read_list(p, row.key);
         for (u32 i = 0; i < MAX_MBSSID_NUM; i++) {
-            const char *value = own_or_single(values, i);
+            const char *value = value_for_bss(values, i);
             if (!value)
                 break;
             sec_of(p.pAd, i).*row.field = u32(trimmed_number(value));
@@ -349,7 +349,7 @@ static constexpr DOT1X_SWITCH kSwitches[] = {
     {"IEEE8021X", "IF(%s%d) ==> IEEE8021X=%d\n", &SEC_CONFIG::IEEE8021X},
 };
 
-static void read_switches(const PROFILE &p)
+static void read_dot1x_switches(const PROFILE &p)
 {
     for (const DOT1X_SWITCH &row : kSwitches) {
         const VALUE_LIST values = read_list(p, row.key);
@@ -366,7 +366,7 @@ static void read_switches(const PROFILE &p)
 constexpr u32 SERVER_NUM = 2;
 
 template <class Set>
-static void each_line(const PROFILE &p, const char *key, Set set)
+static void for_each_list_value(const PROFILE &p, const char *key, Set set)
 {
     u16 offset = 0;
     for (u32 line = 0; VSMPGetKeyParameterWithOffset(key, p.value, &offset, PROFILE_VALUE_SIZE, p.text, KEEP_SPACES);
@@ -379,7 +379,7 @@ static void each_line(const PROFILE &p, const char *key, Set set)
 
 static void read_servers(const PROFILE &p)
 {
-    each_line(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
+    for_each_list_value(p, "RADIUS_Server", [&p](u32 bss, u32 line, char *text) {
         u32 addr;
         text = skip_blanks(text);
         if (line >= SERVER_NUM || !vsinet_aton(text, &addr))
@@ -387,7 +387,7 @@ static void read_servers(const PROFILE &p)
         LOG(LOG_CFG, LOG_TRACE, "IF(%s%d) ==> radius_ip(seq-%d)=%s\n", VN, bss, line, text);
         sec_of(p.pAd, bss).radius_srv_info[line].radius_ip = addr;
     });
-    each_line(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
+    for_each_list_value(p, "RADIUS_Port", [&p](u32 bss, u32 line, char *text) {
         if (line >= SERVER_NUM)
             return;
         RADIUS_SRV_INFO &server = sec_of(p.pAd, bss).radius_srv_info[line];
@@ -410,7 +410,7 @@ static void set_server_key(const PROFILE &p, u32 bss, u32 line, const char *text
 static void read_server_keys(const PROFILE &p)
 {
     bool any = false;
-    each_line(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
+    for_each_list_value(p, "RADIUS_Key", [&](u32 bss, u32 line, const char *text) {
         set_server_key(p, bss, line, text);
         any = true;
     });
@@ -426,7 +426,7 @@ static void read_server_keys(const PROFILE &p)
 }
 
 // A BSS may have no server in the first line: its own one counts from 0 all the same.
-static void close_up_servers(const PROFILE &p)
+static void remove_server_gaps(const PROFILE &p)
 {
     for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
         SEC_CONFIG &sec = sec_of(p.pAd, bss);
@@ -458,12 +458,12 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
 {
     const PROFILE p{.pAd = pAd, .value = value, .text = text};
     read_own_address(p);
-    read_times(p);
+    read_dot1x_times(p);
     read_interface_names(p);
-    read_switches(p);
+    read_dot1x_switches(p);
     read_servers(p);
     read_server_keys(p);
-    close_up_servers(p);
+    remove_server_gaps(p);
     read_nas_ids(p);
 }
 
@@ -497,7 +497,7 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     bool is_too_long[MAX_APCLI_NUM] = {};
     for (u32 link = 0; link < MAX_APCLI_NUM; link++) // the second one's keys have a 1 behind their name
         if (read_key(p, KEY_NAME(link ? "ApCliWPAPSK%d" : "ApCliWPAPSK", link), PASSPHRASE_SIZE, KEEP_SPACES))
-            is_too_long[link] = !take_passphrase(*sec(link), value);
+            is_too_long[link] = !store_passphrase(*sec(link), value);
 
     const VALUE_LIST ids = read_list(p, "ApCliDefaultKeyID");
     for (u32 i = 0; i < std::min(ids.num, MAX_APCLI_NUM); i++) {
@@ -507,5 +507,5 @@ void ReadApcliSecParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *t
     for (u8 key = 0; key < 4; key++)
         read_link_wep_key(p, key);
     for (u32 link = 0; link < MAX_APCLI_NUM; link++)
-        close_with_key(*sec(link), is_too_long[link], "apcli", link);
+        secure_interface_with_key(*sec(link), is_too_long[link], "apcli", link);
 }

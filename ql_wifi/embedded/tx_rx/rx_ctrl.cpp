@@ -67,7 +67,7 @@ void handle_ps_poll(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 bool resolve_ba_session_owner(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
 {
     const bool root = entry->EntryType == ENTRY_TYPE_APCLI_ROOT;
-    if (!pAd->ApCfg.RepeaterEnable || !over_client_link(entry))
+    if (!pAd->ApCfg.RepeaterEnable || !is_root_ap(entry))
         return true;
     if (const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, FALSE, pRxBlk->Addr1, TRUE)) {
         set_sender(pAd, pRxBlk, client->RootWcid);
@@ -95,7 +95,7 @@ void handle_block_ack_request(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     const u8 tid = header[BA_CONTROL_OFFSET + 1] >> 4;
     // A request that isn't compressed ends the agreement. It doesn't for a station that protects its management frames,
     // because any device can send this one: that station has to send a protected DELBA.
-    if (!(header[BA_CONTROL_OFFSET] & COMPRESSED) && pRxBlk->pEntry && !is_protected(pAd, pRxBlk->pEntry) && tid < 8)
+    if (!(header[BA_CONTROL_OFFSET] & COMPRESSED) && pRxBlk->pEntry && !is_pmf_active(pAd, pRxBlk->pEntry) && tid < 8)
         BARecSessionTearDown(pAd, pRxBlk->wcid, tid, FALSE);
 }
 

@@ -96,7 +96,7 @@ MAC_TABLE_ENTRY *resolve_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         set_sender(pAd, pRxBlk, WCID_NONE);
         return nullptr;
     }
-    if (over_client_link(entry) && pAd->ApCfg.RepeaterEnable) {
+    if (is_root_ap(entry) && pAd->ApCfg.RepeaterEnable) {
         if (pRxBlk->Flags & fRX_HDR_TRANS)
             entry = chip_knew                                     ? root_entry_of_translated(pAd, entry, pRxBlk)
                     : entry->EntryType == ENTRY_TYPE_REPEATER_CLI ? root_entry_of_link(pAd, entry)
@@ -272,7 +272,7 @@ void log_cipher_mismatch(const RX_BLK *pRxBlk)
 // True: the station's port is open for data that is not EAPOL.
 inline bool is_data_port_open(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    return port_passes(pAd->MacTab.tr_entry[entry->wcid], false);
+    return may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false);
 }
 
 // Counts a station's frame to a group, and shows it to IGMP and MLD snooping, where the network has that. "packet"

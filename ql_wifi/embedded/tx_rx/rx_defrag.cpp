@@ -22,7 +22,7 @@ static void discard_fragments(FRAG_FRAME &frame)
 FRAG_FRAME &fragment_buffer_of(VSMP_ADAPTER *pAd, u8 wcid)
 {
     constexpr u32 outsiders = FRAG_FRAME_NUM - 1;
-    if (wcid >= MAX_LEN_OF_TR_TABLE || !port_passes(pAd->MacTab.tr_entry[wcid], false))
+    if (wcid >= MAX_LEN_OF_TR_TABLE || !may_pass_port(pAd->MacTab.tr_entry[wcid], false))
         return pAd->FragFrame[outsiders];
     for (FRAG_FRAME &frame : std::span(pAd->FragFrame, outsiders))
         if (frame.wcid == wcid)

@@ -101,7 +101,7 @@ void rx_eapol_frm_handle(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxB
     }
     const bool in_clear = pRxBlk->CipherMis; // though the station has a key: any device can send it
     const bool was_logged_in =
-        port_passes(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
+        may_pass_port(pAd->MacTab.tr_entry[entry->wcid], false) && !is_waiting_for_wep_key(entry, wdev);
     // Key messages pass: they have a MIC, which the handshake checks.
     if (in_clear && was_logged_in && pRxBlk->pData[PACKET_TYPE_OFFSET] != EAPOL_PACKET_KEY) {
         VSMPFreeNdisPacket(pAd, pRxBlk->pRxPacket);

@@ -26,7 +26,7 @@ MAC_TABLE_ENTRY *resolve_mgmt_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     MAC_TABLE_ENTRY *entry = pRxBlk->pEntry;
     if (!entry || !os_equal_mem(entry->Addr, pRxBlk->Addr2, ADDR_LEN)) {
         entry = MacTableLookup(pAd, pRxBlk->Addr2);
-        if (entry && is_protected(pAd, entry))
+        if (entry && is_pmf_active(pAd, entry))
             entry = nullptr;
     }
     set_sender(pAd, pRxBlk, entry ? entry->wcid : WCID_NONE);

@@ -50,7 +50,7 @@ inline bool is_fast_path_frame(VSMP_ADAPTER *pAd, const NDIS_PACKET *pkt, FastPa
     MAC_TABLE_ENTRY &from = pAd->MacTab.Content[wcid];
     frame->from = &from;
     if (from.EntryType != ENTRY_TYPE_STA_CLIENT || from.Sst != SST_ASSOC || !from.wdev || !from.wdev->if_dev ||
-        !from.pMbss || !port_passes(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
+        !from.pMbss || !may_pass_port(pAd->MacTab.tr_entry[wcid], false) || pAd->ApCfg.CmAssocBlocked ||
         !same_address(from.Addr, frame->data + ADDR_LEN))
         return false;
     frame->tid = u8(in_word(word2, rxd::TID));

@@ -85,7 +85,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
     if (!entry || !entry->wdev)
         return 0;
     if (!pRxBlk->pRxInfo->MyBss) {
-        if (!over_client_link(entry) || !is_eapol_from_root_ap(entry, pRxBlk)) {
+        if (!is_root_ap(entry) || !is_eapol_from_root_ap(entry, pRxBlk)) {
             LOG(LOG_RX, LOG_TRACE, "%s():  Not my bss! pRxInfo->MyBss=%d\n", __func__, 0);
             return 0;
         }
@@ -101,7 +101,7 @@ int sta_rx_pkt_allow(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
         LOG(LOG_RX, LOG_TRACE, "%s():  No DATA!\n", __func__);
         return 0;
     }
-    if (!over_client_link(entry))
+    if (!is_root_ap(entry))
         return HEADER_LEN;
     if ((pRxBlk->pHeader[1] & BOTH_DS) == FC1_FROM_DS && (!link || !accept_root_ap_frame(pAd, entry, link, pRxBlk)))
         return 0;

@@ -181,7 +181,7 @@ u8 muar_idx_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry || entry->EntryType == ENTRY_TYPE_FREE)
         return MUAR_IDX_NONE;
-    return over_client_link(entry) ? pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx : entry->wdev->OmacIdx;
+    return is_root_ap(entry) ? pAd->MacTab.tr_entry[entry->tr_tb_idx].OmacIdx : entry->wdev->OmacIdx;
 }
 
 void AsicNotSupportFunc(VSMP_ADAPTER *pAd, const char *caller)
@@ -480,7 +480,7 @@ void add_sent(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
     entry->AirTxFailCount += failed;
     if (failed < sent) {
         entry->LifeCheckCount = 0;
-        entry->HasAnswered = TRUE;
+        entry->HasAcked = TRUE;
     } else if (sent) {
         entry->LifeCheckCount += failed;
     }

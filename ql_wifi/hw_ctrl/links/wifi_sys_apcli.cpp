@@ -28,8 +28,8 @@ static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
 static bool can_get_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
 {
     constexpr u32 STATION_BIT = 0x2;
-    const bool accepted = over_client_link(peer) || peer->EntryType & STATION_BIT ||
-                          (peer->EntryType == ENTRY_TYPE_STA_CLIENT && !is_link);
+    const bool accepted =
+        is_root_ap(peer) || peer->EntryType & STATION_BIT || (peer->EntryType == ENTRY_TYPE_STA_CLIENT && !is_link);
     return accepted && beamforms_to(pAd, wdev);
 }
 

@@ -84,10 +84,10 @@ void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
     const MAC_TABLE_ENTRY *entry = wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[wcid] : nullptr;
     if (!entry || !can_associate(entry->EntryType) || entry->Leaving)
         return;
-    u8 addr[ADDR_LEN]; // shut_out() acts only if the WCID still belongs to this address
+    u8 addr[ADDR_LEN]; // disconnect_peer() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);
     LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
-    shut_out(pAd, wcid, addr);
+    disconnect_peer(pAd, wcid, addr);
 }
 
 static void send_station(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req, u32 features)

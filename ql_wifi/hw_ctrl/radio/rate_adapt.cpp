@@ -60,8 +60,8 @@ u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     const MAC_TABLE_ENTRY &announcer = announcer_for(pAd, entry);
     u8 width = std::min<u8>(entry->MaxHTPhyMode.BW, wlan_operate_get_bw(entry->wdev));
-    if (announcer.HearsAtMost)
-        width = std::min<u8>(width, announcer.HearsAtMost - 1);
+    if (announcer.MaxRxWidth)
+        width = std::min<u8>(width, announcer.MaxRxWidth - 1);
     if (announcer.OpModeNotifyValid)
         width = std::min(width, announcer.OpModeChannelWidth);
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;

@@ -411,10 +411,7 @@ void vow_group_band_map(VSMP_ADAPTER *pAd, u8 band, u8 group)
     reg_update(pAd, REG_BAND_OF_GROUP, 1u << group, band ? 1u << group : 0);
 }
 
-u8 vow_group_of(const MAC_TABLE_ENTRY *entry)
-{
-    return over_client_link(entry) ? VOW_CLIENT_LINK_GROUP : entry->func_tb_idx;
-}
+u8 vow_group_of(const MAC_TABLE_ENTRY *entry) { return is_root_ap(entry) ? VOW_CLIENT_LINK_GROUP : entry->func_tb_idx; }
 
 int vow_set_client(VSMP_ADAPTER *pAd, u8 group, u8 wcid)
 {

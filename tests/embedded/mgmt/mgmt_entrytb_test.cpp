@@ -54,7 +54,7 @@ struct MacTable : testing::Test {
     }
 };
 
-TEST_F(MacTable, SixHundredStationsComeAndGo)
+TEST_F(MacTable, EntriesAreReusedForSixHundredStations)
 {
     std::vector<std::pair<u32, Addr>> here;
     for (u32 number = 0; number < 600; number++) {
@@ -76,7 +76,7 @@ TEST_F(MacTable, SixHundredStationsComeAndGo)
     expectEmpty();
 }
 
-TEST_F(MacTable, WhoIsRefusedTakesNothing)
+TEST_F(MacTable, RefusedStationTakesNoResources)
 {
     bss.MaxStaNum = 1;
     const MAC_TABLE_ENTRY *only = join(addr(1));
@@ -101,7 +101,7 @@ TEST_F(MacTable, WhoIsRefusedTakesNothing)
 }
 
 // The chip may take two stations for each other whose addresses begin alike.
-TEST_F(MacTable, AlikeAddressesAreCountedWhereverTheirEntriesLie)
+TEST_F(MacTable, SimilarAddressesAreCounted)
 {
     const MAC_TABLE_ENTRY *others[] = {join(addr(1, 1)), join(addr(1, 2)), join(addr(1, 3))};
     const MAC_TABLE_ENTRY *one = join(addr(1)), *two = join(addr(2));
@@ -115,7 +115,7 @@ TEST_F(MacTable, AlikeAddressesAreCountedWhereverTheirEntriesLie)
     expectEmpty();
 }
 
-TEST_F(MacTable, WhatAStationHeldGoesWithIt)
+TEST_F(MacTable, RemovedStationReleasesItsResources)
 {
     MAC_TABLE_ENTRY *entry = join(addr(1));
     packet_list_add_tail(&entry->UapsdQueue[2], VsmpOSNetPktAlloc(pAd, 100));
@@ -133,7 +133,7 @@ TEST_F(MacTable, WhatAStationHeldGoesWithIt)
     expectEmpty();
 }
 
-TEST_F(MacTable, AResetTellsThoseWhoAreAssociated)
+TEST_F(MacTable, ResetDeauthenticatesAssociatedStations)
 {
     const auto &sent = card.qchip.data->sent;
     const std::size_t already = sent.size();
@@ -150,7 +150,7 @@ TEST_F(MacTable, AResetTellsThoseWhoAreAssociated)
     EXPECT_EQ(2, sent.back().frame[24]);
 }
 
-TEST_F(MacTable, ACloseWithStations)
+TEST_F(MacTable, ClosingInterfaceRemovesStations)
 {
     join(addr(1))->Sst = SST_ASSOC;
     EXPECT_EQ(0, card.close("vn0"));

@@ -9,7 +9,7 @@
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 
-TEST(Rates, AreThoseOfTheStandard)
+TEST(Rates, RateWordsConvertToStandardMbps)
 {
     const struct {
         u16 word;
@@ -24,7 +24,7 @@ TEST(Rates, AreThoseOfTheStandard)
         EXPECT_EQ(c.mbps, mbps(rate_word(c.word))) << c.word;
 }
 
-struct Shows : testing::Test {
+struct StationInfo : testing::Test {
     House house{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
     void SetUp() override
     {
@@ -50,7 +50,7 @@ struct Shows : testing::Test {
     }
 };
 
-TEST_F(Shows, StationsWithTheirRatesInBothDirections)
+TEST_F(StationInfo, StainfoShowsRatesOfBothDirections)
 {
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_TRUE(logged("/OFDM")) << "received";
@@ -65,7 +65,7 @@ TEST_F(Shows, StationsWithTheirRatesInBothDirections)
 }
 
 // From 802.11b to 802.11ac, on both bands, near and far, awake and dozing.
-TEST(ShowStations, EachAsItIs)
+TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
                 "HT_EXTCHA=1\nSSID1=two\nSSID2=five\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
@@ -175,7 +175,7 @@ TEST(ShowStations, EachAsItIs)
 }
 
 // What the air took, not what the driver was given.
-TEST_F(Shows, HowManyFramesReachedAStation)
+TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 {
     Station &phone = house.station("phone");
     EXPECT_EQ(0, show("stainfo"));
@@ -201,7 +201,7 @@ TEST_F(Shows, HowManyFramesReachedAStation)
 }
 
 // The chip's counts begin anew when they are read, and several outputs read them.
-TEST_F(Shows, EachSentFrameOnce)
+TEST_F(StationInfo, StatCountsEachSentFrameOnce)
 {
     Station &phone = house.station("phone");
     const auto talk = [&](u32 frames) {
@@ -239,7 +239,7 @@ TEST_F(Shows, EachSentFrameOnce)
     EXPECT_TRUE(logged("MCS[03]: Expected 5, Successful 5 (100%), Failed 0"));
 }
 
-TEST_F(Shows, WhatWaitsForAStationThatDozes)
+TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
 {
     Station &phone = house.station("phone");
     phone.doze();
@@ -260,7 +260,7 @@ TEST_F(Shows, WhatWaitsForAStationThatDozes)
     EXPECT_FALSE(logged("pkt cnt"));
 }
 
-TEST_F(Shows, TheWholeTableToTools)
+TEST_F(StationInfo, IoctlReturnsStationTable)
 {
     constexpr int get_mac_table = 0x8BEF;
     u8 *user = house.kernel.userMap(4096, 4096, 4096);
@@ -274,7 +274,7 @@ TEST_F(Shows, TheWholeTableToTools)
 }
 
 // What works prints and says so; what is refused touches nothing.
-TEST_F(Shows, EveryTableAndRegister)
+TEST_F(StationInfo, ShowCommandsPrintTablesAndRegisters)
 {
     for (const char *command :
          {"psinfo",    "bainfo",      "wtbl=1",  "mibinfo",      "dbdcinfo",       "devinfo",       "sysinfo",
@@ -298,7 +298,7 @@ TEST_F(Shows, EveryTableAndRegister)
 }
 
 // Its time-out would come for every station and queue.
-TEST_F(Shows, ADeafFirmwareIsAskedOnce)
+TEST_F(StationInfo, SilentFirmwareIsQueriedOnce)
 {
     house.qchip.firmware->treat(0x30, {.mute = true});
     const u64 before = kern::now_us();

@@ -44,12 +44,12 @@ struct GroupKeys : House {
     }
 };
 
-struct Sleepy final : air::Supplicant { // reads and answers what brings a group key a little later
+struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers what brings a group key a little later
     air::Medium &air;
     air::Passphrase awake{"open sesame"};
 
-    explicit Sleepy(air::Medium &its_air) : air(its_air) {}
-    ~Sleepy() override { air.forget(this); }
+    explicit SlowGroupKeySupplicant(air::Medium &its_air) : air(its_air) {}
+    ~SlowGroupKeySupplicant() override { air.forget(this); }
     air::Bytes elements(const Station &station) override { return awake.elements(station); }
     void associated(Station &station) override { awake.associated(station); }
     bool finished() const override { return awake.finished(); }
@@ -63,7 +63,7 @@ struct Sleepy final : air::Supplicant { // reads and answers what brings a group
 
 } // namespace
 
-TEST(GroupKey, ThatIsRefusedComesAgainAndNothingForAllLeavesInClearBefore)
+TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
     for (const bool wep : {false, true}) {
         GroupKeys house(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
@@ -86,7 +86,7 @@ TEST(GroupKey, ThatIsRefusedComesAgainAndNothingForAllLeavesInClearBefore)
     }
 }
 
-TEST(GroupKey, OfARekeyIsRefusedAndNewcomersHearAll)
+TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
 {
     GroupKeys house(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
     house.wait(66'000);
@@ -98,7 +98,7 @@ TEST(GroupKey, OfARekeyIsRefusedAndNewcomersHearAll)
 }
 
 // The firmware is silent once, so that the port opens some seconds late.
-TEST(GroupKey, OfAWpaStationComesHoweverLateItsOwnIs)
+TEST(GroupKey, WpaStationGetsItAfterLatePairwiseKey)
 {
     House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -119,7 +119,7 @@ TEST(GroupKey, OfAWpaStationComesHoweverLateItsOwnIs)
 }
 
 // Some have not answered for the last one yet.
-TEST(GroupKey, ThatIsRenewedReachesEachNewcomer)
+TEST(GroupKey, RekeyReachesStationsThatJoinMeanwhile)
 {
     House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=AES\nWPAPSK=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -127,7 +127,7 @@ TEST(GroupKey, ThatIsRenewedReachesEachNewcomer)
     std::vector<Station *> phones;
     for (char name = 'a'; name < 'k'; name++, house.wait(100)) {
         phones.push_back(&house.station({name}));
-        phones.back()->supplicant = std::make_unique<Sleepy>(house.air);
+        phones.back()->supplicant = std::make_unique<SlowGroupKeySupplicant>(house.air);
         phones.back()->seek("ci");
     }
     house.wait(4000);

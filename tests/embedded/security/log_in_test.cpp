@@ -22,17 +22,17 @@ using air::Passphrase;
 const Bytes kMasterKey(32, 0x5A);
 
 // What the 802.1X daemon of a network says.
-struct Daemon {
+struct Dot1xDaemon {
     House &house;
     const char *device;
 
     void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
     void refuse(const Station &who) { say(who, "01000004 04070004"); }
-    void throwOut(const Station &who) // by a frame that is none of a log-in
+    void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
     {
         request(0x8542, air::ethernet(who.address(), house.stack(device).address(), "go"));
     }
-    void limitSilence(const Station &of, u8 seconds)
+    void setIdleTimeout(const Station &of, u8 seconds)
     {
         Bytes record(of.address().begin(), of.address().end());
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
@@ -52,7 +52,7 @@ struct Daemon {
         record[12] = index;
         request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
     }
-    bool logIn(Station &who, const char *ssid)
+    bool authenticate(Station &who, const char *ssid)
     {
         who.supplicant = std::make_unique<Passphrase>(kMasterKey);
         who.seek(ssid);
@@ -78,7 +78,7 @@ struct Daemon {
     }
 };
 
-struct KeysOfTheDaemon final : air::Supplicant { // without a handshake
+struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
     bool in = false;
     Bytes told; // the last EAPOL packet
     bool finished() const override { return in; }
@@ -86,28 +86,28 @@ struct KeysOfTheDaemon final : air::Supplicant { // without a handshake
 };
 
 // With one station, that its daemon has logged in.
-struct Enterprise : House {
+struct Dot1xTestbed : House {
     Station &phone = station("phone");
     Stack lan = stack("vn0");
-    Daemon daemon{*this, "vn0"};
+    Dot1xDaemon daemon{*this, "vn0"};
 
-    explicit Enterprise(const std::string &more = "") : House("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
+    explicit Dot1xTestbed(const std::string &more = "") : House("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
     {
         EXPECT_EQ(0, open("vn0"));
-        EXPECT_TRUE(daemon.logIn(phone, "ci"));
+        EXPECT_TRUE(daemon.authenticate(phone, "ci"));
     }
     void ask()
     {
         daemon.ask(phone);
         wait(20);
     }
-    void let_in()
+    void completeAuthentication()
     {
         daemon.giveKey(phone, kMasterKey);
         daemon.succeed(phone);
         wait(500);
     }
-    bool comes_back(const char *ssid = "ci") // and says that it has logged in before
+    bool rejoins(const char *ssid = "ci") // and says that it has logged in before
     {
         auto supplicant = std::make_unique<Passphrase>(kMasterKey);
         const Bytes remembered = air::pmkidOf(kMasterKey, lan.address(), phone.address(), false);
@@ -126,9 +126,9 @@ struct Enterprise : House {
 
 } // namespace
 
-TEST(LogIn, NobodyElseAnswersTheDaemonForASecuredStation)
+TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
 {
-    Enterprise house;
+    Dot1xTestbed house;
     Station &villain = house.station("villain");
     villain.follow(house.phone.channel());
     u8 number = 0;
@@ -149,18 +149,18 @@ TEST(LogIn, NobodyElseAnswersTheDaemonForASecuredStation)
 
 // Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
 // business.
-TEST(LogIn, APrinterWithAButtonLogsInAndComesAgain)
+TEST(Dot1x, StationWithWpsElementAuthenticatesAndReturns)
 {
-    Enterprise house("WscConfMode=7\n");
+    Dot1xTestbed house("WscConfMode=7\n");
     Station &printer = house.station("printer");
     printer.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
-    EXPECT_TRUE(house.daemon.logIn(printer, "ci"));
+    EXPECT_TRUE(house.daemon.authenticate(printer, "ci"));
     printer.leave();
     EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
 
 // Else anybody could take the address of the printer next door.
-TEST(LogIn, TheBridgeLearnsAnAddressOnceItsStationHasTheKey)
+TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
 {
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -174,15 +174,15 @@ TEST(LogIn, TheBridgeLearnsAnAddressOnceItsStationHasTheKey)
 }
 
 // The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
-TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
+TEST(Dot1x, StationLearnsOfForgedAssociationInItsName)
 {
-    Enterprise house;
+    Dot1xTestbed house;
     Bytes request;
     house.air.tap = [&](const air::Frame &frame) {
         if (frame.kind() == air::ASSOCIATION_REQUEST)
             request = frame.bytes;
     };
-    ASSERT_TRUE(house.daemon.logIn(house.phone, "ci"));
+    ASSERT_TRUE(house.daemon.authenticate(house.phone, "ci"));
     house.air.tap = nullptr;
     Station &villain = house.station("villain");
     villain.follow(house.phone.channel());
@@ -198,14 +198,14 @@ TEST(LogIn, ThatSomebodyBeginsInAGuestsNameIsToldToHim)
 }
 
 // Servers ask for one every hour or so.
-TEST(LogIn, AnotherOneKeepsAWorkingLink)
+TEST(Dot1x, ReauthenticationKeepsStationConnected)
 {
     for (const bool is_new : {false, true}) { // a phone that says more in its messages
-        Enterprise house;
+        Dot1xTestbed house;
         static_cast<Passphrase &>(*house.phone.supplicant).manners.secure_in_2 = is_new;
         EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
         house.ask();
-        house.let_in();
+        house.completeAuthentication();
         house.wait(4000);
         EXPECT_EQ(0, house.phone.farewell) << is_new;
         EXPECT_TRUE(house.phone.joined());
@@ -214,9 +214,9 @@ TEST(LogIn, AnotherOneKeepsAWorkingLink)
 }
 
 // Somebody may have kept a part from before, to put it in front of what follows.
-TEST(LogIn, PartsUnderTwoKeysAreNoFrame)
+TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
 {
-    Enterprise house;
+    Dot1xTestbed house;
     const auto hear = [&](u8 flags, u8 part, const Bytes &body) {
         const Bytes header =
             air::header(air::DATA, flags, {house.phone.accessPoint(), house.phone.address(), house.lan.address()},
@@ -229,7 +229,7 @@ TEST(LogIn, PartsUnderTwoKeysAreNoFrame)
         hear(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
         if (another_key) {
             house.ask();
-            house.let_in();
+            house.completeAuthentication();
         }
         hear(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
         EXPECT_EQ(another_key ? 0u : 1u, house.lan.heard().size());
@@ -237,9 +237,9 @@ TEST(LogIn, PartsUnderTwoKeysAreNoFrame)
 }
 
 // The server may be away for long.
-TEST(LogIn, WhoWasAskedForAnotherOneGetsTheNextGroupKey)
+TEST(Dot1x, StationGetsNewGroupKeyDuringReauthentication)
 {
-    Enterprise house("RekeyMethod=TIME\nRekeyInterval=10\n");
+    Dot1xTestbed house("RekeyMethod=TIME\nRekeyInterval=10\n");
     house.ask();
     EXPECT_EQ(Texts{"hello"}, house.hears(air::EVERYONE));
     house.wait(14'000);
@@ -247,7 +247,7 @@ TEST(LogIn, WhoWasAskedForAnotherOneGetsTheNextGroupKey)
     EXPECT_EQ(Texts{"hello"}, house.hears(air::EVERYONE));
 }
 
-TEST(LogIn, AGuestWithoutTkipCanNotCallForCounterMeasures)
+TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
 {
     House house("SSID1=ci\nSSID2=guests\nBssidNum=2\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
                 "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n");
@@ -265,7 +265,7 @@ TEST(LogIn, AGuestWithoutTkipCanNotCallForCounterMeasures)
 }
 
 // The station returns during its farewell.
-TEST(LogIn, AFarewellThatTheFirmwareRefusedLocksNobodyOut)
+TEST(StationAccess, StationRejoinsThoughFirmwareRefusedItsRemoval)
 {
     for (const u64 seed : {4, 14, 24}) {
         House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\nChannel=36\n"
@@ -289,7 +289,7 @@ TEST(LogIn, AFarewellThatTheFirmwareRefusedLocksNobodyOut)
 }
 
 // The firmware is silent just when somebody else leaves.
-TEST(LogIn, NothingLeavesInClearUntilTheChipHasTheKey)
+TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
 {
     constexpr u8 any_data = 0x08;
     constexpr const char *kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
@@ -339,7 +339,7 @@ TEST(LogIn, NothingLeavesInClearUntilTheChipHasTheKey)
 }
 
 // Phones say that they know protected setup also where there is none.
-TEST(LogIn, WhoSpeaksOfProtectedSetupJoinsLikeOthersWhereItIsOff)
+TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
 {
     for (const char *setup : {"", "WscV2Support=0\n"}) {
         House house(std::string("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n") + setup);
@@ -352,11 +352,11 @@ TEST(LogIn, WhoSpeaksOfProtectedSetupJoinsLikeOthersWhereItIsOff)
 }
 
 // In the morning a server's answers come together.
-TEST(LogIn, EachGetsInWithHisOwnKey)
+TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
 {
     House house("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     ASSERT_EQ(0, house.open("vn0"));
-    Daemon daemon{house, "vn0"};
+    Dot1xDaemon daemon{house, "vn0"};
     Station &phone = house.station("phone"), &laptop = house.station("laptop");
     const Bytes others_key(32, 0x33);
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
@@ -372,18 +372,18 @@ TEST(LogIn, EachGetsInWithHisOwnKey)
 }
 
 // Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
-TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
+TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    Daemon old{house, "vn0"}, now{house, "vn1"};
+    Dot1xDaemon old{house, "vn0"}, now{house, "vn1"};
     Station &phone = house.station("phone");
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
     phone.seek("a");
     house.wait(500);
     old.ask(phone);
     phone.vanish();
-    ASSERT_TRUE(now.logIn(phone, "b"));
+    ASSERT_TRUE(now.authenticate(phone, "b"));
     now.giveKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
     old.succeed(phone);
     house.wait(5000);
@@ -393,16 +393,16 @@ TEST(LogIn, ADaemonSpeaksForItsOwnNetworkAlone)
 
 // A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
 // while the card is closed.
-TEST(LogIn, ToOneNetworkOpensNoOther)
+TEST(Dot1x, CachedPmkIsDroppedWhenNetworkChanges)
 {
     {
-        Enterprise house;
+        Dot1xTestbed house;
         ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
         house.wait(500);
-        EXPECT_TRUE(house.comes_back("ci")) << "the same name once more forgets nobody";
+        EXPECT_TRUE(house.rejoins("ci")) << "the same name once more forgets nobody";
     }
     for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
-        Enterprise house;
+        Dot1xTestbed house;
         if (change == "profile") {
             ASSERT_EQ(0, house.close("vn0"));
             std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
@@ -413,49 +413,49 @@ TEST(LogIn, ToOneNetworkOpensNoOther)
         }
         house.wait(500);
         house.phone.vanish();
-        EXPECT_FALSE(house.comes_back(change.starts_with("RADIUS") ? "ci" : "management")) << change;
+        EXPECT_FALSE(house.rejoins(change.starts_with("RADIUS") ? "ci" : "management")) << change;
     }
 }
 
 // Somebody's account has ended. The server says so when he logs in anew, or his time is up: he must not get in by what
 // was remembered of him.
-TEST(LogIn, EndsWithTheServersWord)
+TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
 {
     for (const bool is_refused : {true, false}) {
-        Enterprise house;
-        is_refused ? house.daemon.refuse(house.phone) : house.daemon.throwOut(house.phone);
+        Dot1xTestbed house;
+        is_refused ? house.daemon.refuse(house.phone) : house.daemon.sendNonEapolFrame(house.phone);
         house.wait(50);
         house.phone.vanish();
-        EXPECT_FALSE(house.comes_back()) << is_refused;
+        EXPECT_FALSE(house.rejoins()) << is_refused;
     }
-    Enterprise house;
+    Dot1xTestbed house;
     for (u32 minute = 0; minute < 12; minute += 4) {
         house.wait(240'000);
         house.phone.vanish();
-        EXPECT_EQ(minute < 8, house.comes_back()) << "ten minutes count from the log-in";
+        EXPECT_EQ(minute < 8, house.rejoins()) << "ten minutes count from the log-in";
     }
 }
 
-TEST(LogIn, LastsWhereTheServerSetsNoLimit)
+TEST(Dot1x, ZeroIdleTimeoutKeepsStationConnected)
 {
-    Enterprise house;
-    house.daemon.limitSilence(house.phone, 0);
+    Dot1xTestbed house;
+    house.daemon.setIdleTimeout(house.phone, 0);
     house.wait(3000);
     EXPECT_TRUE(house.phone.joined());
-    house.daemon.limitSilence(house.phone, 20);
+    house.daemon.setIdleTimeout(house.phone, 20);
     house.wait(25'000);
     EXPECT_FALSE(house.phone.joined());
 }
 
 // With WEP daemons say "success" first, and send the key then.
-TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
+TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
 {
     House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
     ASSERT_EQ(0, house.open("vn0"));
-    Daemon daemon{house, "vn0"};
+    Dot1xDaemon daemon{house, "vn0"};
     const Bytes key(13, 0x11);
     Station &scanner = house.station("scanner");
-    auto supplicant = std::make_unique<KeysOfTheDaemon>();
+    auto supplicant = std::make_unique<Dot1xKeySupplicant>();
     bool &in = supplicant->in;
     scanner.supplicant = std::move(supplicant);
     Bytes request;
@@ -503,19 +503,19 @@ TEST(LogIn, NothingLeavesInClearBetweenSuccessAndKey)
 }
 
 // A server's certificate comes in packets that fill a Wi-Fi frame. Some daemons declare their whole buffer for each.
-TEST(LogIn, ByCertificateTakesLongPackets)
+TEST(Dot1x, LongEapolPacketsReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;
     for (const char *cut : {"", "FragThreshold=256;256\n"}) {
         House house(std::string("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n") + cut);
         ASSERT_EQ(0, house.open("vn0"));
-        Daemon daemon{house, "vn0"};
+        Dot1xDaemon daemon{house, "vn0"};
         Station &phone = house.station("phone");
-        phone.supplicant = std::make_unique<KeysOfTheDaemon>();
+        phone.supplicant = std::make_unique<Dot1xKeySupplicant>();
         phone.habits.more_elements = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {1}}, true);
         phone.seek("ci");
         house.wait(500);
-        Bytes &told = static_cast<KeysOfTheDaemon &>(*phone.supplicant).told;
+        Bytes &told = static_cast<Dot1xKeySupplicant &>(*phone.supplicant).told;
         for (const std::size_t declares : {std::size_t{0}, whole_buffer})
             for (const std::size_t len : {std::size_t{9}, std::size_t{1497}, longest, longest + 1}) {
                 Bytes packet = hex("0100 0000 0107 0000 0D");
@@ -531,7 +531,7 @@ TEST(LogIn, ByCertificateTakesLongPackets)
 }
 
 // Power is back, and all devices ask at once.
-TEST(LogIn, DevicesWithASharedKeyGetInTogether)
+TEST(StationAccess, SharedKeyStationsJoinConcurrently)
 {
     House house("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -548,7 +548,7 @@ TEST(LogIn, DevicesWithASharedKeyGetInTogether)
 }
 
 // Whoever asks to be let in gets message 1. With a hash of the key in it he could guess the passphrase at home.
-TEST(LogIn, TellsNothingToGuessThePassphraseFrom)
+TEST(StationAccess, Message1HasNoPmkidOfThePassphrase)
 {
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
     ASSERT_EQ(0, house.open("vn0"));

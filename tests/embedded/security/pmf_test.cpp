@@ -15,7 +15,7 @@ namespace {
 using air::Bytes;
 using air::Passphrase;
 
-struct Guarded : testing::Test {
+struct PmfStation : testing::Test {
     House house{"SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n"};
     VSMP_ADAPTER *pAd = house.pAd;
     Station &phone = house.station("phone");
@@ -47,7 +47,7 @@ struct Guarded : testing::Test {
 
 } // namespace
 
-TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
+TEST_F(PmfStation, StationWithoutSaQueryResponseIsRemoved)
 {
     PMF_MlmeSAQueryReq(pAd, entry);
     house.wait(1500);
@@ -65,7 +65,7 @@ TEST_F(Guarded, WhoAnswersAQueryStaysAndWhoIsSilentGoes)
 }
 
 // Somebody asks in its name to be let in, and the phone has to wake up first: two more queries are out by then.
-TEST_F(Guarded, WhoAnswersTheFirstQueryLateStays)
+TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 {
     static_cast<Passphrase &>(*phone.supplicant).answers_queries = false;
     PMF_MlmeSAQueryReq(pAd, entry);
@@ -78,7 +78,7 @@ TEST_F(Guarded, WhoAnswersTheFirstQueryLateStays)
 }
 
 // A phone may sleep for longer than a query lasts. Else it would wait for calls, and nobody knew it.
-TEST_F(Guarded, WhoSleepsThroughAQueryIsTold)
+TEST_F(PmfStation, SleepingStationLearnsOfFailedSaQuery)
 {
     phone.doze();
     house.wait(50);
@@ -92,7 +92,7 @@ TEST_F(Guarded, WhoSleepsThroughAQueryIsTold)
     EXPECT_FALSE(phone.joined());
 }
 
-TEST_F(Guarded, AStationAsksToo)
+TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
 {
     phone.action({8, 0, 0x34, 0x12});
     house.wait(10);
@@ -103,7 +103,7 @@ TEST_F(Guarded, AStationAsksToo)
 
 // Anybody can speak in somebody else's name, but not under his key. What comes under another kind of cipher says to be
 // protected as well, and the chip tries no key.
-TEST_F(Guarded, WhatOthersSayInItsNameIsDropped)
+TEST_F(PmfStation, ForgedManagementFramesAreDropped)
 {
     constexpr u8 action_no_ack = 0xE0;
     const Bytes farewell{3, 0}, end_of_agreement{3, 2, 0, 0x38, 1, 0};
@@ -131,7 +131,7 @@ TEST_F(Guarded, WhatOthersSayInItsNameIsDropped)
     }
 }
 
-TEST_F(Guarded, OurOwnFarewellsAreBelieved)
+TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
 {
     const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
@@ -160,7 +160,7 @@ TEST_F(Guarded, OurOwnFarewellsAreBelieved)
 }
 
 // It left without a farewell. Only a query can tell that it is not there any more.
-TEST(PmfMove, EndsInANetworkWithASharedKey)
+TEST(PmfRejoin, StationMayMoveToSharedKeyNetwork)
 {
     House house("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
                 "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");
@@ -179,7 +179,7 @@ TEST(PmfMove, EndsInANetworkWithASharedKey)
 }
 
 // All of them walked out of reach without a word, and each is asked for first.
-TEST(PmfMove, BringsAFamilyHomeTogether)
+TEST(PmfRejoin, SeveralStationsRejoinConcurrently)
 {
     House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");
     ASSERT_EQ(0, house.open("vn0"));

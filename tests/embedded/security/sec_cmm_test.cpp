@@ -8,7 +8,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(SecurityModes, KeywordsNamesAndOldNumbers)
+TEST(SecurityModes, KeywordsAndOldNumbersConvertToModes)
 {
     constexpr u32 SAME = 0x800000;
     const struct {
@@ -63,7 +63,7 @@ struct SecurityCommands : testing::Test {
     }
 };
 
-TEST_F(SecurityCommands, KeysAreWholeAndPassphrasesReachTheSetupOfTheirInterface)
+TEST_F(SecurityCommands, InvalidKeysAreRefusedAndPassphraseReachesWps)
 {
     SEC_CONFIG &sec = cfg.MBSSID[2].wdev.SecConfig;
     aim(IOCTL_IF_TYPE_MBSS, 2, &sec);
@@ -101,7 +101,7 @@ TEST_F(SecurityCommands, KeysAreWholeAndPassphrasesReachTheSetupOfTheirInterface
     EXPECT_EQ(64u, cfg.ApCliTab[1].WscControl.WpaPskLen);
 }
 
-TEST_F(SecurityCommands, WithoutARecordNothingIsSetAndNoSecretShown)
+TEST_F(SecurityCommands, CommandWithoutInterfaceIsRefusedAndLogsNoSecret)
 {
     aim(IOCTL_IF_TYPE_MAIN, 0, nullptr);
     for (const char *command : {"WPAPSK=hunter22", "Key1=hunt2", "AuthMode=OPEN", "EncrypType=AES", "DefaultKeyID=1"})
@@ -110,7 +110,7 @@ TEST_F(SecurityCommands, WithoutARecordNothingIsSetAndNoSecretShown)
     EXPECT_EQ(std::string::npos, log.find("hunt"));
 }
 
-TEST_F(SecurityCommands, ProtectionOfManagementFramesIsSetWhereTheCommandCameFrom)
+TEST_F(SecurityCommands, PmfCommandAppliesToItsInterface)
 {
     cfg.BssidNum = 1;
     const struct {

@@ -7,7 +7,7 @@ using namespace air;
 
 namespace {
 
-bool hearsAll(House &house, Station &guest)
+bool receivesUnicastAndBroadcast(House &house, Station &guest)
 {
     guest.heard();
     house.stack("vn0").send(guest.address(), "one");
@@ -19,7 +19,7 @@ bool hearsAll(House &house, Station &guest)
 } // namespace
 
 // Else a guest would hear either what is for him, or what is for all.
-TEST(WepKey, ANetworkHasOneAtATime)
+TEST(WepKey, NewBssKeyAppliesAfterRestart)
 {
     House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -27,7 +27,7 @@ TEST(WepKey, ANetworkHasOneAtATime)
     const auto served = [&](const char *with) {
         Station &guest = house.station(with);
         guest.habits.wep_key = Bytes(with, with + 5);
-        return guest.join("ci") && hearsAll(house, guest);
+        return guest.join("ci") && receivesUnicastAndBroadcast(house, guest);
     };
     EXPECT_TRUE(served("abcde")) << "until the network starts anew";
     EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
@@ -36,7 +36,7 @@ TEST(WepKey, ANetworkHasOneAtATime)
     house.air.watcher.complaints.clear(); // both keys count from the start
 }
 
-TEST(WepKey, ALinkHasOneAtATime)
+TEST(WepKey, NewLinkKeyAppliesAfterReconnect)
 {
     RootApTestbed house({.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}, 36, "MACRepeaterEn=1\n");
     ASSERT_TRUE(house.join());
@@ -57,7 +57,7 @@ TEST(WepKey, ALinkHasOneAtATime)
 }
 
 // A script looks after a link, and types all of it each minute.
-TEST(TypedSecurity, ALinkThatHasItAlreadyStays)
+TEST(SecuritySettings, RepeatedCommandsKeepLinkConnected)
 {
     for (const Network &network : {Network{.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}},
                                    Network{.ssid = "next door", .passphrase = "open sesame"}}) {
@@ -73,7 +73,7 @@ TEST(TypedSecurity, ALinkThatHasItAlreadyStays)
 }
 
 // A network was to be open, and is not yet. Its owner closes it and wants a key after all.
-TEST(TypedSecurity, IsWhatWasTypedLast)
+TEST(SecuritySettings, LastCommandAppliesAfterReopen)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
@@ -90,7 +90,7 @@ TEST(TypedSecurity, IsWhatWasTypedLast)
 }
 
 // Its owner opens a network in two steps, each with a restart. Or his profile had the first one, beside a cipher.
-TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
+TEST(SecuritySettings, NetworkIsOpenOnlyWithoutModeAndCipher)
 {
     const struct {
         std::string mode, cipher;
@@ -115,7 +115,7 @@ TEST(TypedSecurity, IsOpenOnceItsCipherIsGone)
 }
 
 // An open network gets a passphrase and a cipher, or a passphrase and a mode.
-TEST(TypedSecurity, EitherWordClosesANetwork)
+TEST(SecuritySettings, AuthModeOrCipherAloneSecuresNetwork)
 {
     for (const char *word : {"EncrypType=AES", "AuthMode=WPA2PSK"}) {
         House house("SSID=ci\n");
@@ -129,7 +129,7 @@ TEST(TypedSecurity, EitherWordClosesANetwork)
     }
 }
 
-TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
+TEST(SecuritySettings, AuthModeOrCipherAloneLetsLinkFindItsNetwork)
 {
     for (const char *word : {"ApCliEncrypType=AES", "ApCliAuthMode=WPA2PSK"}) {
         RootApTestbed house({.ssid = "next door"}, 6);
@@ -143,7 +143,7 @@ TEST(TypedSecurity, EitherWordFindsALinkItsNetwork)
 }
 
 // Somebody may open one of the same name.
-TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
+TEST(SecuritySettings, LinkWithCipherJoinsNoOpenNetwork)
 {
     for (const char *first : {"ApCliEnable=0", "ApCliSsid=next door"}) { // which it may join before the rest is typed
         RootApTestbed house({.ssid = "next door"});
@@ -159,7 +159,7 @@ TEST(TypedSecurity, ACipherKeepsALinkFromOpenNetworks)
 }
 
 // It searches while its owner types, and has already heard an open network of that name.
-TEST(TypedSecurity, KeepsALinkThatSearchesFromSpeakingInClear)
+TEST(SecuritySettings, ScanningLinkSendsNothingUnencrypted)
 {
     const struct {
         const char *profile;

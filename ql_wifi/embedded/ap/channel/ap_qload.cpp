@@ -47,7 +47,7 @@ void deauth_coexistence_stations(VSMP_ADAPTER *pAd)
         if (entry.EntryType != ENTRY_TYPE_STA_CLIENT || entry.Sst != SST_ASSOC || !entry.BssCoexistSupport ||
             HcGetBandByWdev(entry.wdev) != FIRST_BAND)
             continue;
-        dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](int status) {
+        disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [&entry](int status) {
             if (status == STATUS_NO_RESOURCE) {
                 LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
                 return false;

@@ -181,7 +181,7 @@ static void complete_security_config(SEC_CONFIG &sec)
 {
     if (!sec.PairwiseCipher)
         sec.GroupCipher |= CIPHER_NONE;
-    take_up_modes(&sec);
+    apply_configured_modes(&sec);
 }
 
 // A link that opens sets width and RTS thresholds for its whole radio. It takes over those of the widest open network

@@ -97,7 +97,7 @@ static int Show_Repeater_Cli_Proc(VSMP_ADAPTER *pAd, char *)
     PRINT("\n%-19s%-4s%-4s%-4s%-4s%-8s%-7s%-7s%-7s%-7s%-10s%-6s%-6s%-6s%-6s%-7s%-7s\n", "MAC", "AID", "BSS", "PSM",
           "WMM", "MIMOPS", "RSSI0", "RSSI1", "RSSI2", "RSSI3", "PhMd", "BW", "MCS", "SGI", "STBC", "Idle", "Rate");
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
-        if (over_client_link(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
+        if (is_root_ap(&entry) && entry.Sst == SST_ASSOC && entry.IsReptCli)
             print_connection(pAd, entry);
     return TRUE;
 }

@@ -152,7 +152,7 @@ void add_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_EN
         frame.wrote(build_vendor_ie(pAd, &link.wdev, frame.room().data()));
     if (aux.Edca.bValid)
         frame.element(IE_VENDOR, wmm_information, sizeof wmm_information);
-    if (wps_runs(link.WscControl))
+    if (is_wps_window_open(link.WscControl))
         frame.wrote(WscBuildAssocReqIE(pAd, link.ifIndex, frame.room()));
     else if (aux.AKMMap & AKM_KIND_PSK)
         add_security(root->SecConfig, frame);

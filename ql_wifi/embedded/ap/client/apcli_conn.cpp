@@ -65,7 +65,7 @@ bool must_keep_link_channel(const VSMP_ADAPTER *pAd, u8 band)
 WANTED_NETWORK wanted_network(const APCLI_ENTRY &link)
 {
     const WSC_CTRL &wsc = link.WscControl;
-    const bool by_setup = wps_runs(wsc) && wsc.WscSsid.SsidLength;
+    const bool by_setup = is_wps_window_open(wsc) && wsc.WscSsid.SsidLength;
     const u8 *bssid = by_setup ? wsc.WscBssid : link.WantedBssid;
     return {by_setup ? wsc.WscSsid.Ssid : link.WantedSsid, by_setup ? u8(wsc.WscSsid.SsidLength) : link.WantedSsidLen,
             is_zero_addr(bssid) ? nullptr : bssid};

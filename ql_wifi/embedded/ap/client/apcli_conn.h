@@ -41,7 +41,7 @@ void delete_root_entry(VSMP_ADAPTER *, const CLIENT_CONN &);
 bool must_keep_link_channel(const VSMP_ADAPTER *, u8 band);
 
 // The Priv of the link or repeater client that this station entry of a root access point belongs to. Only for entries
-// that over_client_link is true for.
+// that is_root_ap is true for.
 inline u32 priv_of(const MAC_TABLE_ENTRY *root)
 {
     return root->ReptCliIdx == CLI_IDX_NONE ? u32(root->func_tb_idx) : REPT_PRIV_BASE + root->ReptCliIdx;

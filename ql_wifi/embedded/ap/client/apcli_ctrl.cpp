@@ -112,7 +112,7 @@ bool would_deauth_host(VSMP_ADAPTER *pAd, const LinkOrClient &who)
 {
     const bool has_left = who.client && who.conn->DownSubReason == APCLI_DISCONNECT_SUB_REMOVE_STA;
     return has_left && os_equal_mem(who.client->FakeMac, who.client->RealMac, ADDR_LEN) &&
-           !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_protected(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
+           !(who.conn->RootWcid < MAX_LEN_OF_MAC_TABLE && is_pmf_active(pAd, &pAd->MacTab.Content[who.conn->RootWcid]));
 }
 
 // Call it while the key is still there: without it the root access point would not believe the goodbye.
@@ -229,11 +229,11 @@ void scan_for_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     constexpr u8 skipped_joins = 5;
     WSC_CTRL &wsc = link.WscControl;
-    if (wsc.SurveyPause) {
-        wsc.SurveyPause--;
+    if (wsc.ScanPause) {
+        wsc.ScanPause--;
         return;
     }
-    wsc.SurveyPause = skipped_joins;
+    wsc.ScanPause = skipped_joins;
     link.ScanPending = ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link.wdev) ? TRUE : FALSE;
 }
 
@@ -242,7 +242,7 @@ void scan_for_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 void switch_to_wps_pin_network(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     constexpr u32 pin_join_after_switch = 39; // WscStatus
-    if (go_for_setup(pAd, link, channel) != 0)
+    if (switch_to_wps_channel(pAd, link, channel) != 0)
         return;
     WSC_CTRL &wsc = link.WscControl;
     wsc.WscState = WSC_STATE_PBC_SCAN; // a scan for WPS by PIN has no state of its own
@@ -257,7 +257,8 @@ void ApCliCtrlJoinReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         return;
     APCLI_ENTRY &link = *who.link;
     const WSC_CTRL &wsc = link.WscControl;
-    if (wps_runs(wsc) && wsc.WscMode == WSC_PIN_MODE && wsc.WscSsid.SsidLength) { // its network may be on any channel
+    if (is_wps_window_open(wsc) && wsc.WscMode == WSC_PIN_MODE &&
+        wsc.WscSsid.SsidLength) { // its network may be on any channel
         if (wsc.WscApCliScanMode && link.ScanPending)
             return;
         const BSS_ENTRY *network = find_wps_pin_network(pAd, link);

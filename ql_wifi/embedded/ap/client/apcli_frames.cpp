@@ -119,12 +119,12 @@ int ApCliHandleRxBroadcastFrame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, MAC_TABLE_ENT
 static void mark_station_behind_root_ap(VSMP_ADAPTER *card, const u8 *source)
 {
     MAC_TABLE_ENTRY *station = MacTableLookup(card, source);
-    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsNextDoor)
+    if (!station || station->EntryType != ENTRY_TYPE_STA_CLIENT || station->IsBehindNeighbourAp)
         return;
     const REPT_CLI_ENTRY *client = find_repeater_client(card, FALSE, source);
     if (client && has_sent_recently(card, *client)) // the client has sent the frame itself, over another link
         return;
-    station->IsNextDoor = TRUE;
+    station->IsBehindNeighbourAp = TRUE;
     disconnect_clients_with_host_address(card, source);
 }
 

@@ -389,7 +389,7 @@ int ApCliLinkUp(VSMP_ADAPTER *pAd, u32 Priv)
         return FALSE;
     }
     const u8 wcid = who.conn->RootWcid;
-    if (!who.conn->pre_entry_alloc || wcid >= MAX_LEN_OF_MAC_TABLE || !over_client_link(&pAd->MacTab.Content[wcid])) {
+    if (!who.conn->pre_entry_alloc || wcid >= MAX_LEN_OF_MAC_TABLE || !is_root_ap(&pAd->MacTab.Content[wcid])) {
         LOG(LOG_CLIENT, LOG_ERROR, " (%s) alloc mac entry fail!!!\n", __func__);
         return FALSE;
     }
@@ -442,7 +442,7 @@ void ApCliLinkDown(VSMP_ADAPTER *pAd, u32 Priv)
     } else {
         OS_SET_BIT(0, &wdev->ForbidTx);
         wdev->PortSecured = PORT_NOT_SECURED;
-        take_up_wep_keys(&wdev->SecConfig);
+        apply_configured_wep_keys(&wdev->SecConfig);
         may_fail(HW_SET_DEL_ASIC_WCID(pAd, wdev->bss_info_argument.BcMcWlanIdx)); // the next link-up resets it
         BssTableDeleteEntry(&pAd->ScanTab, link.MlmeAux.Bssid, wdev->channel);
     }

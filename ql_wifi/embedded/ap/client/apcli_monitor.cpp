@@ -60,8 +60,8 @@ static void check_link_alive(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
         return;
     const u32 now = pAd->Mlme.Now32; // taken earlier: the times below may be later, so the differences are signed
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[root->wcid];
-    const bool is_stuck =
-        tr.PortSecured != PORT_SECURED && !wps_runs(link.WscControl) && s32(now - link.LinkUpTime) > handshake_ticks;
+    const bool is_stuck = tr.PortSecured != PORT_SECURED && !is_wps_window_open(link.WscControl) &&
+                          s32(now - link.LinkUpTime) > handshake_ticks;
     const bool is_silent = s32(now - link.BeaconRxTime) > silence_ticks;
     if (must_leave_loop(pAd, &link.wdev, root)) {
         LOG(LOG_CLIENT, LOG_ERROR, "apcli%d leaves: its access point has joined us\n", link.ifIndex);
@@ -90,7 +90,7 @@ void ApCliIfMonitor(VSMP_ADAPTER *pAd)
             check_auto_connect_scan_end(pAd, link);
             check_link_alive(pAd, link);
             revert_failed_channel_switch(pAd, link);
-            return_from_setup(pAd, link);
+            return_from_wps_channel(pAd, link);
         }
     }
 }
@@ -147,7 +147,7 @@ static void apply_root_ap_width(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, MAC_TABLE_
         return;
     const u8 side = reinterpret_cast<const HT_OPERATION *>(list.AddHtInfo)->Info1 & HT_OP_OFFSET;
     const bool same_side = is_5g_channel(link.wdev.channel) || side == wlan_operate_get_ext_cha(&link.wdev);
-    root->HearsAtMost = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
+    root->MaxRxWidth = u8((same_side ? width_in_beacon(list) : u8(BW_20)) + 1);
     follow_peer(pAd, root);
     for_each_client_of_link(pAd, link, [pAd](const LinkOrClient &client) {
         if (client.conn->bValid && client.conn->RootWcid < MAX_LEN_OF_MAC_TABLE)

@@ -82,7 +82,7 @@ void ApCliEnqueueProbeRequest(VSMP_ADAPTER *pAd, const LinkOrClient &who, const 
     if (aux.ExtRateLen)
         frame.element(IE_EXT_RATES, aux.ExtRate, aux.ExtRateLen);
     frame.wrote(build_vht_ies({pAd, &link.wdev, FrameKind::ProbeReq, link.wdev.channel, nullptr}, frame.room()));
-    if (wps_runs(link.WscControl))
+    if (is_wps_window_open(link.WscControl))
         frame.wrote(WscBuildProbeReqIE(pAd, ROLE_CLIENT, link.ifIndex, frame.room()));
     frame.send();
 }
@@ -103,7 +103,7 @@ void clear_join_record(APCLI_ENTRY &link)
 
 void apply_security_settings(SEC_CONFIG &sec)
 {
-    take_up_modes(&sec);
+    apply_configured_modes(&sec);
     apply_pmf_settings(sec); // they depend on the login, which may have changed
 }
 
@@ -153,7 +153,7 @@ bool is_wanted_root_ap(const APCLI_ENTRY &link, const BCN_IE_LIST &list)
         !os_equal_mem(candidates.Entry[candidates.Nr - 1].Bssid, list.Bssid, ADDR_LEN))
         return false;
     const bool same_ssid = has_wanted_ssid(list, wanted);
-    const bool any = wps_runs(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
+    const bool any = is_wps_window_open(link.WscControl) && !wanted.bssid && !wanted.ssid_len;
     LOG(LOG_CLIENT, LOG_TRACE, "SYNC - bssidEqualFlag=%d, ssidEqualFlag=%d, matchFlag=%d\n", wanted.bssid != nullptr,
         same_ssid, same_ssid || any);
     return (same_ssid || any) && (wanted.bssid || !is_address_of_this_host(list.Bssid)) &&
@@ -231,7 +231,7 @@ bool find_common_security(const APCLI_ENTRY &link, const BSS_ENTRY &bss, SECURIT
 {
     const SEC_CONFIG &own = link.wdev.SecConfig;
     *both = {AKM_OPEN, CIPHER_NONE, CIPHER_NONE};
-    if (wps_runs(link.WscControl)) // the setup brings new settings: the present ones are of another network
+    if (is_wps_window_open(link.WscControl)) // the setup brings new settings: the present ones are of another network
         return true;
     if (!bss.VarIELen) {
         if (own.AuthMode & AKM_KIND_WPA) {
@@ -483,7 +483,7 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
     store_suites(aux, both);
     aux.RsnCap = entry.RsnCapability;
     aux.OffersSha256 = entry.IsSupportSHA256KeyDerivation;
-    aux.ForWps = wps_runs(link.WscControl);
+    aux.ForWps = is_wps_window_open(link.WscControl);
     aux.RsnIeLen = aux.ForWps ? 0 : entry.VarIELen;
     os_move_mem(aux.RsnIe, entry.VarIEs, aux.RsnIeLen);
 
@@ -514,8 +514,8 @@ void store_chosen_root_ap(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, const BCN_IE_LIS
 bool needs_other_secondary_channel(const APCLI_ENTRY &link, const HT_OPERATION *op)
 {
     const u8 side = second_channel_side(op);
-    return wps_runs(link.WscControl) && wlan_config_get_ht_bw(&link.wdev) == HT_BW_40M && side != EXT_CHA_NONE &&
-           op->Info1 & HT_OP_STA_WIDTH && side != wlan_config_get_ext_cha(&link.wdev);
+    return is_wps_window_open(link.WscControl) && wlan_config_get_ht_bw(&link.wdev) == HT_BW_40M &&
+           side != EXT_CHA_NONE && op->Info1 & HT_OP_STA_WIDTH && side != wlan_config_get_ext_cha(&link.wdev);
 }
 
 void change_secondary_channel(VSMP_ADAPTER *pAd, WDEV *wdev, u8 side)

@@ -116,7 +116,7 @@ int query_access_list(const INFO_REQUEST &r)
 int query_link_status(const INFO_REQUEST &r)
 {
     const MAC_TABLE_ENTRY *pEntry = root_ap_of(r.pAd, *r.link);
-    if (!pEntry || !over_client_link(pEntry))
+    if (!pEntry || !is_root_ap(pEntry))
         return -T_EOPNOTSUPP;
     const bool secured = r.pAd->MacTab.tr_entry[pEntry->tr_tb_idx].PortSecured == PORT_SECURED;
     return answer_record(r, le32(secured));

@@ -103,7 +103,7 @@ int ssid(const INFO_REQUEST &r)
     if (sec.AuthMode & AKM_KIND_PSK &&
         SetWPAPSKKey(r.pAd, sec.PSK, u32(std::strlen(sec.PSK)), reinterpret_cast<const u8 *>(r.bss->Ssid), len, pmk)) {
         os_move_mem(sec.PMK, pmk, sizeof pmk);
-        hand_out_passphrase(&r.bss->WscControl, sec.PSK);
+        set_wps_passphrase(&r.bss->WscControl, sec.PSK);
     }
     os_zero_mem(pmk, sizeof pmk);
     UpdateBeaconHandler(r.pAd, r.wdev, BCN_REASON_IE_CHANGE);
@@ -161,7 +161,7 @@ int store_passphrase(const INFO_REQUEST &r)
     if (good) {
         Set_SecWPAPSK_Proc(r.pAd, text);
         os_move_mem(r.wdev->SecConfig.PMK, pmk, sizeof pmk);
-        hand_out_passphrase(&r.bss->WscControl, text);
+        set_wps_passphrase(&r.bss->WscControl, text);
     } else {
         LOG(LOG_CFG, LOG_ERROR, "PassPhrase Generate Fail\n");
     }
@@ -292,7 +292,7 @@ constexpr INFO_ROW kSets[] = {
     {0x545, by<VSMPIoctlSetIdleTimeout>},
     {0x753, set_uuid, CMD_FOR_BSS},
     {0x754, set_selected_registrar, CMD_FOR_BSS},
-    {0x755, take_eap_message, CMD_FOR_BSS},
+    {0x755, queue_daemon_message, CMD_FOR_BSS},
     {0x75A, read_wireless_profile, CMD_FOR_BSS},
     {0x75B, write_wireless_profile, CMD_FOR_BSS},
     {0x960, airtime_base},

@@ -58,7 +58,7 @@ bool find_station_and_bss(AssocContext &j)
     // first gets an SA query.
     j.wdev = WdevSearchByAddress(j.pAd, j.info.Addr1);
     const bool is_here =
-        j.wdev && j.wdev->wdev_type == WDEV_TYPE_AP && (j.wdev == j.pEntry->wdev || is_protected(j.pAd, j.pEntry));
+        j.wdev && j.wdev->wdev_type == WDEV_TYPE_AP && (j.wdev == j.pEntry->wdev || is_pmf_active(j.pAd, j.pEntry));
     if (!is_here) {
         a = j.info.Addr1;
         LOG(LOG_SEC, LOG_ERROR, "Wrong Addr1 - %pM\n", a);
@@ -113,7 +113,7 @@ void start_station_keys(AssocContext &j)
             return;
         }
         pEntry->WscPeer = pEntry->WscCapable ? 0 : 3; // 0: it may begin a setup, which ends the handshake
-        forget_setup_peer(j.mbss->WscControl, pEntry->Addr);
+        forget_wps_peer(j.mbss->WscControl, pEntry->Addr);
         set_handshake_addresses(j);
         os_move_mem(sec.PMK, j.wdev->SecConfig.PMK, sizeof sec.PMK);
         schedule_handshake(j);
@@ -229,7 +229,7 @@ void ap_cmm_peer_assoc_req_action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, bool
         j.pEntry->HTC_AAD_OM_Freeze = 0;
     }
     j.only_b = has_only_11b_rates(j.info);
-    if (is_protected(pAd, j.pEntry)) {
+    if (is_pmf_active(pAd, j.pEntry)) {
         send_assoc_status(j, STATUS_TRY_LATER);
         ASSOC_COMEBACK &who = pAd->ApCfg.AssocComeback[j.pEntry->wcid]; // several stations may come back at once
         who.BssIndex = j.wdev->func_idx;
@@ -302,7 +302,7 @@ static void announce_station_to_bridge(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY 
 // client has lost its keys there. The station's next packet over a link makes a new client.
 void handle_authorized_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEntry)
 {
-    pEntry->IsNextDoor = FALSE;
+    pEntry->IsBehindNeighbourAp = FALSE;
     disconnect_repeater_client(pAd, pEntry->Addr, APCLI_DISCONNECT_SUB_REMOVE_STA);
     disconnect_client_with_address(pAd, pEntry->Addr);
     announce_station_to_bridge(pAd, pEntry);

@@ -225,7 +225,7 @@ static void clear_station_capabilities(AssocContext &j)
     os_zero_mem(entry.ApsdTrigger, sizeof entry.ApsdTrigger);
     os_zero_mem(entry.ApsdDelivery, sizeof entry.ApsdDelivery);
     entry.MaxSPLength = entry.ApsdAllAC = 0;
-    entry.HearsAtMost = 0;
+    entry.MaxRxWidth = 0;
 }
 
 // Fills the station's entry, and tells the firmware. False: the entry was deleted meanwhile.
@@ -233,7 +233,7 @@ bool associate(AssocContext &j)
 {
     VSMP_ADAPTER *pAd = j.pAd;
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
-    forget_received(j.tr);
+    reset_duplicate_detection(j.tr);
     clear_station_capabilities(j);
     os_move_mem(pEntry->RsnIe, j.info.RsnIe, j.info.RsnIeLen);
     pEntry->RsnIeLen = j.info.RsnIeLen;

@@ -31,13 +31,13 @@ void set_wps_capability(AssocContext &j)
 {
     WSC_CTRL &wsc = j.mbss->WscControl;
     j.pEntry->WscPeer = 0;
-    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && wps_usable(wsc); // else it joins like all others
+    j.info.bWscCapable = j.info.bWscCapable && wsc.WscConfMode && is_wps_enabled(wsc); // else it joins like all others
     j.pEntry->WscCapable = j.info.bWscCapable;
-    if (!wps_usable(wsc))
+    if (!is_wps_enabled(wsc))
         return;
     // A request for another network is dropped, and doesn't end the station's setup here.
     if (has_ssid_of_bss(j))
-        forget_setup_peer(wsc, j.info.Addr2);
+        forget_wps_peer(wsc, j.info.Addr2);
     if (!j.info.RsnIeLen && j.wdev->SecConfig.AuthMode & AKM_KIND_WPA && wsc.WscConfMode)
         j.pEntry->WscCapable = j.info.bWscCapable = TRUE;
 }
@@ -46,7 +46,7 @@ bool passes_access_list(const AssocContext &j)
 {
     const WSC_CTRL &wsc = j.mbss->WscControl;
     const bool comes_for_wps = j.pEntry->WscCapable && wsc.WscConfMode && wsc.bEnableWpsV2 && wsc.bWpsEnable &&
-                               may_take_turn(wsc, j.info.Addr2);
+                               may_begin_wps_exchange(wsc, j.info.Addr2);
     return comes_for_wps || !j.refused_by_acl;
 }
 
@@ -83,7 +83,7 @@ static bool has_required_rates(const AssocContext &j)
 
 static bool is_wps_client(const AssocContext &j)
 {
-    return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && wps_usable(j.mbss->WscControl);
+    return j.mbss->WscControl.WscConfMode && j.pEntry->WscCapable && is_wps_enabled(j.mbss->WscControl);
 }
 
 // A station that joins for protected setup may send a security element, too. One that fits starts the handshake, one

@@ -167,7 +167,7 @@ bool parse_vendor_or_rsn(AssocParseState &request, u8 id, Body body)
     const Body whole{body.data() - 2, body.size() + 2};
 
     if (begins(body, OUI_WPS)) {
-        if (wps_usable(request.mbss->WscControl))
+        if (is_wps_enabled(request.mbss->WscControl))
             info->bWscCapable = TRUE;
         return true;
     }

@@ -91,7 +91,7 @@ bool begin_response(VSMP_ADAPTER *pAd, WDEV *wdev, const MAC_TABLE_ENTRY *pEntry
     if (os_alloc_mem(pAd, &response->frame, MGMT_DMA_BUFFER_SIZE))
         return false;
     const MBSS_ENTRY *mbss = bss_of(wdev);
-    const bool offers_wps = mbss->WscControl.WscConfMode && wps_usable(mbss->WscControl);
+    const bool offers_wps = mbss->WscControl.WscConfMode && is_wps_enabled(mbss->WscControl);
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, answer.is_reassoc ? FrameKind::ReassocRsp : FrameKind::AssocRsp, FALSE,
                      request->Addr2, wdev->bssid, wdev->bssid);

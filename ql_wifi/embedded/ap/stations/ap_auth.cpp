@@ -126,7 +126,7 @@ MAC_TABLE_ENTRY *restart_authentication(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEnt
     if (os_equal_mem(auth.Addr1, pAd->ApCfg.MBSSID[pEntry->func_tb_idx].wdev.bssid, ADDR_LEN)) {
         BASessionTearDownALL(pAd, pEntry->wcid);
         if (pAd->vow_cfg.vow_watf_en) // a command may have changed its share of the air since
-            MacTableWeighEntry(pAd, pEntry);
+            MacTableSetAirtimeShare(pAd, pEntry);
         return pEntry;
     }
     MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
@@ -137,7 +137,7 @@ MAC_TABLE_ENTRY *restart_authentication(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *pEnt
 void refuse_authentication(VSMP_ADAPTER *pAd, const AuthFrame &auth, MAC_TABLE_ENTRY *pEntry, u16 status)
 {
     APPeerAuthSimpleRspGenAndSend(pAd, auth.Addr1, auth.Addr2, auth.alg, auth.seq + 1, status);
-    if (pEntry && !is_protected(pAd, pEntry)) // an unprotected frame must not end it
+    if (pEntry && !is_pmf_active(pAd, pEntry)) // an unprotected frame must not end it
         MacTableDeleteEntry(pAd, pEntry->wcid, pEntry->Addr);
 }
 
@@ -191,7 +191,7 @@ void APPeerAuthSeq1Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *pEntry = MacTableLookup(pAd, auth.Addr2);
     if (pEntry && pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return; // a root access point's address: no station may end our link to it
-    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
     if (pEntry && !keeps_association)
         pEntry = restart_authentication(pAd, pEntry, auth);
     log_received_auth(mbss, auth, pEntry ? pEntry->wcid : Elem->Wcid);
@@ -257,7 +257,7 @@ void APPeerAuthSeq3Action(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     // Since the frame came in, the sender may have left, and another station may have its entry.
     if (pEntry->EntryType != ENTRY_TYPE_STA_CLIENT || !os_equal_mem(pEntry->Addr, auth.Addr2, ADDR_LEN))
         pEntry = nullptr;
-    const bool keeps_association = pEntry && is_protected(pAd, pEntry);
+    const bool keeps_association = pEntry && is_pmf_active(pAd, pEntry);
     if (pEntry && !keeps_association)
         pEntry = restart_authentication(pAd, pEntry, auth);
     log_received_auth(mbss, auth, Elem->Wcid);
@@ -332,7 +332,7 @@ void APMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     if (!pEntry || pEntry->EntryType != ENTRY_TYPE_STA_CLIENT)
         return;
     LOG(LOG_SEC, LOG_TRACE, "AUTH - Send DE-AUTH req to %pM\n", request.Addr);
-    dismiss(pAd, pEntry, FrameKind::Deauth, request.Reason);
+    disconnect_and_delete_station(pAd, pEntry, FrameKind::Deauth, request.Reason);
 }
 
 constexpr StateMachineRow kRows[] = {

@@ -20,7 +20,7 @@ static SEC_CONFIG *sec_config_of_request(VSMP_ADAPTER *pAd) // null: there is no
 // One word may name an authentication mode, a cipher, or both.
 static int Set_AP_WpaMixPairCipher_Proc(VSMP_ADAPTER *pAd, char *text)
 {
-    if (!sec_config_of_request(pAd) || mixes_nothing(text))
+    if (!sec_config_of_request(pAd) || is_mixed_cipher_none(text))
         return FALSE;
     const int mode = Set_SecAuthMode_Proc(pAd, text), cipher = Set_SecEncrypType_Proc(pAd, text);
     return mode || cipher;

@@ -57,7 +57,7 @@ void APMlmeKickOutSta(VSMP_ADAPTER *pAd, const u8 *addr, u8 wcid, u16 reason)
         return;
     }
     LOG(LOG_SEC, LOG_TRACE, "ASSOC - MLME disassociates %pM; Send DISASSOC request\n", addr);
-    dismiss(pAd, pEntry, FrameKind::Disassoc, reason);
+    disconnect_and_delete_station(pAd, pEntry, FrameKind::Disassoc, reason);
 }
 
 void MbssKickOutStas(VSMP_ADAPTER *pAd, u32 bss_idx, u16 reason)

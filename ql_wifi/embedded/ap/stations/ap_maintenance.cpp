@@ -109,12 +109,12 @@ void maintain_client_link(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUM
 void update_idle_time(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry)
 {
     constexpr u32 busy_frames = 11;
-    if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAnswered
+    if (entry.AvgTxCount) { // reads the chip's counters into LifeCheckCount and HasAcked
         TX_CNT_INFO sent;
         AsicTxCntUpdate(pAd, entry.wcid, &sent);
     }
     // Many frames to a station show that it is there only if it has acknowledged one: it may sleep, or have left.
-    if (entry.AvgTxCount >= busy_frames && std::exchange(entry.HasAnswered, u8(FALSE)))
+    if (entry.AvgTxCount >= busy_frames && std::exchange(entry.HasAcked, u8(FALSE)))
         entry.IdleSeconds = 0;
     if (entry.IdleSeconds++ == 0)
         entry.KeepAliveCount = 0;
@@ -174,7 +174,7 @@ void deauth_or_delete_station(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry)
     }
     LOG(LOG_SEC, LOG_WARN, "Send DEAUTH - Reason = %d frame  TO %x %x %x %x %x %x \n", REASON_LEAVING, a[0], a[1], a[2],
         a[3], a[4], a[5]);
-    dismiss(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
+    disconnect_and_delete_station(pAd, &entry, FrameKind::Deauth, REASON_LEAVING, [](int status) {
         if (status == STATUS_NO_RESOURCE)
             LOG(LOG_SEC, LOG_TRACE, " MlmeAllocateMemory fail  ..\n");
         return status != STATUS_NO_RESOURCE; // false: the next second tries again
@@ -246,7 +246,7 @@ void maintain_station(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY
 void maintain_entry(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY &entry, STATION_SUMMARY *pass)
 {
     const bool is_station = entry.EntryType == ENTRY_TYPE_STA_CLIENT;
-    const bool is_link = over_client_link(&entry);
+    const bool is_link = is_root_ap(&entry);
     if ((!is_station && !is_link) || entry.Leaving || !entry.wdev || (is_station && !entry.pMbss))
         return;
     if (entry.HTC_AAD_OM_CountDown)
@@ -314,5 +314,5 @@ PEER_STATE APSsPsInquiry(VSMP_ADAPTER *pAd, const u8 *addr)
     if (!entry)
         return {SST_NOT_AUTH, 0, 0, slow};
     const TR_ENTRY &tr = pAd->MacTab.tr_entry[entry->wcid];
-    return {entry->Sst, entry->Aid, tr.PsMode, port_passes(tr, false) ? entry->HTPhyMode : slow};
+    return {entry->Sst, entry->Aid, tr.PsMode, may_pass_port(tr, false) ? entry->HTPhyMode : slow};
 }

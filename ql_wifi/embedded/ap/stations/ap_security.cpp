@@ -49,8 +49,8 @@ static void APPMFInit(const WDEV *wdev, SEC_CONFIG &sec)
 int APSecInit(VSMP_ADAPTER *, WDEV *wdev)
 {
     SEC_CONFIG &sec = wdev->SecConfig;
-    take_up_modes(&sec);
-    take_up_wep_keys(&sec);
+    apply_configured_modes(&sec);
+    apply_configured_wep_keys(&sec);
 
     const bool is_wpa = sec.AuthMode & AKM_KIND_WPA;
     if (sec.AuthMode & (AKM_OPEN | AKM_SHARED) && sec.PairwiseCipher & CIPHER_WEP) {
@@ -178,7 +178,7 @@ void handle_group_key_result(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key, bool
         if (!taken && root.EntryType == ENTRY_TYPE_APCLI_ROOT && root.wdev &&
             root.wdev->bss_info_argument.BcMcWlanIdx == key.Wcid && os_equal_mem(root.Addr, key.PeerAddr, ADDR_LEN)) {
             root.SecConfig.GtkInstalled = FALSE;
-            shut_out(pAd, root.wcid, root.Addr);
+            disconnect_peer(pAd, root.wcid, root.Addr);
         }
 }
 
@@ -196,7 +196,7 @@ static void make_bss_keys(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_CONFIG &sec)
                                                     reinterpret_cast<const u8 *>(bss.Ssid), bss.SsidLen, sec.PMK);
     if (!known) // no station can guess a random key
         os_random_bytes(sec.PMK, sizeof sec.PMK);
-    hand_out_passphrase(&bss.WscControl, sec.PSK);
+    set_wps_passphrase(&bss.WscControl, sec.PSK);
     GenRandom(pAd, wdev->bssid, sec.GMK);
     renew_gtk(pAd, wdev, sec);
     if (PMF_CONFIG &pmf = sec.PmfCfg; pmf.MFPC) {
@@ -409,7 +409,7 @@ static void show_peers(const VSMP_ADAPTER *pAd, const char *title, bool stations
     LOG(LOG_CFG, LOG_OFF, title);
     LOG(LOG_CFG, LOG_OFF, "BSS\t\t\tAID\tWCID\tAuthMode\tPairwiseCipher\tPortSecured\n");
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
-        if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : over_client_link(&entry)))
+        if (entry.Sst != SST_ASSOC || !(stations ? entry.EntryType == ENTRY_TYPE_STA_CLIENT : is_root_ap(&entry)))
             continue;
         LOG(LOG_CFG, LOG_OFF, "%pMU\t%d\t%d\t%s\t\t%s\t\t%s\n", entry.Addr, entry.Aid, entry.wcid,
             GetAuthModeStr(entry.SecConfig.AuthMode), GetEncryModeStr(entry.SecConfig.PairwiseCipher),

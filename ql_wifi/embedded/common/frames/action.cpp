@@ -56,7 +56,7 @@ FrameView frame_view_of(const MLME_QUEUE_ELEM *elem) { return {{elem->Msg, elem-
 void handle_channel_width_notice(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u8 wide)
 {
     constexpr u8 anything = 0, only_20 = BW_20 + 1;
-    entry->HearsAtMost = wide ? anything : only_20;
+    entry->MaxRxWidth = wide ? anything : only_20;
     follow_peer(pAd, entry);
 }
 

@@ -34,7 +34,7 @@ int Show_PSTable_Proc(VSMP_ADAPTER *pAd, char *arg)
     PRINT("Dump MacTable entries info, EntType=0x%x\n", listed_entry_type(arg));
 
     u32 paused[4], counters[5];
-    read_sleepers(pAd, paused);
+    read_sleeping_stations(pAd, paused);
     for (u32 i = 0; i < std::size(counters); i++)
         counters[i] = reg_read(pAd, group_counters + 4 * i);
     PRINT("PS_info:\n%08x %08x %08x %08x\n", paused[0], paused[1], paused[2], paused[3]);

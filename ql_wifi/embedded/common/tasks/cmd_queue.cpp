@@ -127,8 +127,8 @@ static int handle_link_if_down(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
     if (link->Enable != 1)
         return 0;
     const LinkHold it_joins_again(pAd, *link);
-    if (link->WscControl.HoldsLink) { // a search that is over by now
-        link->WscControl.HoldsLink = FALSE;
+    if (link->WscControl.HasLinkHold) { // a search that is over by now
+        link->WscControl.HasLinkHold = FALSE;
         link->Holds--;
     }
     return 0;

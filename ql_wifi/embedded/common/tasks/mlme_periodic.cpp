@@ -115,7 +115,7 @@ static bool is_wps_running_on_link(const WDEV *wdev)
 {
     if (wdev->wdev_type != WDEV_TYPE_APCLI || wdev->func_idx >= MAX_APCLI_NUM)
         return false;
-    return wps_runs(static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl);
+    return is_wps_window_open(static_cast<const APCLI_ENTRY *>(wdev->func_dev)->WscControl);
 }
 
 static void continue_partial_scan(VSMP_ADAPTER *pAd)

@@ -105,7 +105,7 @@ static int drop_frame(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
 
 static u8 root_wcid(const MAC_TABLE_ENTRY *to, NDIS_PACKET *pkt)
 {
-    return to && over_client_link(to) ? packet_marks(pkt).wcid : WCID_NONE;
+    return to && is_root_ap(to) ? packet_marks(pkt).wcid : WCID_NONE;
 }
 
 // Puts the frame that the block describes on its ring. Its descriptor is in first_buf. CT_TX_REFUSED: the caller keeps

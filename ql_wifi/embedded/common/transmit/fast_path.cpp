@@ -159,7 +159,7 @@ static NET_COUNTERS *counters_of(const MAC_TABLE_ENTRY *to, const WDEV *wdev) //
 {
     if (to->EntryType == ENTRY_TYPE_STA_CLIENT)
         return to->pMbss ? &to->pMbss->counters : nullptr;
-    if (over_client_link(to))
+    if (is_root_ap(to))
         return to->pApCli ? &to->pApCli->counters : nullptr;
     // All networks share the entry for groups: the interface tells whose frame it is.
     MBSS_ENTRY *bss = to->EntryType & ENTRY_CAT_MCAST && wdev ? bss_of(wdev) : nullptr;
@@ -260,7 +260,7 @@ static inline TxResult send_802_3(VSMP_ADAPTER *pAd, Burst *burst, MAC_TABLE_ENT
         return true;
     }
     u8 peer_wcid = WCID_NONE;
-    if (over_client_link(to)) {
+    if (is_root_ap(to)) {
         if (!packet_marks(pkt).translated) // a refused frame comes here again
             pkt = set_link_source_address(pAd, to, pkt);
         if (!pkt)

@@ -203,7 +203,7 @@ int transmit_mgmt_frame(VSMP_ADAPTER *pAd, u8 que_idx, NDIS_PACKET *pPacket, con
     const u32 frame_len = pPacket->len - descriptor_len;
 
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, header->addr1);
-    const bool on_link = entry && over_client_link(entry);
+    const bool on_link = entry && is_root_ap(entry);
     if (on_link)
         entry = find_link_entry(pAd, entry, packet_marks(pPacket).apcli_idx);
     if (comes_from_another_bss(pAd, entry, *header))

@@ -122,7 +122,7 @@ int VSMP_FillTxBlkInfo(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk)
     pTxBlk->pMbss = entry->pMbss;
     constexpr u8 normal_ack = 0;
     set_tx_blk_flag(pTxBlk, TXBLK_F_NEED_ACK, wlan_config_get_ack_policy(pTxBlk->wdev, pTxBlk->QueIdx) == normal_ack);
-    if (over_client_link(entry)) {
+    if (is_root_ap(entry)) {
         pTxBlk->cur_pkt = set_link_source_address(pAd, entry, pkt);
         if (!pTxBlk->cur_pkt)
             return FALSE;

@@ -37,7 +37,7 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
 {
     constexpr u32 headers = ETH_HEADER_LEN + 20;
     const u16 type = u16(pkt->data[12] << 8 | pkt->data[13]);
-    return port_passes(receiver, false) && type > ETHER_LENGTH_MAX && type != ETHER_VLAN &&
+    return may_pass_port(receiver, false) && type > ETHER_LENGTH_MAX && type != ETHER_VLAN &&
            pkt->len - pkt->data_len > headers;
 }
 
@@ -46,7 +46,7 @@ static inline bool may_skip_classification(const NDIS_PACKET *pkt, const TR_ENTR
 {
     u8 user_priority, que_idx;
     return VSMPCheckEtherType(pAd, pkt, &receiver, wdev, &user_priority, &que_idx) &&
-           port_passes(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL);
+           may_pass_port(receiver, packet_marks(pkt).kind & PKT_KIND_EAPOL);
 }
 
 // In line: each frame passes here.

@@ -68,7 +68,7 @@ void subtract(const BIG_INTEGER &bigger, const BIG_INTEGER &smaller, BIG_INTEGER
     }
 }
 
-void combine(const BIG_INTEGER &a, const BIG_INTEGER &b, s32 sign_of_b, BIG_INTEGER *result)
+void add_signed(const BIG_INTEGER &a, const BIG_INTEGER &b, s32 sign_of_b, BIG_INTEGER *result)
 {
     const int order = BigInteger_UnsignedCompare(a, b);
     const s32 sign = order >= 0 ? a.Signed : sign_of_b;
@@ -82,7 +82,7 @@ void combine(const BIG_INTEGER &a, const BIG_INTEGER &b, s32 sign_of_b, BIG_INTE
     BigInteger_ClearHighBits(result);
 }
 
-bool multipliable(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
+bool can_multiply(const char *caller, const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
     if (a.ArrayLength + b.ArrayLength < BIG_INTEGER_WORDS)
         return true;
@@ -133,12 +133,15 @@ int BigInteger_UnsignedCompare(const BIG_INTEGER &a, const BIG_INTEGER &b)
 }
 
 // --- arithmetic ------------------------------------------------------------------------------------------------------
-void BigInteger_Add(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum) { combine(a, b, b.Signed, sum); }
-void BigInteger_Sub(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *rest) { combine(a, b, -b.Signed, rest); }
+void BigInteger_Add(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *sum) { add_signed(a, b, b.Signed, sum); }
+void BigInteger_Sub(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *rest)
+{
+    add_signed(a, b, -b.Signed, rest);
+}
 
 void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *product)
 {
-    if (!multipliable(__func__, a, b, product))
+    if (!can_multiply(__func__, a, b, product))
         return;
     BIG_INTEGER result;
     set(&result, 0);
@@ -152,7 +155,7 @@ void BigInteger_Mul(const BIG_INTEGER &a, const BIG_INTEGER &b, BIG_INTEGER *pro
 // Each product of two different words counts twice: it is computed once, then doubled.
 void BigInteger_Square(const BIG_INTEGER &number, BIG_INTEGER *square)
 {
-    if (!multipliable(__func__, number, number, square))
+    if (!can_multiply(__func__, number, number, square))
         return;
     BIG_INTEGER result;
     set(&result, 0);

@@ -24,7 +24,7 @@
 
 #include <algorithm>
 
-static WSC_CTRL *record_of(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx) // null: there is none
+static WSC_CTRL *find_wsc_record(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx) // null: there is none
 {
     if (is_apcli)
         return idx < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[idx].WscControl : nullptr;
@@ -40,26 +40,26 @@ static void for_each_record(VSMP_ADAPTER *pAd, Action action)
         action(link.WscControl);
 }
 
-void WscAnnounce(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void WscAnnounceRegistrar(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (is_link(*wsc))
         return;
     const WSC_SELECTED own{.DevPwdId = wsc->WscMode == WSC_PIN_MODE ? WSC_DPID_PIN : WSC_DPID_PBC,
                            .ConfigMethods = wsc->WscConfigMethods};
     WscShowState(pAd, index_of(*wsc),
-                 speaks_for_daemon(*wsc) ? &wsc->SelectedByDaemon
-                 : wsc->bWscTrigger      ? &own
-                                         : nullptr);
+                 announces_daemon_registrar(*wsc) ? &wsc->SelectedByDaemon
+                 : wsc->bWscTrigger               ? &own
+                                                  : nullptr);
     UpdateBeaconHandler(pAd, &pAd->ApCfg.MBSSID[index_of(*wsc)].wdev, BCN_REASON_IE_CHANGE);
 }
 
 // --- timers ----------------------------------------------------------------------------------------------------------
 // Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
-static void release_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void release_link_hold(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    if (!wsc->HoldsLink)
+    if (!wsc->HasLinkHold)
         return;
-    wsc->HoldsLink = FALSE;
+    wsc->HasLinkHold = FALSE;
     pAd->ApCfg.ApCliTab[index_of(*wsc)].Holds--;
 }
 
@@ -71,19 +71,19 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     if (!wsc->Wsc2MinsTimerRunning)
         return;
     // The link has to leave its setup association, which carries no data. Without memory: again in a second.
-    if (is_link(*wsc) && wps_runs(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
+    if (is_link(*wsc) && is_wps_window_open(*wsc) && !WscApCliLinkDown(pAd, *wsc)) {
         VSMPModTimer(&wsc->Wsc2MinsTimer, 1000);
         return;
     }
-    end_run(pAd, wsc);
-    cut_off_exchange(pAd, wsc);
+    close_wps_window(pAd, wsc);
+    abort_wps_exchange(pAd, wsc);
     if (!(wsc->WscConfMode & WSC_PROXY))
         wsc->WscState = WSC_STATE_OFF;
     wsc->WscMode = WSC_PIN_MODE;
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    release_link(pAd, wsc);
+    release_link_hold(pAd, wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -170,7 +170,7 @@ void WscGenerateUUID(VSMP_ADAPTER *pAd, u8 (&uuid)[16], char (&text)[37], u32 id
     LOG(LOG_CFG, LOG_TRACE, "The UUID ASCII string is:%s!\n", static_cast<const char *>(text));
 }
 
-static void make_uuid(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 idx)
+static void set_own_uuid(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 idx)
 {
     char text[37];
     WscGenerateUUID(pAd, wsc->Wsc_Uuid_E, text, idx, FALSE, is_link(*wsc));
@@ -181,7 +181,7 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
 {
     constexpr u8 none[16] = {};
     constexpr u16 fragment_size = 128, methods = 0x238C;
-    WSC_CTRL *wsc = record_of(pAd, is_apcli, idx);
+    WSC_CTRL *wsc = find_wsc_record(pAd, is_apcli, idx);
     if (!wsc)
         return;
     if (is_apcli) {
@@ -191,25 +191,25 @@ void WscUUIDInit(VSMP_ADAPTER *pAd, u32 idx, u8 is_apcli)
         wsc->WscFragSize = fragment_size;
         wsc->bWscFragment = wsc->bSetupLock = wsc->PinAttackCount = wsc->ExtraLen = FALSE;
         wsc->bEnableWpsV2 = TRUE;
-        forget_exchange(wsc);
+        clear_wps_exchange(wsc);
         WscClearPeerList(pAd, &wsc->WscPeerList);
-        make_uuid(pAd, wsc, 0); // both links are the same device
+        set_own_uuid(pAd, wsc, 0); // both links are the same device
     } else {
         LOG(LOG_CFG, LOG_TRACE, "Generate UUID for apidx(%d)\n", idx);
         if (os_equal_mem(wsc->Wsc_Uuid_E, none, sizeof none)) // otherwise the profile has set it
-            make_uuid(pAd, wsc, idx);
+            set_own_uuid(pAd, wsc, idx);
         hex_dump("UUID", wsc->Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     }
     WscInit(pAd, is_apcli, idx);
 }
 
-static void take_text(std::span<char> field, const char *text)
+static void copy_text(std::span<char> field, const char *text)
 {
     os_zero_mem(field.data(), u32(field.size()));
     os_format(field, "%s", text);
 }
 
-static void name_device(WSC_CTRL *wsc, u32 apidx)
+static void set_device_texts(WSC_CTRL *wsc, u32 apidx)
 {
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     char name[sizeof self.DeviceName];
@@ -227,7 +227,7 @@ static void name_device(WSC_CTRL *wsc, u32 apidx)
     };
     for (const auto &row : texts)
         if (!(wsc->UserSetDeviceInfo & row.by_user))
-            take_text(row.field, row.text);
+            copy_text(row.field, row.text);
 }
 
 void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
@@ -248,7 +248,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
     wsc->WscActionMode = 0;
     os_move_mem(self.Uuid, wsc->Wsc_Uuid_E, sizeof self.Uuid);
     os_move_mem(self.MacAddr, own.if_addr, ADDR_LEN);
-    name_device(wsc, apidx);
+    set_device_texts(wsc, apidx);
     put(self.AuthTypeFlags, wsc->bEnableWpsV2 ? 0x0021 : 0x003F);
     put(self.EncrTypeFlags, wsc->bEnableWpsV2 ? 0x0009 : 0x000F);
     put(self.AssocState, 0);
@@ -268,11 +268,11 @@ void WscInitRegistrarPair(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 // --- on, and off -----------------------------------------------------------------------------------------------------
 void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
 {
-    WSC_CTRL *wsc = record_of(pAd, is_apcli, idx);
+    WSC_CTRL *wsc = find_wsc_record(pAd, is_apcli, idx);
     if (!wsc)
         return;
     if (!wsc->WscEnrolleePinCode)
-        draw_own_pin(pAd, wsc);
+        generate_own_pin(pAd, wsc);
     if (!wsc->WscMode)
         wsc->WscMode = WSC_PIN_MODE;
     if (!wsc->WscConfStatus)
@@ -285,13 +285,13 @@ void WscInit(VSMP_ADAPTER *pAd, u8 is_apcli, u32 idx)
     wsc->WscTxBufLen = 0;
     if (wsc->WscConfMode) {
         WscInitRegistrarPair(pAd, wsc, idx);
-        WscAnnounce(pAd, wsc); // a run goes on when its BSS restarts
+        WscAnnounceRegistrar(pAd, wsc); // a run goes on when its BSS restarts
     } else if (!is_apcli) {
         wsc->WscIEBeacon.ValueLen = wsc->WscIEProbeResp.ValueLen = 0;
     }
 }
 
-void WscTakeUpNow(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void WscApplyPendingSettings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->WscUpdatePortCfgTimerRunning)
         return;
@@ -304,10 +304,10 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    WscTakeUpNow(pAd, wsc);
-    forget_run(wsc);
-    cut_off_exchange(pAd, wsc);
-    release_link(pAd, wsc);
+    WscApplyPendingSettings(pAd, wsc);
+    clear_wps_window(wsc);
+    abort_wps_exchange(pAd, wsc);
+    release_link_hold(pAd, wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;
@@ -321,7 +321,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
 // --- its task --------------------------------------------------------------------------------------------------------
 void WscWakeTask(VSMP_ADAPTER *pAd) { VsmpOsTaskWakeUp(&pAd->wscTask); }
 
-static void write_profile(VSMP_ADAPTER *pAd)
+static void write_changed_profiles(VSMP_ADAPTER *pAd)
 {
     while (pAd->WriteWscCfgToDatFile) // another interface's settings may change meanwhile
         WscWriteConfToDatFile(pAd);
@@ -330,7 +330,7 @@ static void write_profile(VSMP_ADAPTER *pAd)
 // A newer message replaces the one that waits. The task has a copy of its own.
 enum : u32 { WAITING, IN_WORK, WSC_ELEMS };
 
-static bool take_message(VSMP_ADAPTER *pAd)
+static bool take_waiting_message(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->Mlme.Queue.Lock};
     MLME_QUEUE_ELEM *messages = pAd->pWscElem;
@@ -342,16 +342,16 @@ static bool take_message(VSMP_ADAPTER *pAd)
     return true;
 }
 
-static void serve(VSMP_ADAPTER *pAd)
+static void handle_pending_work(VSMP_ADAPTER *pAd)
 {
-    if (take_message(pAd))
+    if (take_waiting_message(pAd))
         WpsSmProcess(pAd, &pAd->pWscElem[IN_WORK]);
-    write_profile(pAd);
+    write_changed_profiles(pAd);
 }
 
 static int VsmpWscTask(void *task)
 {
-    run_task_until_stopped(task, serve);
+    run_task_until_stopped(task, handle_pending_work);
     return 0;
 }
 
@@ -385,7 +385,7 @@ void WscThreadExit(VSMP_ADAPTER *pAd)
     os_free_mem(messages);
     for_each_record(pAd, [pAd](WSC_CTRL &wsc) {
         WscStop(pAd, is_link(wsc), &wsc);
-        write_profile(pAd);
+        write_changed_profiles(pAd);
         for (const TIMER_ROW &row : kTimers)
             if (uses_timer(wsc, row))
                 VSMPReleaseTimer(&(wsc.*row.timer), nullptr);

@@ -25,7 +25,7 @@ int WscMsgTypeSubst(u8 eapol_type, u8 eap_code, u32 *msg_type); // FALSE: not a 
 void WscStop(VSMP_ADAPTER *, u8 is_apcli, WSC_CTRL *);          // ends a run. The caller updates the beacon
 // Applies the settings that the last run brought, if they still wait for their timer (one second). A new run, or a file
 // with the settings, then begins with the new ones.
-void WscTakeUpNow(VSMP_ADAPTER *, WSC_CTRL *);
+void WscApplyPendingSettings(VSMP_ADAPTER *, WSC_CTRL *);
 void WscSendEapolStart(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root); // begins a link's exchange with its root access point
 void WscInit(VSMP_ADAPTER *, u8 is_apcli, u32 idx);            // sets defaults. Announces a BSS unless WscConfMode is 0
 // Fills in SelfInfo: what the interface tells the peer of an exchange about itself.
@@ -33,7 +33,7 @@ void WscInitRegistrarPair(VSMP_ADAPTER *, WSC_CTRL *, u32 apidx);
 void WscGenerateUUID(VSMP_ADAPTER *, u8 (&uuid)[16], char (&text)[37], u32 idx, u8 use_current_time, u8 is_apcli);
 // Ends the exchange with a station that leaves or joins anew. If the station may have the key already, only its address
 // is cleared, and the answer timer ends the run as a success.
-void forget_setup_peer(WSC_CTRL &, const u8 *addr);
+void forget_wps_peer(WSC_CTRL &, const u8 *addr);
 void WscInformFromWPA(MAC_TABLE_ENTRY *); // the station has its keys: ends its exchange
 
 // Read the elements of other devices.
@@ -47,7 +47,7 @@ u32 WscBuildAssocRespIE(VSMP_ADAPTER *, u8 apidx, std::span<u8> room);
 
 // Updates the registrar that beacons and probe responses name as ready for a station. That is the access point itself
 // during a run, or the daemon's registrar if it is selected and the owner has begun no run. Does nothing for a link.
-void WscAnnounce(VSMP_ADAPTER *, WSC_CTRL *);
+void WscAnnounceRegistrar(VSMP_ADAPTER *, WSC_CTRL *);
 // Wakes the task of protected setup. It handles the message that waits, and writes changed settings to the profile
 // (WriteWscCfgToDatFile).
 void WscWakeTask(VSMP_ADAPTER *);
@@ -57,12 +57,12 @@ inline bool is_link(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & WSC_ENTRY_APC
 inline u8 index_of(const WSC_CTRL &wsc) { return wsc.EntryIfIdx & 0xF; } // the number of its BSS or link
 
 // True: the owner has begun a run on this BSS, by button or PIN, and no station has completed it yet.
-inline bool waits_for_guest(const WSC_CTRL &wsc)
+inline bool awaits_enrollee(const WSC_CTRL &wsc)
 {
     return !is_link(wsc) && wsc.bWscTrigger && !wsc.bConfWithoutTrigger;
 }
-inline bool runs_by_button(const WSC_CTRL &wsc) { return wps_runs(wsc) && wsc.WscMode == WSC_PBC_MODE; }
-inline bool speaks_for_daemon(const WSC_CTRL &wsc) { return wsc.WscSelReg && !waits_for_guest(wsc); }
+inline bool is_pbc_window_open(const WSC_CTRL &wsc) { return is_wps_window_open(wsc) && wsc.WscMode == WSC_PBC_MODE; }
+inline bool announces_daemon_registrar(const WSC_CTRL &wsc) { return wsc.WscSelReg && !awaits_enrollee(wsc); }
 
 // False: protected setup is switched off on this BSS, which only version 2 allows.
-inline bool wps_usable(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }
+inline bool is_wps_enabled(const WSC_CTRL &wsc) { return wsc.bWpsEnable || !wsc.bEnableWpsV2; }

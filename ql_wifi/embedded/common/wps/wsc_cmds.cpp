@@ -222,13 +222,13 @@ static int Set_AP_WscPinCode_Proc(VSMP_ADAPTER *pAd, char *text)
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the checksum of the PIN is invalid\n");
         return FALSE;
     }
-    if (pin_was_told(pin)) {
+    if (is_pin_disclosed(pin)) {
         LOG(LOG_CFG, LOG_TRACE, "Set_WscPinCode_Proc:: the registrar does not accept the same PIN again\n");
         return FALSE;
     }
     // This record now forgets a PIN that was given away. Other BSSs with the same PIN have to refuse it, too.
     if (wsc->WscPinFailed)
-        each_setup([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
+        for_each_wsc_bss([told = wsc->WscLastPinCode](VSMP_ADAPTER *, WSC_CTRL *other) {
             other->WscPinFailed |= other->WscLastPinCode == told;
         });
     wsc->WscPinCode = wsc->WscLastPinCode = pin;
@@ -249,7 +249,7 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     WSC_CTRL &wsc = bss->WscControl;
-    if (!wps_usable(wsc)) {
+    if (!is_wps_enabled(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         return FALSE;
     }
@@ -263,7 +263,7 @@ int Set_AP_WscConfStatus_Proc(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     }
     wsc.WscConfStatus = status;
-    WscAnnounce(pAd, &wsc);
+    WscAnnounceRegistrar(pAd, &wsc);
     log_wsc_set(pAd, "WscConfStatus", "WscConfStatus", status);
     return TRUE;
 }
@@ -277,7 +277,7 @@ int Set_WscSetupLock_Proc(VSMP_ADAPTER *pAd, char *value)
     if (number(value)) { // for good, also if wrong PINs had locked it for a time
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);
         wsc.bSetupLock = TRUE;
-        WscAnnounce(pAd, &wsc);
+        WscAnnounceRegistrar(pAd, &wsc);
     } else {
         wsc.PinAttackCount = 0;
         stop_timer(wsc.WscSetupLockTimer, &wsc.WscSetupLockTimerRunning);

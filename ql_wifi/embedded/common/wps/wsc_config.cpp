@@ -33,7 +33,7 @@ enum : u16 { // as protected setup numbers them
     ENCR_BOTH = ENCR_TKIP | ENCR_AES,
 };
 
-MBSS_ENTRY &bss_of_setup(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
+MBSS_ENTRY &bss_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc) { return pAd->ApCfg.MBSSID[index_of(wsc)]; }
 
 // --- from a credential -----------------------------------------------------------------------------------------------
 u32 ssid_len(const WSC_CREDENTIAL &network) { return std::min(network.SsidLength, SSID_LEN_MAX); }
@@ -45,7 +45,7 @@ u16 auth_type(const WSC_CREDENTIAL &network)
     return network.AuthType == AUTH_OPEN && has_key ? u16(AUTH_WPA2PSK) : network.AuthType;
 }
 
-void use_tkip(u16 *encr_type)
+void replace_cipher_by_tkip(u16 *encr_type)
 {
     LOG(LOG_CFG, LOG_TRACE,
         "AuthType is WPAPSK or WPA2PAK.\nGet illegal EncrType(%d) from External Registrar, set EncrType to TKIP\n",
@@ -55,7 +55,7 @@ void use_tkip(u16 *encr_type)
 
 } // namespace
 
-void hand_out_passphrase(WSC_CTRL *wsc, const char *text)
+void set_wps_passphrase(WSC_CTRL *wsc, const char *text)
 {
     const u32 len = u32(std::strlen(text));
     os_zero_mem(wsc->WpaPsk, sizeof wsc->WpaPsk);
@@ -63,7 +63,7 @@ void hand_out_passphrase(WSC_CTRL *wsc, const char *text)
     os_move_mem(wsc->WpaPsk, text, wsc->WpaPskLen);
 }
 
-bool has_good_key(const WSC_CREDENTIAL &network)
+bool has_valid_key(const WSC_CREDENTIAL &network)
 {
     const bool is_good = network.KeyLength && network.KeyLength <= sizeof network.Key &&
                          is_passphrase(reinterpret_cast<const char *>(network.Key), network.KeyLength);
@@ -76,7 +76,7 @@ bool has_good_key(const WSC_CREDENTIAL &network)
 namespace {
 
 // Ignores an invalid passphrase: the old one stays.
-void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
+void apply_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &network)
 {
     char text[PASSPHRASE_LEN_MAX + 1];
     const u32 len = std::min<u32>(network.KeyLength, PASSPHRASE_LEN_MAX);
@@ -86,14 +86,14 @@ void take_passphrase(SEC_CONFIG &sec, WSC_CTRL &wsc, const WSC_CREDENTIAL &netwo
         LOG(LOG_CFG, LOG_TRACE, "WPAPSK: Invalid Key Length (%d)\n", network.KeyLength);
     } else {
         sec_set_passphrase(&sec, text);
-        hand_out_passphrase(&wsc, text);
+        set_wps_passphrase(&wsc, text);
         LOG(LOG_CFG, LOG_TRACE, "WpaPskLen = %d\n", len);
     }
     os_zero_mem(text, sizeof text);
 }
 
 // Sets the default WEP key, and notes its length in "cipher", as WEP40 or WEP104.
-void take_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
+void apply_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
 {
     const u16 len = network.KeyLength;
     const bool is_text = len == 5 || len == 13;
@@ -106,7 +106,7 @@ void take_wep_key(SEC_CONFIG &sec, u32 *cipher, const WSC_CREDENTIAL &network)
     *cipher = is_text ? bit : *cipher | bit;
 }
 
-void take_ssid(char (&ssid)[SSID_LEN_MAX], u8 *len, const WSC_CREDENTIAL &network)
+void copy_credential_ssid(char (&ssid)[SSID_LEN_MAX], u8 *len, const WSC_CREDENTIAL &network)
 {
     os_zero_mem(ssid, sizeof ssid);
     *len = u8(ssid_len(network));
@@ -118,7 +118,7 @@ void take_ssid(char (&ssid)[SSID_LEN_MAX], u8 *len, const WSC_CREDENTIAL &networ
 void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIAL *network)
 {
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToPortCfg\n");
-    MBSS_ENTRY &bss = bss_of_setup(pAd, *wsc);
+    MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
     SEC_CONFIG &sec = bss.wdev.SecConfig;
     const u32 apidx = index_of(*wsc);
     set_bss_ssid(pAd, &bss, network->Ssid, ssid_len(*network));
@@ -127,23 +127,23 @@ void WscWriteConfToPortCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTIA
     LOG(LOG_CFG, LOG_TRACE, "vn%d - AuthType: %u, EncrType: %u\n", apidx, auth, encr);
     if (auth & AUTH_ANY_PSK) {
         if (!(encr & ENCR_BOTH))
-            use_tkip(&encr);
+            replace_cipher_by_tkip(&encr);
         if (wsc->bEnableWpsV2 && auth == AUTH_WPAPSK)
             auth = AUTH_BOTH;
         if (wsc->bEnableWpsV2 && encr == ENCR_TKIP)
             encr = ENCR_BOTH;
     }
-    take_up_wep_keys(&sec); // older ones that still wait would replace the new ones
+    apply_configured_wep_keys(&sec); // older ones that still wait would replace the new ones
     WscSetAuthMode(pAd, apidx, WscGetAuthTypeStr(auth));
     WscSetEncrypType(pAd, apidx, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
         sec.DefaultKeyId = 1;
-        take_passphrase(sec, *wsc, *network);
+        apply_passphrase(sec, *wsc, *network);
     } else if (encr == ENCR_WEP) {
         const u8 key_idx = u8(network->KeyIndex - 1);
         sec.DefaultKeyId = key_idx < std::size(sec.WepKey) ? key_idx : u8(0);
         if (key_idx < std::size(sec.WepKey))
-            take_wep_key(sec, &sec.NextCipher, *network);
+            apply_wep_key(sec, &sec.NextCipher, *network);
         else
             LOG(LOG_CFG, LOG_TRACE, "Unsupport default key index (%d)\n", key_idx);
     }
@@ -160,7 +160,7 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
     SEC_CONFIG &sec = link.wdev.SecConfig;
     wsc->HomeChannel = 0; // the band stays on the new network's channel
-    take_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
+    copy_credential_ssid(link.WantedSsid, &link.WantedSsidLen, *network);
     os_zero_mem(link.WantedBssid, sizeof link.WantedBssid); // it was that of another network
 
     const u16 auth = auth_type(*network);
@@ -168,25 +168,25 @@ void WscWriteConfToApCliCfg(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const WSC_CREDENTI
     LOG(LOG_CLIENT, LOG_TRACE, "AuthType: %d, EncrType: %d\n", auth, encr);
     const bool is_psk = auth == AUTH_WPAPSK || auth == AUTH_WPA2PSK;
     if (is_psk && encr != ENCR_TKIP && encr != ENCR_AES)
-        use_tkip(&encr);
-    take_up_wep_keys(&sec);
+        replace_cipher_by_tkip(&encr);
+    apply_configured_wep_keys(&sec);
     SetWdevAuthMode(&sec, WscGetAuthTypeStr(auth));
     SetWdevEncrypMode(&sec, WscGetEncryTypeStr(encr));
     if (encr & ENCR_BOTH) {
         sec.DefaultKeyId = 0;
-        take_passphrase(sec, *wsc, *network);
+        apply_passphrase(sec, *wsc, *network);
     } else if (encr == ENCR_WEP) {
         const u8 key_idx = u8(network->KeyIndex - 1);
         sec.DefaultKeyId = key_idx < std::size(sec.WepKey) ? key_idx : u8(0);
         if (key_idx != sec.DefaultKeyId)
             LOG(LOG_CLIENT, LOG_TRACE, "Unsupport default key index (%d), use key Index 1.\n", key_idx);
-        take_wep_key(sec, &sec.PairwiseCipher, *network);
+        apply_wep_key(sec, &sec.PairwiseCipher, *network);
     }
     if (wsc->WscProfile.ProfileCnt > 1) {
         VSMPModTimer(&wsc->WscProfileRetryTimer, retry_after);
         wsc->WscProfileRetryTimerRunning = TRUE;
     }
-    WscKeepSettings(pAd, WSC_KEEP_LINK + idx);
+    WscQueueProfileWrite(pAd, WSC_PROFILE_FIRST_LINK + idx);
     LOG(LOG_CLIENT, LOG_TRACE, "<----- WscWriteConfToApCliCfg\n");
 }
 
@@ -206,7 +206,7 @@ constexpr SECURITY_TYPES kSecurityModes[] = {
 
 // What message 8 tells a station: the types that WscSecurityMode chooses, or mixed ones if it is above 3. The cipher of
 // a configured network is the one in use, AES before TKIP.
-SECURITY_TYPES types_for_station(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
+SECURITY_TYPES security_types_for_m8(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     SECURITY_TYPES types = wsc.WscSecurityMode < std::size(kSecurityModes) ? kSecurityModes[wsc.WscSecurityMode]
                                                                            : SECURITY_TYPES{AUTH_BOTH, ENCR_BOTH};
@@ -220,18 +220,18 @@ struct NETWORK_KEYS {
     u8 wep_id;
     const SEC_WEP_KEY &wep;
 };
-NETWORK_KEYS keys_in_force(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
+NETWORK_KEYS active_network_keys(const WSC_CTRL &wsc, const SEC_CONFIG &sec)
 {
     const u8 id = sec.DefaultKeyId & 3;
     return {{wsc.WpaPsk, wsc.WpaPskLen}, id, sec.WepKey[id]};
 }
-NETWORK_KEYS keys_to_come(const SEC_CONFIG &sec)
+NETWORK_KEYS configured_network_keys(const SEC_CONFIG &sec)
 {
     const u8 id = configured_key_id(sec) & 3;
     return {{sec.PSK, std::strlen(sec.PSK)}, id, configured_wep_key(sec, id)};
 }
 
-void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
+void set_credential_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
 {
     if (network->EncrType == ENCR_WEP) {
         network->KeyIndex = u8(keys.wep_id + 1);
@@ -243,7 +243,7 @@ void add_key(const NETWORK_KEYS &keys, WSC_CREDENTIAL *network)
     }
 }
 
-void name_network(WSC_CREDENTIAL *network, const char *ssid, u32 len)
+void set_credential_ssid(WSC_CREDENTIAL *network, const char *ssid, u32 len)
 {
     network->SsidLength = std::min(len, SSID_LEN_MAX);
     os_move_mem(network->Ssid, ssid, network->SsidLength);
@@ -267,7 +267,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     SECURITY_TYPES types{WscGetAuthType(for_later ? configured_auth_mode(sec) : sec.AuthMode),
                          WscGetEncryType(for_later ? configured_cipher(sec) : sec.PairwiseCipher)};
     if (for_station && (is_new || (sec.AuthMode & AKM_KIND_PSK) == AKM_KIND_PSK))
-        types = types_for_station(*wsc, sec);
+        types = security_types_for_m8(*wsc, sec);
 
     LOG(LOG_CFG, LOG_TRACE, "-----> WscGetDefaultProfileForM8\n");
     LOG(LOG_CFG, LOG_TRACE, "%s:: pWscControl->WscConfStatus  = %d, OpMode = %d\n", __func__, wsc->WscConfStatus, mode);
@@ -280,19 +280,19 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
     if (for_station && is_new)
         WscGenRandomKey(pAd, wsc, network->Key, &network->KeyLength);
     else
-        add_key(for_later ? keys_to_come(sec) : keys_in_force(*wsc, sec), network);
+        set_credential_key(for_later ? configured_network_keys(sec) : active_network_keys(*wsc, sec), network);
 
     if (link) {
         if (link->bValid && link->RootWcid < MAX_LEN_OF_MAC_TABLE)
             os_move_mem(network->MacAddr, pAd->MacTab.Content[link->RootWcid].Addr, ADDR_LEN);
-        name_network(network, link->WantedSsid, link->WantedSsidLen);
+        set_credential_ssid(network, link->WantedSsid, link->WantedSsidLen);
     } else {
         const NDIS_802_11_SSID &first = wsc->WscDefaultSSID;
         os_move_mem(network->MacAddr, bss.wdev.bssid, ADDR_LEN);
         if (is_new && first.SsidLength >= 1 && first.SsidLength <= SSID_LEN_MAX)
-            name_network(network, first.Ssid, first.SsidLength);
+            set_credential_ssid(network, first.Ssid, first.SsidLength);
         else
-            name_network(network, bss.Ssid, bss.SsidLen);
+            set_credential_ssid(network, bss.Ssid, bss.SsidLen);
     }
     if (wsc->bEnableWpsV2 && for_station)
         os_move_mem(network->MacAddr, wsc->EntryAddr, ADDR_LEN);
@@ -300,7 +300,7 @@ void WscCreateProfileFromCfg(VSMP_ADAPTER *pAd, u32 mode, WSC_CTRL *wsc, WSC_PRO
 }
 
 // --- after a run -----------------------------------------------------------------------------------------------------
-void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
+void WscQueueProfileWrite(VSMP_ADAPTER *pAd, u32 apidx)
 {
     {
         const BhOff off;
@@ -309,7 +309,7 @@ void WscKeepSettings(VSMP_ADAPTER *pAd, u32 apidx)
     WscWakeTask(pAd);
 }
 
-static bool already_uses(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
+static bool has_same_settings(const MBSS_ENTRY &bss, const WSC_CREDENTIAL &network)
 {
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
     const WSC_CTRL &wsc = bss.WscControl;
@@ -333,35 +333,36 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 idx = index_of(*wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     wsc->WscUpdatePortCfgTimerRunning = FALSE;
-    if (!already_uses(bss_of_setup(pAd, *wsc), network)) {
+    if (!has_same_settings(bss_of_wsc(pAd, *wsc), network)) {
         WscWriteConfToPortCfg(pAd, wsc, &network);
         wsc->WscProfile.ApplyProfileIdx &= ~own_credential;
-        wsc->OwesRestart = TRUE;
+        wsc->NeedsRestart = TRUE;
     }
-    if (wsc->OwesRestart) {
+    if (wsc->NeedsRestart) {
         const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
         LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
-        wsc->OwesRestart = queued == STATUS_NO_RESOURCE;
+        wsc->NeedsRestart = queued == STATUS_NO_RESOURCE;
     }
-    if (wsc->OwesRestart)
+    if (wsc->NeedsRestart)
         arm_timer(wsc->WscUpdatePortCfgTimer, &wsc->WscUpdatePortCfgTimerRunning, again_after);
-    WscKeepSettings(pAd, idx); // also unchanged settings: WscConfStatus may be new
+    WscQueueProfileWrite(pAd, idx); // also unchanged settings: WscConfStatus may be new
 }
 
 static bool is_open(const MBSS_ENTRY &bss) { return configured_cipher(bss.wdev.SecConfig) == CIPHER_NONE; }
 
 // Gives the settings that close an open network to the other open networks of its name, too: a new box has one name on
 // both bands, and its owner pushes one button. A network whose own guest already has a key keeps that key.
-static void close_namesakes(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
+static void secure_bsss_with_same_ssid(VSMP_ADAPTER *pAd, const WSC_CTRL *wsc)
 {
-    const MBSS_ENTRY &bss = bss_of_setup(pAd, *wsc);
+    const MBSS_ENTRY &bss = bss_of_wsc(pAd, *wsc);
     const WSC_CREDENTIAL &network = wsc->WscProfile.Profile[0];
     const bool stays_open = network.AuthType == AUTH_OPEN && network.EncrType == ENCR_NONE;
     if (!bss.SsidLen || !is_open(bss) || stays_open)
         return;
-    each_setup([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
-        const MBSS_ENTRY &namesake = bss_of_setup(card, *other);
-        const bool has_own_key = !is_open(namesake) || may_have_key(*other) || other->WscUpdatePortCfgTimerRunning;
+    for_each_wsc_bss([&](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        const MBSS_ENTRY &namesake = bss_of_wsc(card, *other);
+        const bool has_own_key =
+            !is_open(namesake) || awaits_response_to_m8(*other) || other->WscUpdatePortCfgTimerRunning;
         if (other == wsc || has_own_key || namesake.SsidLen != bss.SsidLen ||
             !os_equal_mem(namesake.Ssid, bss.Ssid, bss.SsidLen))
             return;
@@ -376,6 +377,6 @@ void WscUpdatePortCfgTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     // Gives the same settings to the other open networks with this SSID. This comes first: take_up() may change the
     // SSID by which they are found.
-    close_namesakes(pAd, wsc);
+    secure_bsss_with_same_ssid(pAd, wsc);
     take_up(pAd, wsc);
 }

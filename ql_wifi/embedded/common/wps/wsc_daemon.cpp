@@ -113,7 +113,7 @@ static void wait_for_registrar(WSC_CTRL &wsc)
         arm_timer(wsc.M2DTimer, &wsc.M2DTimerRunning, REGISTRAR_WAIT_MS);
 }
 
-static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
+static void relay_to_station(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, WSC_CTRL &wsc)
 {
     const u32 event_id = u32(elem.TimeStamp), registrar_id = u32(elem.TimeStamp >> 32);
     switch (msg_type) {
@@ -130,7 +130,7 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
         // From now on the answer timer ends the exchange if the station is silent.
         wsc.WscState = WSC_STATE_SENT_M1;
         wsc.EapMsgRunning = TRUE;
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
         [[fallthrough]];
     case WSC_MSG_M4:
     case WSC_MSG_M6:
@@ -146,17 +146,18 @@ static void relay_down(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_ty
 }
 
 // Ends exchange and run: the station has its settings. The next station needs a new push of the button, or a new PIN.
-static void end_relay(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
+static void end_relayed_exchange(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
 {
     WscSendEapFail(pAd, &wsc, FALSE);
-    forget_exchange(&wsc);
-    end_run_with_guest(pAd, &wsc);
+    clear_wps_exchange(&wsc);
+    close_wps_window_after_success(pAd, &wsc);
     wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.RegistrarID = 0;
     entry->WscCapable = FALSE;
 }
 
-static void relay_up(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, MAC_TABLE_ENTRY *entry, WSC_CTRL &wsc)
+static void relay_to_daemon(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type, MAC_TABLE_ENTRY *entry,
+                            WSC_CTRL &wsc)
 {
     enum : u16 { RELAYED = 1, RELAYED_DONE = 2 };
     const std::span<const u8> message{elem.Msg, elem.MsgLen};
@@ -179,7 +180,7 @@ static void relay_up(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM &elem, u8 msg_type
         event.flags = RELAYED_DONE;
         event.registrar_id = wsc.RegistrarID;
         WscSendUPnPMessage(pAd, wsc.EntryIfIdx, event, message);
-        end_relay(pAd, entry, wsc);
+        end_relayed_exchange(pAd, entry, wsc);
         return;
     case WSC_MSG_WSC_ACK:
         LOG(LOG_CFG, LOG_TRACE, "WscEapApProxyAction: Rx WSC_ACK from EAP\n");
@@ -202,9 +203,9 @@ void WscEapApProxyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type, 
         return;
     }
     if (is_from_daemon)
-        relay_down(pAd, *elem, msg_type, *wsc);
+        relay_to_station(pAd, *elem, msg_type, *wsc);
     else
-        relay_up(pAd, *elem, msg_type, entry, *wsc);
+        relay_to_daemon(pAd, *elem, msg_type, entry, *wsc);
     if (event_id) {
         LOG(LOG_CFG, LOG_TRACE, "Need to send UPnP but bUPnPStatus is false!MsgType=%d, regID=0x%x!\n", msg_type,
             event_id);
@@ -222,12 +223,12 @@ void WscUPnPMsgTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         LOG(LOG_CFG, LOG_TRACE, "UPnPMsgTimer Pending......\n");
         return;
     }
-    send_built(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+    build_and_send(pAd, wsc, BuildMessageNACK, [&](std::span<const u8> message) {
         WscSendUPnPMessage(pAd, wsc->EntryIfIdx, {.type = WSC_OPCODE_UPNP_DATA, .peer = pAd->CurrentAddress}, message);
     });
-    end_with_daemon(wsc);
+    end_daemon_exchange(wsc);
     wsc->WscState = WSC_STATE_OFF;
-    wsc->WscStatus = waits_for_guest(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
+    wsc->WscStatus = awaits_enrollee(*wsc) ? WSC_STATUS_TRIGGERED : WSC_STATUS_FAIL;
 }
 
 // Ends the exchange with a station that no registrar has answered by M2. It gets five seconds more while it still owes
@@ -251,7 +252,7 @@ void WscM2DTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscState = WSC_STATE_OFF;
     LOG(LOG_CFG, LOG_TRACE, "%s(): send EAP-Fail to wireless Station!\n", __func__);
     WscSendEapFail(pAd, wsc, TRUE); // also deauthenticates it
-    forget_exchange(wsc);
+    clear_wps_exchange(wsc);
 }
 
 // --- a run without the owner's button or PIN -------------------------------------------------------------------------
@@ -271,11 +272,11 @@ int WscGetConfWithoutTrigger(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 from_daemon)
     if (from_daemon)
         WscStop(pAd, FALSE, wsc);
     else
-        WscTakeUpNow(pAd, wsc);
-    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+        WscApplyPendingSettings(pAd, wsc);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = wsc->bConfWithoutTrigger = TRUE;
-    WscAnnounce(pAd, wsc);
+    WscAnnounceRegistrar(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "%s:: trigger WSC state machine\n", __func__);
     return TRUE;
 }

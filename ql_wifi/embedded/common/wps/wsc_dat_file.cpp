@@ -44,14 +44,14 @@ struct VALUE {
 };
 
 template <class T>
-VALUE shown(const char *format, T value)
+VALUE format_value(const char *format, T value)
 {
     VALUE v;
     os_format(v.text, format, value);
     return v;
 }
 
-VALUE copied(const char *text, u32 len)
+VALUE copy_value(const char *text, u32 len)
 {
     VALUE v;
     os_zero_mem(&v, sizeof v);
@@ -63,25 +63,28 @@ const SEC_CONFIG &sec(const REWRITE &w, u32 i) { return (w.link ? w.link->wdev :
 const WSC_CTRL &wsc(const REWRITE &w, u32 i) { return w.bss[i].WscControl; }
 
 u32 ssid_len(const REWRITE &w, u32 i) { return w.link ? w.link->WantedSsidLen : w.bss[i].SsidLen; }
-VALUE ssid(const REWRITE &w, u32 i) { return copied(w.link ? w.link->WantedSsid : w.bss[i].Ssid, ssid_len(w, i)); }
-VALUE passphrase(const REWRITE &w, u32 i) { return copied(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK))); }
+VALUE ssid(const REWRITE &w, u32 i) { return copy_value(w.link ? w.link->WantedSsid : w.bss[i].Ssid, ssid_len(w, i)); }
+VALUE passphrase(const REWRITE &w, u32 i) { return copy_value(sec(w, i).PSK, u32(std::strlen(sec(w, i).PSK))); }
 VALUE auth_mode(const REWRITE &w, u32 i)
 {
     const u32 mode = configured_auth_mode(sec(w, i));
     if (mode & AKM_WEPAUTO) // it is stored with AKM_OPEN, whose name GetAuthModeStr would give
-        return shown("%s", "WEPAUTO");
-    return shown("%s", GetAuthModeStr(mode));
+        return format_value("%s", "WEPAUTO");
+    return format_value("%s", GetAuthModeStr(mode));
 }
 VALUE cipher(const REWRITE &w, u32 i)
 {
     const u32 cipher = configured_cipher(sec(w, i));
-    return shown("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
+    return format_value("%s", GetEncryModeStr(cipher ? cipher : CIPHER_NONE));
 }
-VALUE no_mix(const REWRITE &, u32) { return shown("%s", "NONE"); }
-VALUE conf_mode(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfMode | wsc(w, i).RestingConfMode); }
-VALUE conf_status(const REWRITE &w, u32 i) { return shown("%d", wsc(w, i).WscConfStatus); }
-VALUE default_key(const REWRITE &w, u32 i) { return shown("%d", configured_key_id(sec(w, i)) + 1); }
-VALUE key_type(const REWRITE &w, u32 i) { return copied(w.key_type + i, 1); }
+VALUE no_mixed_cipher(const REWRITE &, u32) { return format_value("%s", "NONE"); }
+VALUE conf_mode(const REWRITE &w, u32 i)
+{
+    return format_value("%d", wsc(w, i).WscConfMode | wsc(w, i).SuspendedConfMode);
+}
+VALUE conf_status(const REWRITE &w, u32 i) { return format_value("%d", wsc(w, i).WscConfStatus); }
+VALUE default_key(const REWRITE &w, u32 i) { return format_value("%d", configured_key_id(sec(w, i)) + 1); }
+VALUE key_type(const REWRITE &w, u32 i) { return copy_value(w.key_type + i, 1); }
 
 template <u8 key_idx>
 VALUE wep_key(const REWRITE &w, u32 i)
@@ -111,7 +114,7 @@ constexpr DAT_KEY kKeys[] = {
     {"SSID", ssid, ADDED | TEXTS | MAY_END_EMPTY, 255},
     {"AuthMode", auth_mode, ADDED | NAMED_ONLY},
     {"EncrypType", cipher, ADDED},
-    {"WpaMixPairCipher", no_mix, 0}, // any other value would override AuthMode and EncrypType
+    {"WpaMixPairCipher", no_mixed_cipher, 0}, // any other value would override AuthMode and EncrypType
     {"WPAPSK", passphrase, ADDED | TEXTS},
     {"WscConfMode", conf_mode, 0},
     {"WscConfStatus", conf_status, ADDED},
@@ -127,7 +130,7 @@ constexpr DAT_KEY kWepKeys[][3] = {
 
 // True: the values can stand in one list. Its reader splits it at each ";" and skips empty values, so none may have a
 // ";" or be empty. SSIDs may be empty at the end, and a card's only SSID is read whole.
-bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
+bool can_write_as_list(const REWRITE &w, const DAT_KEY &row)
 {
     const bool is_whole = row.value == ssid && w.alone;
     u32 len = 0;
@@ -144,7 +147,7 @@ bool fits_a_list(const REWRITE &w, const DAT_KEY &row)
 }
 
 // True: the values can stand on lines of their own. There an SSID is read up to its first ";".
-bool fits_a_line(const REWRITE &w, const DAT_KEY &row)
+bool can_write_as_lines(const REWRITE &w, const DAT_KEY &row)
 {
     return row.value != ssid || !std::strchr(ssid(w, 0).text, ';');
 }
@@ -173,7 +176,7 @@ void write_line(REWRITE &w, const DAT_KEY &row, u32 number)
 
 // The number behind the key of this line: "SSID2=" has 2. 0: the key without a number, for a list. Above w.num: another
 // key.
-u32 number_of(const REWRITE &w, const DAT_KEY &row, const char *line)
+u32 bss_number_of_line(const REWRITE &w, const DAT_KEY &row, const char *line)
 {
     const u32 len = u32(std::strlen(row.key)), none = w.num + 1;
     if (std::strncmp(line, row.key, len) != 0)
@@ -189,13 +192,13 @@ u32 number_of(const REWRITE &w, const DAT_KEY &row, const char *line)
 // Writes the profile's text with new values in the key's lines, and adds missing lines at the end.
 void rewrite_key(REWRITE &w, const DAT_KEY &row, const char *text, const char *keys_from)
 {
-    const bool as_list = fits_a_list(w, row), as_line = fits_a_line(w, row);
+    const bool as_list = can_write_as_list(w, row), as_line = can_write_as_lines(w, row);
     u32 seen = 0; // bit 0: the list. Bit n: the line with number n
     w.len = 0;
     put(w, text, u32(keys_from - text));
     put(w, keys_from > text && keys_from[-1] != '\n' ? "\n" : "");
     for (const char *line = keys_from; *line;) {
-        const u32 len = u32(std::strcspn(line, "\n")), number = number_of(w, row, line);
+        const u32 len = u32(std::strcspn(line, "\n")), number = bss_number_of_line(w, row, line);
         if (number > w.num) {
             put(w, line, len);
             put(w, "\n");
@@ -250,7 +253,8 @@ bool rewrite_list(const LINK_KEY &row, char *text, char *room)
 // point, and a link searches on its band's channel only: so both are replaced.
 bool rewrite_link(const REWRITE &w, char *text, char *room)
 {
-    const VALUE channel = shown("%d", w.link->wdev.channel), first_channel = shown("%d", w.bss[0].wdev.channel);
+    const VALUE channel = format_value("%d", w.link->wdev.channel),
+                first_channel = format_value("%d", w.bss[0].wdev.channel);
     const VALUE name = ssid(w, 0), mode = auth_mode(w, 0), key_cipher = cipher(w, 0);
     const u32 place = 1u << w.changed;
     u32 beside = 0; // BSSs on its band
@@ -270,36 +274,36 @@ bool rewrite_link(const REWRITE &w, char *text, char *room)
 }
 
 // --- the file --------------------------------------------------------------------------------------------------------
-const char *keys_of(const char *text)
+const char *find_first_key(const char *text)
 {
     const char *marker = VSMPFindSection(text);
     const char *end = marker ? std::strchr(marker, '\n') : nullptr;
     return end ? end + 1 : marker ? marker + std::strlen(marker) : text;
 }
 
-bool is_plain(const VALUE &v, u32 len)
+bool is_printable_text(const VALUE &v, u32 len)
 {
     return std::strlen(v.text) == len &&
            std::none_of(v.text, v.text + len, [](char c) { return u8(c) < ' ' || c == 127; });
 }
 
 // True: the SSIDs can stand in a profile. Another device may have chosen them: a line end in one could add any key.
-bool names_fit(const REWRITE &w)
+bool can_store_ssids(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_plain(ssid(w, i), ssid_len(w, i)) || (!w.alone && std::strchr(ssid(w, i).text, ';')))
+        if (!is_printable_text(ssid(w, i), ssid_len(w, i)) || (!w.alone && std::strchr(ssid(w, i).text, ';')))
             return false;
     return true;
 }
 
 // True: the passphrases can stand in a profile, and a link's SSID, too. A BSS is written even if its new SSID can't be:
 // the new passphrase still protects it.
-bool may_be_written(const REWRITE &w)
+bool can_store_settings(const REWRITE &w)
 {
     for (u32 i = 0; i < w.num; i++)
-        if (!is_plain(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
+        if (!is_printable_text(passphrase(w, i), u32(std::strlen(sec(w, i).PSK))))
             return false;
-    return !w.link || names_fit(w);
+    return !w.link || can_store_ssids(w);
 }
 
 void read_key_types(REWRITE &w, u8 key_idx, const char *text)
@@ -322,13 +326,13 @@ bool rewrite(REWRITE &w, char *text, char *other)
         return rewrite_link(w, text, other);
     const auto apply = [&](std::span<const DAT_KEY> rows) {
         for (const DAT_KEY &row : rows) {
-            if (row.value == ssid && !names_fit(w)) {
+            if (row.value == ssid && !can_store_ssids(w)) {
                 LOG(LOG_CFG, LOG_ERROR, "%s: a name does not fit into a profile, which keeps the old ones\n",
                     "WscWriteConfToDatFile");
                 continue;
             }
             w.out = other;
-            rewrite_key(w, row, text, keys_of(text));
+            rewrite_key(w, row, text, find_first_key(text));
             if (w.too_long)
                 return false;
             other[w.len] = 0;
@@ -346,7 +350,7 @@ bool rewrite(REWRITE &w, char *text, char *other)
     return apply(kWepKeys[key_idx]);
 }
 
-const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
+const PROFILE_SOURCE *find_profile_of_bss(const VSMP_ADAPTER *pAd, u32 bss)
 {
     for (const PROFILE_SOURCE &source : pAd->ProfileSource)
         if (source.path && bss >= source.first_bss && bss < u32(source.first_bss + source.bss_num))
@@ -354,7 +358,7 @@ const PROFILE_SOURCE *source_of(const VSMP_ADAPTER *pAd, u32 bss)
     return nullptr;
 }
 
-void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
+void write_settings(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const APCLI_ENTRY *link = nullptr)
 {
     REWRITE w{.link = link,
               .bss = &pAd->ApCfg.MBSSID[source.first_bss],
@@ -372,7 +376,7 @@ void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
     if (!text[0]) // keys only count behind this marker
         os_format(std::span(+text, PROFILE_TEXT_SIZE), "Default\n");
     const bool is_whole = std::strlen(text) < PROFILE_TEXT_SIZE - 1;
-    if (!may_be_written(w))
+    if (!can_store_settings(w))
         LOG(LOG_CFG, LOG_ERROR, "%s: a name or key does not fit into a profile\n", "WscWriteConfToDatFile");
     else if (!is_whole || !rewrite(w, text, other))
         LOG(LOG_CFG, LOG_ERROR, "%s: \"%s\" is too long\n", "WscWriteConfToDatFile", source.path);
@@ -381,15 +385,15 @@ void keep(VSMP_ADAPTER *pAd, const PROFILE_SOURCE &source, u32 changed, const AP
 }
 
 // Keeps the settings of a link. Where each band has its own profile, each of them has one link.
-void keep_link(VSMP_ADAPTER *pAd, u32 idx)
+void write_link_settings(VSMP_ADAPTER *pAd, u32 idx)
 {
     const bool by_band = pAd->ProfileSource[1].path;
-    keep(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
+    write_settings(pAd, pAd->ProfileSource[by_band ? idx : 0], by_band ? 0 : idx, &pAd->ApCfg.ApCliTab[idx]);
 }
 
 } // namespace
 
-static u32 take_next(VSMP_ADAPTER *pAd)
+static u32 take_next_changed_interface(VSMP_ADAPTER *pAd)
 {
     const BhOff off;
     const u32 waiting = pAd->WriteWscCfgToDatFile;
@@ -399,17 +403,17 @@ static u32 take_next(VSMP_ADAPTER *pAd)
 
 void WscWriteConfToDatFile(VSMP_ADAPTER *pAd)
 {
-    const u32 bss = take_next(pAd);
+    const u32 bss = take_next_changed_interface(pAd);
     LOG(LOG_CFG, LOG_TRACE, "-----> WscWriteConfToDatFile(CurOpMode = %d)\n", 0);
-    const bool is_link = bss >= WSC_KEEP_LINK;
-    const PROFILE_SOURCE *source = source_of(pAd, bss);
+    const bool is_link = bss >= WSC_PROFILE_FIRST_LINK;
+    const PROFILE_SOURCE *source = find_profile_of_bss(pAd, bss);
     if (!is_link && (!source || bss >= pAd->ApCfg.BssidNum)) {
         LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile (wrong apidx = %d)\n", bss);
         return;
     }
     if (is_link)
-        keep_link(pAd, bss - WSC_KEEP_LINK);
+        write_link_settings(pAd, bss - WSC_PROFILE_FIRST_LINK);
     else
-        keep(pAd, *source, bss - source->first_bss);
+        write_settings(pAd, *source, bss - source->first_bss);
     LOG(LOG_CFG, LOG_TRACE, "<----- WscWriteConfToDatFile\n");
 }

@@ -12,13 +12,13 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-void end_with_daemon(WSC_CTRL *wsc)
+void end_daemon_exchange(WSC_CTRL *wsc)
 {
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->bUPnPExchangeActive = FALSE;
 }
 
-void forget_exchange(WSC_CTRL *wsc)
+void clear_wps_exchange(WSC_CTRL *wsc)
 {
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
@@ -27,61 +27,61 @@ void forget_exchange(WSC_CTRL *wsc)
     os_zero_mem(wsc->EntryAddr, ADDR_LEN);
 }
 
-bool may_have_key(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
+bool awaits_response_to_m8(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
 
-void forget_setup_peer(WSC_CTRL &wsc, const u8 *addr)
+void forget_wps_peer(WSC_CTRL &wsc, const u8 *addr)
 {
     if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
         return;
-    if (may_have_key(wsc)) // the timer ends the run; the next station may begin
+    if (awaits_response_to_m8(wsc)) // the timer ends the run; the next station may begin
         os_zero_mem(wsc.EntryAddr, ADDR_LEN);
     else
-        forget_exchange(&wsc);
+        clear_wps_exchange(&wsc);
 }
 
-void cut_off_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void abort_wps_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    if (!is_link(*wsc) && may_have_key(*wsc))
-        WscTimeOutProcess(pAd, setup_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
-    else if (!is_link(*wsc) && is_serving(*wsc))
+    if (!is_link(*wsc) && awaits_response_to_m8(*wsc))
+        WscTimeOutProcess(pAd, find_wsc_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
+    else if (!is_link(*wsc) && is_wps_exchange_running(*wsc))
         WscSendEapFail(pAd, wsc, TRUE);
-    forget_exchange(wsc);
+    clear_wps_exchange(wsc);
 }
 
-void forget_run(WSC_CTRL *wsc)
+void clear_wps_window(WSC_CTRL *wsc)
 {
     wsc->bWscTrigger = FALSE;
     wsc->WscSelReg = 0;
-    os_zero_mem(&wsc->Awaited, sizeof wsc->Awaited);
+    os_zero_mem(&wsc->ReservedStation, sizeof wsc->ReservedStation);
     stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
 }
 
-void end_run(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    forget_run(wsc);
-    WscAnnounce(pAd, wsc);
+    clear_wps_window(wsc);
+    WscAnnounceRegistrar(pAd, wsc);
 }
 
-void end_run_with_guest(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void close_wps_window_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool by_button = runs_by_button(*wsc);
+    const bool by_button = is_pbc_window_open(*wsc);
     // If the owner has ended the run already, PIN and mode are those of the next one.
-    if (wps_runs(*wsc)) {
+    if (is_wps_window_open(*wsc)) {
         wsc->WscPinCode = 0;
         wsc->WscMode = WSC_PIN_MODE;
     }
-    end_run(pAd, wsc);
+    close_wps_window(pAd, wsc);
     each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
     if (!by_button)
         return;
-    each_run_by_button([](VSMP_ADAPTER *card, WSC_CTRL *other) {
+    for_each_pbc_window([](VSMP_ADAPTER *card, WSC_CTRL *other) {
         WscStop(card, FALSE, other);
         other->WscMode = WSC_PIN_MODE; // otherwise the next PIN there would count as a pushed button
-        WscAnnounce(card, other);
+        WscAnnounceRegistrar(card, other);
     });
 }
 
-void give_up_pin(WSC_CTRL *wsc)
+void discard_wps_pin(WSC_CTRL *wsc)
 {
     if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
         wsc->WscPinFailed = TRUE;
@@ -89,7 +89,7 @@ void give_up_pin(WSC_CTRL *wsc)
 }
 
 // --- a client link leaves its setup association ----------------------------------------------------------------------
-void rejoin(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void reconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     link.Holds++;
     ApCliIfDown(pAd);
@@ -105,7 +105,7 @@ int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
     LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     if (link.Enable)
-        rejoin(pAd, link);
+        reconnect_link(pAd, link);
     if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the run ends
         wsc.WscStatus = WSC_STATUS_TRIGGERED;
         wsc.bWscTrigger = TRUE;
@@ -119,16 +119,16 @@ bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
     return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
 }
 
-void peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u32 state = wsc->WscState;
     if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // after all settings were handed over
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->RegData.ReComputePke = TRUE;
-        state == WSC_STATE_SENT_M8 ? end_run_with_guest(pAd, wsc) : end_run(pAd, wsc);
+        state == WSC_STATE_SENT_M8 ? close_wps_window_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
         WscTimeOutProcess(pAd, nullptr, state, wsc); // also forgets the exchange
     } else {
-        forget_exchange(wsc);
+        clear_wps_exchange(wsc);
     }
     LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
 }

@@ -18,7 +18,7 @@
 // --- messages --------------------------------------------------------------------------------------------------------
 namespace {
 
-struct INCOMING {
+struct RECEIVED_MESSAGE {
     MLME_QUEUE_ELEM *elem; // its Msg is the body
     std::span<const u8> body;
     u8 msg_type;
@@ -28,29 +28,29 @@ struct INCOMING {
 };
 
 // False: the message was ignored, and gives the peer no more time to answer.
-using TAKE = bool (*)(VSMP_ADAPTER *, const INCOMING &);
+using MESSAGE_HANDLER = bool (*)(VSMP_ADAPTER *, const RECEIVED_MESSAGE &);
 
-void as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in, u8 msg_type)
+void handle_as_enrollee(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, u8 msg_type)
 {
     in.wsc->WscActionMode = WSC_ENROLLEE;
     in.wsc->WscUseUPnP = in.from_daemon;
     WscEapEnrolleeAction(pAd, in.elem, msg_type, in.entry, in.wsc);
 }
 
-void as_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
+void handle_as_registrar(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     in.wsc->WscActionMode = WSC_REGISTRAR;
     if (in.entry)
         WscEapRegistrarAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-void as_proxy(VSMP_ADAPTER *pAd, const INCOMING &in)
+void relay_as_proxy(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     in.wsc->WscActionMode = WSC_PROXY;
     WscEapApProxyAction(pAd, in.elem, in.msg_type, in.entry, in.wsc);
 }
 
-bool daemon_is_served(const INCOMING &in, const char *line)
+bool is_daemon_exchange_active(const RECEIVED_MESSAGE &in, const char *line)
 {
     if (in.from_daemon || !in.wsc->bUPnPExchangeActive)
         return false;
@@ -58,21 +58,21 @@ bool daemon_is_served(const INCOMING &in, const char *line)
     return true;
 }
 
-bool names_our_nonce(const INCOMING &in, bool as_that_registrar)
+bool has_own_nonce(const RECEIVED_MESSAGE &in, bool as_that_registrar)
 {
     return WscCheckNonce(in.body, as_that_registrar, *in.wsc);
 }
 
 // Notes that a station has sent its identity in this exchange. False: it has done so before, and the frame is ignored.
-bool take_identity(const INCOMING &in)
+bool accept_identity(const RECEIVED_MESSAGE &in)
 {
     if (!is_station(in.entry))
         return true;
-    if (in.entry->WscPeer & SAID_IDENTITY && in.wsc->WscState >= WSC_STATE_SENT_M1) {
+    if (in.entry->WscPeer & WSC_PEER_SENT_IDENTITY && in.wsc->WscState >= WSC_STATE_SENT_M1) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Already receive EAP_RSP(Identitry) from this STA, ignore it.\n");
         return false;
     }
-    in.entry->WscPeer |= SAID_IDENTITY;
+    in.entry->WscPeer |= WSC_PEER_SENT_IDENTITY;
     return true;
 }
 
@@ -84,31 +84,32 @@ void WscDelWPARetryTimer(MAC_TABLE_ENTRY *peer)
         VSMPCancelTimer(timer, nullptr);
 }
 
-bool meet_registrar(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_registrar_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     const u32 roles = in.wsc->WscConfMode;
-    if (!take_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
+    if (!accept_identity(in) ||
+        is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n") ||
         !(roles & WSC_ENROLLEE || (roles & WSC_PROXY && in.from_daemon)))
         return true;
     if (is_station(in.entry))
         WscDelWPARetryTimer(in.entry);
-    as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
+    handle_as_enrollee(pAd, in, WSC_MSG_EAP_RSP_ID);
     return true;
 }
 
 // Sets WscPBCOverlap if another station has pushed its button, too, so that it is unclear which one the owner wants to
 // let in. A single one with a UUID doesn't count yet: it may be this station under another address, and message 1
 // tells.
-void update_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+void update_pbc_overlap(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     WscPBCSessionOverlapCheck(pAd);
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
-    if (pushed.Num == 1 && !has_uuid(pushed.Entry[0].Uuid) &&
+    if (pushed.Num == 1 && !is_uuid_set(pushed.Entry[0].Uuid) &&
         !os_equal_mem(pushed.Entry[0].MacAddr, wsc.EntryAddr, ADDR_LEN))
         pAd->WscPBCOverlap = TRUE;
 }
 
-void report_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
+void report_pbc_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
     const WSC_PEER_LIST &pushed = pAd->WscPBCStations;
     hex_dump("EntryAddr", wsc.EntryAddr, ADDR_LEN);
@@ -121,19 +122,19 @@ void report_overlap(const VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: PBC Session Overlap!\n");
 }
 
-bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_enrollee_identity(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (!take_identity(in) || daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
+    if (!accept_identity(in) || is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Identity.\n"))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Rx Identity\n");
     wsc.WscActionMode = WSC_REGISTRAR;
     if (!is_station(in.entry))
         return true;
     if (wsc.WscMode != WSC_PIN_MODE) {
-        update_overlap(pAd, wsc);
+        update_pbc_overlap(pAd, wsc);
         if (pAd->WscPBCOverlap) {
-            report_overlap(pAd, wsc);
+            report_pbc_overlap(pAd, wsc);
             return true;
         }
     }
@@ -150,13 +151,13 @@ bool meet_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool answer_identity_request(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool answer_identity_request(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req/Identity from WPS AP or WCN\n");
     if (in.from_daemon) {
         if (wsc.WscConfMode == WSC_ENROLLEE)
-            as_enrollee(pAd, in, WSC_MSG_WSC_START);
+            handle_as_enrollee(pAd, in, WSC_MSG_WSC_START);
         return true;
     }
     WscSendEapRspId(pAd, in.entry, &wsc);
@@ -165,7 +166,7 @@ bool answer_identity_request(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-bool start(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_wsc_start(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "Receive EAP_Req(Wsc_Start) from WPS AP\n");
@@ -173,13 +174,13 @@ bool start(VSMP_ADAPTER *pAd, const INCOMING &in)
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAP_Req(Wsc_Start) from WPS AP\n");
         return true;
     }
-    as_enrollee(pAd, in, WSC_MSG_WSC_START);
+    handle_as_enrollee(pAd, in, WSC_MSG_WSC_START);
     if (!wsc.EapolTimerRunning)
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     return true;
 }
 
-bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // EAP-Fail also ends a successful one
+bool handle_eap_fail(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // EAP-Fail also ends a successful one
 {
     WSC_CTRL &wsc = *in.wsc;
     const u32 state = wsc.WscState;
@@ -193,19 +194,19 @@ bool end_of_exchange(VSMP_ADAPTER *pAd, const INCOMING &in) // EAP-Fail also end
     wsc.WscConfMode = 0;
     if (!is_root(in.entry))
         return true;
-    forget_exchange(&wsc);
+    clear_wps_exchange(&wsc);
     if (APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[index_of(wsc)]; link.Enable)
-        rejoin(pAd, link);
+        reconnect_link(pAd, link);
     return true;
 }
 
-bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_m1(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (wsc.WscConfMode & WSC_REGISTRAR) {
-        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
+        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP M1.\n"))
             return false;
-        as_registrar(pAd, in);
+        handle_as_registrar(pAd, in);
         if (wsc.WscState == WSC_STATE_OFF) // refused: the daemon's registrar doesn't get it either
             return true;
     }
@@ -213,80 +214,80 @@ bool take_m1(VSMP_ADAPTER *pAd, const INCOMING &in)
         if (!wsc.bWscTrigger)
             LOG(LOG_CFG, LOG_TRACE, "WscTrigger is FALSE, ignore EAP M1.\n");
     } else if (!in.from_daemon && (!wsc.bWscTrigger || wsc.WscState < WSC_STATE_SENT_M2)) {
-        as_proxy(pAd, in);
+        relay_as_proxy(pAd, in);
     }
     return true;
 }
 
-bool hear_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in) // M3, M5, M7 and DONE
+bool handle_enrollee_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M3, M5, M7 and DONE
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && names_our_nonce(in, true)) {
-        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.bWscTrigger && has_own_nonce(in, true)) {
+        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
-        as_registrar(pAd, in);
+        handle_as_registrar(pAd, in);
     } else if (wsc.WscConfMode & WSC_PROXY && !in.from_daemon && wsc.WscState < WSC_STATE_SENT_M2) {
-        as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
+        relay_as_proxy(pAd, in); // we sent no M2: the station's registrar is the daemon's
     }
     return true;
 }
 
-void begin_as_enrollee(VSMP_ADAPTER *pAd, const INCOMING &in)
+void prepare_enrollee_exchange(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     // Begins no run while the daemon's registrar is selected: the end of the run would take that registrar out of the
     // beacons, where its station looks for it.
     if (!wsc.bWscTrigger && !wsc.WscSelReg)
         WscGetConfWithoutTrigger(pAd, &wsc, FALSE);
-    expect_own_password(&wsc);
+    set_required_registrar_pin(&wsc);
     LOG(LOG_CFG, LOG_TRACE, "(%d) the PIN is that of the interface\n", wsc.WscEnrolleePinCodeLen);
 }
 
-bool hear_registrar(VSMP_ADAPTER *pAd, const INCOMING &in) // M2, M2D, M4, M6 and M8
+bool handle_registrar_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in) // M2, M2D, M4, M6 and M8
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
+    if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
         if (in.msg_type == WSC_MSG_M2)
-            begin_as_enrollee(pAd, in);
-        if (daemon_is_served(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
+            prepare_enrollee_exchange(pAd, in);
+        if (is_daemon_exchange_active(in, "UPnP Registrar is working now, ignore EAP Messages.\n"))
             return false;
-        as_enrollee(pAd, in, in.msg_type);
+        handle_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY && in.from_daemon) {
-        as_proxy(pAd, in);
+        relay_as_proxy(pAd, in);
     }
     return true;
 }
 
-bool take_ack(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_wsc_ack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     LOG(LOG_CFG, LOG_TRACE, "WscState: %d\n", wsc.WscState);
-    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && names_our_nonce(in, true)) {
+    if (wsc.WscConfMode & WSC_REGISTRAR && wsc.M2DTimerRunning && has_own_nonce(in, true)) {
         wsc.M2DAckBalance -= wsc.M2DAckBalance > 0;
         wsc.WscState = WSC_STATE_M2D_ACKED;
         wsc.EapMsgRunning = FALSE;
         stop_timer(wsc.EapolTimer, &wsc.EapolTimerRunning); // M2DTimer ends it, if no registrar comes
-    } else if (wsc.WscConfMode & WSC_ENROLLEE && names_our_nonce(in, false)) {
-        as_enrollee(pAd, in, in.msg_type);
+    } else if (wsc.WscConfMode & WSC_ENROLLEE && has_own_nonce(in, false)) {
+        handle_as_enrollee(pAd, in, in.msg_type);
     } else if (wsc.WscConfMode & WSC_PROXY) {
-        as_proxy(pAd, in);
+        relay_as_proxy(pAd, in);
     }
     return true;
 }
 
 // --- refusals --------------------------------------------------------------------------------------------------------
-void take_daemon_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
+void handle_daemon_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
-    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !waits_for_guest(wsc)) { // it only read our settings
+    if (wsc.WscState == WSC_STATE_SENT_M7 && is_configured(wsc) && !awaits_enrollee(wsc)) { // it only read our settings
         wsc.bWscTrigger = FALSE;
         wsc.WscStatus = WSC_STATUS_CONFIGURED;
-        WscAnnounce(pAd, &wsc);
+        WscAnnounceRegistrar(pAd, &wsc);
     }
-    send_built(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
-        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, answer_to_daemon(pAd, in.elem), message);
+    build_and_send(pAd, &wsc, BuildMessageNACK, [&](std::span<const u8> message) {
+        WscSendUPnPMessage(pAd, wsc.EntryIfIdx, make_daemon_response(pAd, in.elem), message);
     });
-    end_with_daemon(&wsc);
+    end_daemon_exchange(&wsc);
 }
 
 // Handles a peer's refusal (NACK). It may end the run, and not only this exchange.
@@ -296,38 +297,38 @@ void apply_nack(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u16 error)
     const u32 state = wsc->WscState;
     const bool has_wep = !is_link(*wsc) && pAd->ApCfg.MBSSID[index_of(*wsc)].wdev.SecConfig.PairwiseCipher & CIPHER_WEP;
     const bool is_guest = wsc->WscActionMode == WSC_REGISTRAR;
-    if (waits_for_guest(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == comes_with_pin(*wsc)))
+    if (awaits_enrollee(*wsc) && (!is_guest || (wsc->WscMode == WSC_PBC_MODE) == peer_uses_pin(*wsc)))
         return; // the run was begun for another station
     if (state >= WSC_STATE_SENT_M4 && error != setup_locked) {
-        give_up_pin(wsc);
+        discard_wps_pin(wsc);
         if (state <= WSC_STATE_SENT_M6) {
             wsc->WscStatus = WSC_STATUS_FAIL;
-            return end_run(pAd, wsc);
+            return close_wps_window(pAd, wsc);
         }
     }
     if (state == WSC_STATE_SENT_M7 && is_configured(*wsc)) {
         wsc->WscStatus = WSC_STATUS_CONFIGURED;
         wsc->WscPinFailed = FALSE;
-        return end_run(pAd, wsc);
+        return close_wps_window(pAd, wsc);
     }
     if (state == WSC_STATE_SENT_M8 && is_configured(*wsc) && has_wep) {
         wsc->WscStatus = WSC_STATUS_FAIL;
-        return end_run(pAd, wsc);
+        return close_wps_window(pAd, wsc);
     }
     // After an overlap of two buttons the run goes on: the other one may expire in time.
     const u16 own_error = wsc->RegData.SelfInfo.ConfigError;
     if (state == WSC_STATE_OFF && own_error && own_error != WSC_ERR_TWO_BUTTONS)
-        end_run(pAd, wsc);
+        close_wps_window(pAd, wsc);
 }
 
-bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_wsc_nack(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
-        take_daemon_nack(pAd, in);
+        handle_daemon_nack(pAd, in);
         return true;
     }
-    if (!names_our_nonce(in, false) && !names_our_nonce(in, true))
+    if (!has_own_nonce(in, false) && !has_own_nonce(in, true))
         return true;
     LOG(LOG_CFG, LOG_TRACE, "Receive NACK from WPS client.\n");
     apply_nack(pAd, &wsc, WscGetConfigErrFromNack(in.body));
@@ -335,15 +336,15 @@ bool take_nack(VSMP_ADAPTER *pAd, const INCOMING &in)
     wsc.RegData.ReComputePke = TRUE;
     if (is_root(in.entry)) { // the root access point ends the exchange
         WscSendNACK(pAd, &wsc);
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, LAST_WORD_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
         return true;
     }
     WscSendEapFail(pAd, &wsc, TRUE);
-    forget_exchange(&wsc);
+    clear_wps_exchange(&wsc);
     return true;
 }
 
-bool send_next_piece(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool send_next_fragment(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     if (in.entry)
         WscSendEapFragData(pAd, in.wsc);
@@ -352,34 +353,34 @@ bool send_next_piece(VSMP_ADAPTER *pAd, const INCOMING &in)
 
 struct ROW {
     u8 msg_type;
-    TAKE take;
+    MESSAGE_HANDLER handle_message;
 };
 constexpr ROW kMessages[] = {
-    {WSC_MSG_WSC_FRAG_ACK, send_next_piece},
-    {WSC_MSG_EAP_RSP_ID_REGISTRAR, meet_registrar},
-    {WSC_MSG_EAP_RSP_ID_ENROLLEE, meet_enrollee},
+    {WSC_MSG_WSC_FRAG_ACK, send_next_fragment},
+    {WSC_MSG_EAP_RSP_ID_REGISTRAR, handle_registrar_identity},
+    {WSC_MSG_EAP_RSP_ID_ENROLLEE, handle_enrollee_identity},
     {WSC_MSG_EAP_REQ_ID, answer_identity_request},
-    {WSC_MSG_WSC_START, start},
-    {WSC_MSG_EAP_FAIL, end_of_exchange},
-    {WSC_MSG_M1, take_m1},
-    {WSC_MSG_M2, hear_registrar},
-    {WSC_MSG_M2D, hear_registrar},
-    {WSC_MSG_M3, hear_enrollee},
-    {WSC_MSG_M4, hear_registrar},
-    {WSC_MSG_M5, hear_enrollee},
-    {WSC_MSG_M6, hear_registrar},
-    {WSC_MSG_M7, hear_enrollee},
-    {WSC_MSG_M8, hear_registrar},
-    {WSC_MSG_WSC_DONE, hear_enrollee},
-    {WSC_MSG_WSC_ACK, take_ack},
-    {WSC_MSG_WSC_NACK, take_nack},
+    {WSC_MSG_WSC_START, handle_wsc_start},
+    {WSC_MSG_EAP_FAIL, handle_eap_fail},
+    {WSC_MSG_M1, handle_m1},
+    {WSC_MSG_M2, handle_registrar_message},
+    {WSC_MSG_M2D, handle_registrar_message},
+    {WSC_MSG_M3, handle_enrollee_message},
+    {WSC_MSG_M4, handle_registrar_message},
+    {WSC_MSG_M5, handle_enrollee_message},
+    {WSC_MSG_M6, handle_registrar_message},
+    {WSC_MSG_M7, handle_enrollee_message},
+    {WSC_MSG_M8, handle_registrar_message},
+    {WSC_MSG_WSC_DONE, handle_enrollee_message},
+    {WSC_MSG_WSC_ACK, handle_wsc_ack},
+    {WSC_MSG_WSC_NACK, handle_wsc_nack},
 };
 
-bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
+bool handle_message(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in)
 {
     for (const ROW &row : kMessages)
         if (row.msg_type == in.msg_type)
-            return row.take(pAd, in);
+            return row.handle_message(pAd, in);
     LOG(LOG_CFG, LOG_TRACE, "Unsupported Msg Type (%02X)\n", in.msg_type);
     if (in.from_daemon) // an exchange with a station isn't affected
         return true;
@@ -389,32 +390,32 @@ bool take(VSMP_ADAPTER *pAd, const INCOMING &in)
     return true;
 }
 
-void extend_answer_time(VSMP_ADAPTER *pAd, const INCOMING &in, bool is_wanted)
+void extend_response_timeout(VSMP_ADAPTER *pAd, const RECEIVED_MESSAGE &in, bool is_wanted)
 {
     WSC_CTRL &wsc = *in.wsc;
     if (in.from_daemon) {
         if (wsc.bUPnPMsgTimerRunning)
-            VSMPModTimer(&wsc.UPnPMsgTimer, DAEMON_TIME);
+            VSMPModTimer(&wsc.UPnPMsgTimer, WPS_DAEMON_TIMEOUT_MS);
         if (wsc.EapolTimerRunning && wsc.WscActionMode == WSC_PROXY)
-            VSMPModTimer(&wsc.EapolTimer, ANSWER_TIME);
+            VSMPModTimer(&wsc.EapolTimer, WPS_RESPONSE_TIMEOUT_MS);
         wsc.bUPnPMsgTimerPending = FALSE;
     } else if (is_wanted && wsc.EapMsgRunning && !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE)) {
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     }
 }
 
 // True: the daemon's message would disturb the exchange with a station, whose nonces and keys are in the same record.
 // During such an exchange the daemon only gets through with messages that are relayed to the station.
-bool disturbs_station(const INCOMING &in)
+bool disturbs_station_exchange(const RECEIVED_MESSAGE &in)
 {
     const WSC_CTRL &wsc = *in.wsc;
-    if (!in.from_daemon || !is_serving(wsc) || wsc.bUPnPExchangeActive)
+    if (!in.from_daemon || !is_wps_exchange_running(wsc) || wsc.bUPnPExchangeActive)
         return false;
     return wsc.WscActionMode != WSC_PROXY || in.msg_type == WSC_MSG_EAP_RSP_ID_REGISTRAR ||
-           in.msg_type == WSC_MSG_EAP_REQ_ID || names_our_nonce(in, false);
+           in.msg_type == WSC_MSG_EAP_REQ_ID || has_own_nonce(in, false);
 }
 
-WSC_CTRL *record_of_bss(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
+WSC_CTRL *find_wsc_by_bss_address(VSMP_ADAPTER *pAd, const u8 *addr) // the first BSS's, if none has this address
 {
     for (MBSS_ENTRY &bss : pAd->ApCfg.MBSSID)
         if (os_equal_mem(bss.wdev.if_addr, addr, ADDR_LEN))
@@ -435,16 +436,18 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     os_move_mem(elem->Msg, elem->Msg + ADDR_LEN, elem->MsgLen);
     const std::span<const u8> body{elem->Msg, elem->MsgLen};
     hex_dump("(WscEAPAction)Elem->MsgLen", elem->Msg, elem->MsgLen);
-    INCOMING in{elem, body, WscRxMsgType(body), elem->MsgType == WSC_MSG_UPNP_EAP};
+    RECEIVED_MESSAGE in{elem, body, WscRxMsgType(body), elem->MsgType == WSC_MSG_UPNP_EAP};
     LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: Addr: %pM, MsgType: 0x%02X, bUPnPMsg: %s\n", a, in.msg_type,
         in.from_daemon ? "TRUE" : "FALSE");
-    in.entry = in.from_daemon ? nullptr : setup_sender(pAd, elem, a);
-    in.wsc = in.from_daemon ? record_of_bss(pAd, a) : in.entry ? setup_record(pAd, in.entry) : nullptr;
+    in.entry = in.from_daemon ? nullptr : find_wsc_sender(pAd, elem, a);
+    in.wsc = in.from_daemon ? find_wsc_by_bss_address(pAd, a)
+             : in.entry     ? find_wsc_record_of_peer(pAd, in.entry)
+                            : nullptr;
     if (!in.wsc) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: pEntry is NULL.\n");
         return;
     }
-    if (disturbs_station(in)) {
+    if (disturbs_station_exchange(in)) {
         LOG(LOG_CFG, LOG_TRACE, "WscEAPAction: a station is being served, ignore the UPnP message.\n");
         return;
     }
@@ -453,7 +456,7 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     if (in.from_daemon)
         in.wsc->bUPnPMsgTimerPending = TRUE;
     in.wsc->EapolTimerPending = TRUE;
-    extend_answer_time(pAd, in, take(pAd, in));
+    extend_response_timeout(pAd, in, handle_message(pAd, in));
     in.wsc->EapolTimerPending = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "<----- WscEAPAction\n");
 }
@@ -461,8 +464,8 @@ void WscEAPAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 addr2_at = 10;
-    MAC_TABLE_ENTRY *entry = setup_sender(pAd, elem, elem->Msg + addr2_at);
-    WSC_CTRL *wsc = is_station(entry) ? setup_record(pAd, entry) : nullptr;
+    MAC_TABLE_ENTRY *entry = find_wsc_sender(pAd, elem, elem->Msg + addr2_at);
+    WSC_CTRL *wsc = is_station(entry) ? find_wsc_record_of_peer(pAd, entry) : nullptr;
     if (!wsc) {
         LOG(LOG_CFG, LOG_TRACE, "pEntry is NULL.\n");
         return;
@@ -470,14 +473,15 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     const u8 *a = entry->Addr;
     WscInsertPeerEntryByMAC(pAd, &wsc->WscPeerList, a);
     LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
-    if (entry->WscPeer && is_serving(*wsc) && wsc->WscState > WSC_STATE_SENT_EAPOL_START) {
+    if (entry->WscPeer && is_wps_exchange_running(*wsc) && wsc->WscState > WSC_STATE_SENT_EAPOL_START) {
         LOG(LOG_CFG, LOG_TRACE, "Ignore EAPOL-Start.\n");
         return;
     }
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction - receive EAPOL-Start from %pM\n", a);
-    if (wsc->EapolTimerRunning && !setup_peer(pAd, *wsc)) // the last peer has left, and its exchange hasn't ended yet
-        peer_left(pAd, wsc);
-    WscTakeUpNow(pAd, wsc);
+    if (wsc->EapolTimerRunning &&
+        !find_wsc_peer(pAd, *wsc)) // the last peer has left, and its exchange hasn't ended yet
+        handle_wps_peer_left(pAd, wsc);
+    WscApplyPendingSettings(pAd, wsc);
     wsc->WscActionMode = 0;
     wsc->RegData.SelfInfo.ConfigError = 0; // that of the last peer
     wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
@@ -485,12 +489,12 @@ void WscEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         wsc->WscState = WSC_STATE_OFF;
     wsc->EapMsgRunning = TRUE;
     os_move_mem(wsc->EntryAddr, a, ADDR_LEN);
-    entry->WscPeer |= SAID_START;
+    entry->WscPeer |= WSC_PEER_SENT_START;
     entry->WscCapable = TRUE;
     LOG(LOG_CFG, LOG_TRACE, "WscEAPOLStartAction(vn%d) - send EAP-Req(Id) to %pM\n", index_of(*wsc), a);
     WscSendEapReqId(pAd, entry);
     if (!wsc->EapolTimerRunning)
-        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
 }
 
 void WscInformFromWPA(MAC_TABLE_ENTRY *entry)
@@ -498,7 +502,7 @@ void WscInformFromWPA(MAC_TABLE_ENTRY *entry)
     LOG(LOG_CFG, LOG_TRACE, "-----> WscInformFromWPA\n");
     WSC_CTRL *wsc = is_station(entry) && entry->pMbss ? &entry->pMbss->WscControl : nullptr;
     if (wsc && os_equal_mem(wsc->EntryAddr, entry->Addr, ADDR_LEN)) {
-        forget_exchange(wsc);
+        clear_wps_exchange(wsc);
         entry->WscCapable = FALSE;
         wsc->WscState = WSC_STATE_CONFIGURED;
     }

@@ -5,7 +5,7 @@
 
 struct MLME_QUEUE_ELEM;
 
-enum : u8 { SAID_START = 0x01, SAID_IDENTITY = 0x02 }; // WscPeer of a station
+enum : u8 { WSC_PEER_SENT_START = 0x01, WSC_PEER_SENT_IDENTITY = 0x02 }; // WscPeer of a station
 
 inline bool is_root(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT; }
 inline bool is_station(const MAC_TABLE_ENTRY *entry) { return entry && entry->EntryType == ENTRY_TYPE_STA_CLIENT; }

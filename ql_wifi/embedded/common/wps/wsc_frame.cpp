@@ -28,7 +28,7 @@ namespace {
 enum : u8 { EAP_REQUEST = 1, EAP_RESPONSE = 2, EAP_FAILURE = 4 };
 enum : u8 { EAP_IDENTITY = 1, EAP_EXPANDED = 254 };
 enum : u8 { MORE_FRAGMENTS = 0x01, WITH_LENGTH = 0x02 };
-constexpr u32 START_TIME = 2000;
+constexpr u32 WPS_START_TIMEOUT_MS = 2000;
 
 // --- out -------------------------------------------------------------------------------------------------------------
 struct EapolHead {
@@ -75,9 +75,9 @@ void send(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *to, const Head &head, std::span<co
     VSMPToWirelessSta(pAd, to, reinterpret_cast<const u8 *>(&head), head_len, rest.data(), u32(rest.size()), TRUE);
 }
 
-void send_piece(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, std::span<const u8> piece, u32 whole_len)
+void send_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, std::span<const u8> piece, u32 whole_len)
 {
-    MAC_TABLE_ENTRY *peer = setup_peer(pAd, *wsc);
+    MAC_TABLE_ENTRY *peer = find_wsc_peer(pAd, *wsc);
     if (!peer) {
         LOG(LOG_CFG, LOG_WARN, "pEntry is NULL\n");
         return;
@@ -105,7 +105,7 @@ void WscSendMessage(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<cons
     if (message.empty() && op_code != WSC_OPCODE_START && op_code != WSC_OPCODE_FRAG_ACK)
         return;
     if (!wsc->bWscFragment || message.size() <= wsc->WscFragSize) {
-        send_piece(pAd, wsc, op_code, 0, message, 0);
+        send_wsc_fragment(pAd, wsc, op_code, 0, message, 0);
     } else if (message.size() >= sizeof wsc->WscTxBuf) {
         ASSERT_TEXT(FALSE, "DataLen < MGMT_DMA_BUFFER_SIZE");
     } else {
@@ -127,14 +127,14 @@ void WscSendEapFragData(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     const u8 flags = u8((left > len ? MORE_FRAGMENTS : 0) | (wsc->WscTxPos ? 0 : WITH_LENGTH));
     const std::span<const u8> piece{wsc->WscTxBuf + wsc->WscTxPos, len};
     wsc->WscTxPos += len;
-    send_piece(pAd, wsc, wsc->WscTxOpCode, flags, piece, wsc->WscTxBufLen);
+    send_wsc_fragment(pAd, wsc, wsc->WscTxOpCode, flags, piece, wsc->WscTxBufLen);
 }
 
-void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_piece(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
+void WscSendEapFragAck(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { send_wsc_fragment(pAd, wsc, WSC_OPCODE_FRAG_ACK, 0, {}, 0); }
 
 // Keeps the old EAP number: a peer whose answer got lost then sends that answer again. It would take a new number as a
 // new request, and an old message in a new request ends the exchange.
-void WscSendAgain(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
+void WscResendMessage(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, std::span<const u8> message)
 {
     if (!is_link(*wsc))
         wsc->EapId--;
@@ -157,7 +157,7 @@ void WscSendEapolStart(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root)
     wsc.WscStatus = WSC_STATUS_SENT_EAPOL_START;
     wsc.WscState = WSC_STATE_SENT_EAPOL_START;
     if (!wsc.EapolTimerRunning)
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, START_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_START_TIMEOUT_MS);
 }
 
 void WscSendEapReqId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *station)
@@ -178,7 +178,7 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
     send(pAd, root, eap_head(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
     wsc->EapolRetryCount = 0;
     if (!wsc->EapolTimerRunning)
-        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
 }
 
 // Queues the deauthentication. At once, it would remove the peer from the chip, which would then drop the EAP frame
@@ -195,7 +195,7 @@ static void queue_deauth(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *peer)
 
 void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
 {
-    MAC_TABLE_ENTRY *peer = setup_peer(pAd, *wsc);
+    MAC_TABLE_ENTRY *peer = find_wsc_peer(pAd, *wsc);
     if (!peer) {
         os_zero_mem(wsc->EntryAddr, ADDR_LEN);
         return;
@@ -208,7 +208,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
 void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const auto send = [&](std::span<const u8> message) { WscSendMessage(pAd, wsc, WSC_OPCODE_NACK, message); };
-    if (!send_built(pAd, wsc, BuildMessageNACK, send))
+    if (!build_and_send(pAd, wsc, BuildMessageNACK, send))
         LOG(LOG_CFG, LOG_ERROR, "WscSendNACK:: WscData Allocate failed!\n");
     VSMPCancelTimer(&wsc->EapolTimer, nullptr);
     wsc->EapolTimerRunning = FALSE;
@@ -216,14 +216,14 @@ void WscSendNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 }
 
 // --- who is there ----------------------------------------------------------------------------------------------------
-MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     const u32 idx = index_of(wsc);
     WDEV *own = is_link(wsc) ? &pAd->ApCfg.ApCliTab[idx].wdev : &pAd->ApCfg.MBSSID[idx].wdev;
     return MacTableLookup2(pAd, wsc.EntryAddr, own);
 }
 
-MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem, const u8 *addr)
+MAC_TABLE_ENTRY *find_wsc_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem, const u8 *addr)
 {
     MAC_TABLE_ENTRY *entry = elem->Wcid < MAX_LEN_OF_MAC_TABLE ? &pAd->MacTab.Content[elem->Wcid] : nullptr;
     const bool is_there = entry && !entry->Leaving && os_equal_mem(entry->Addr, addr, ADDR_LEN);
@@ -232,7 +232,7 @@ MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem, co
                : nullptr;
 }
 
-WSC_CTRL *setup_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer)
+WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer)
 {
     const u32 idx = peer->func_tb_idx;
     if (peer->EntryType == ENTRY_TYPE_APCLI_ROOT)
@@ -255,7 +255,8 @@ constexpr MARK kHello{"hello", WSC_MSG_EAP_REQ_ID}, kFailure{"EAP_FAIL", WSC_MSG
 std::span<const u8> bytes_of(std::string_view text) { return {reinterpret_cast<const u8 *>(text.data()), text.size()}; }
 
 // Passes a message to the state machine, whose actions expect the sender's address and then the body.
-void run_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN], std::span<const u8> body)
+void run_wsc_state_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[ADDR_LEN],
+                           std::span<const u8> body)
 {
     elem->MsgLen = ADDR_LEN + u32(body.size());
     os_move_mem(elem->Msg + ADDR_LEN, body.data(), u32(body.size()));
@@ -264,7 +265,7 @@ void run_machine(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, const u8 (&sender)[AD
 }
 
 // False: the frame is too short for its head, or is no message of protected setup.
-bool is_setup_frame(const FrameView &frame)
+bool is_wsc_frame(const FrameView &frame)
 {
     const u32 head_len = DATA_AT + (frame.byte(FLAGS_AT) & WITH_LENGTH ? u32(sizeof(be16)) : 0);
     if (!frame.has(head_len)) {
@@ -280,7 +281,7 @@ bool is_setup_frame(const FrameView &frame)
 
 // Adds a piece to the message that is being received. Returns the message after its last piece. Empty: more pieces are
 // to come, or the message is too long or not valid.
-std::span<const u8> join_pieces(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> join_wsc_fragments(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
     constexpr u32 message_max = MLME_MSG_MAX_LEN - ADDR_LEN;
     const u8 flags = frame.byte(FLAGS_AT);
@@ -305,16 +306,16 @@ std::span<const u8> join_pieces(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameVie
     return is_message ? message : std::span<const u8>{};
 }
 
-std::span<const u8> setup_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> receive_wsc_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const FrameView &frame)
 {
-    if (!is_setup_frame(frame))
+    if (!is_wsc_frame(frame))
         return {};
     const u8 op_code = frame.byte(OP_CODE_AT);
     if (op_code == WSC_OPCODE_FRAG_ACK)
         return bytes_of(kFragmentAck.text);
     if (op_code == WSC_OPCODE_START && is_link(*wsc))
         return bytes_of(kStart.text);
-    return join_pieces(pAd, wsc, frame);
+    return join_wsc_fragments(pAd, wsc, frame);
 }
 
 // The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
@@ -326,36 +327,37 @@ std::span<const u8> identity(WSC_CTRL *wsc, const FrameView &frame)
     if (std::search(text.begin(), text.end(), wanted.begin(), wanted.end()) != text.end())
         return text;
     LOG(LOG_CFG, LOG_TRACE, "VSMPCancelTimer EapolTimer!!\n");
-    forget_exchange(wsc);
+    clear_wps_exchange(wsc);
     return {};
 }
 
 // What an EAP frame brings. Stations may only send responses, root access points only requests and failures. Empty: the
 // frame is dropped.
-std::span<const u8> body_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer, WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *peer, WSC_CTRL *wsc,
+                                     const FrameView &frame)
 {
     const u8 code = frame.byte(CODE_AT), type = frame.byte(TYPE_AT);
     if (peer->EntryType == ENTRY_TYPE_STA_CLIENT) {
         if (code != EAP_RESPONSE)
             return {};
-        return type == EAP_IDENTITY ? identity(wsc, frame) : setup_body(pAd, wsc, frame);
+        return type == EAP_IDENTITY ? identity(wsc, frame) : receive_wsc_body(pAd, wsc, frame);
     }
     if (code == EAP_FAILURE)
         return bytes_of(kFailure.text);
     if (code != EAP_REQUEST)
         return {};
     wsc->EapId = frame.byte(CODE_AT + 1);
-    return type == EAP_IDENTITY ? bytes_of(kHello.text) : setup_body(pAd, wsc, frame);
+    return type == EAP_IDENTITY ? bytes_of(kHello.text) : receive_wsc_body(pAd, wsc, frame);
 }
 
 } // namespace
 
-static void from_daemon(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
+static void handle_daemon_message(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
 {
     constexpr u32 bss_at = 4, body_at = 41;
     u8 bss[ADDR_LEN];
     os_move_mem(bss, elem->Msg + bss_at, ADDR_LEN);
-    run_machine(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
+    run_wsc_state_machine(pAd, elem, bss, {elem->Msg + body_at, elem->MsgLen - body_at});
 }
 
 void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
@@ -365,18 +367,18 @@ void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
     LOG(LOG_CFG, LOG_TRACE, "CurOpMode=0x%02x\n", 0);
     const FrameView frame{{elem->Msg, std::min<u32>(elem->MsgLen, sizeof elem->Msg)}};
     if (elem->MsgType == WSC_MSG_UPNP_EAP && frame.has(daemon_shortest))
-        return from_daemon(pAd, elem);
+        return handle_daemon_message(pAd, elem);
 
     MAC_TABLE_ENTRY *peer = elem->MsgType != WSC_MSG_UPNP_EAP && frame.has(CODE_AT)
-                                ? setup_sender(pAd, elem, elem->Msg + ADDR2_AT)
+                                ? find_wsc_sender(pAd, elem, elem->Msg + ADDR2_AT)
                                 : nullptr;
-    WSC_CTRL *wsc = peer ? setup_record(pAd, peer) : nullptr;
+    WSC_CTRL *wsc = peer ? find_wsc_record_of_peer(pAd, peer) : nullptr;
     if (!wsc) {
         LOG(LOG_CFG, LOG_WARN, "Unknow Message Type (=%lu)\n", elem->MsgType);
         return;
     }
     const bool begins = elem->MsgType == WSC_MSG_PEER_EAPOL_START;
-    if (begins ? !may_take_turn(*wsc, peer->Addr) : !os_equal_mem(wsc->EntryAddr, peer->Addr, ADDR_LEN))
+    if (begins ? !may_begin_wps_exchange(*wsc, peer->Addr) : !os_equal_mem(wsc->EntryAddr, peer->Addr, ADDR_LEN))
         return;
     if (begins) {
         if (peer->EntryType == ENTRY_TYPE_STA_CLIENT)
@@ -387,8 +389,8 @@ void WpsSmProcess(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem)
         frame.byte(TYPE_AT));
     u8 sender[ADDR_LEN];
     os_move_mem(sender, peer->Addr, ADDR_LEN);
-    if (const std::span<const u8> body = body_of(pAd, peer, wsc, frame); !body.empty())
-        run_machine(pAd, elem, sender, body);
+    if (const std::span<const u8> body = receive_eap_body(pAd, peer, wsc, frame); !body.empty())
+        run_wsc_state_machine(pAd, elem, sender, body);
 }
 
 u8 WscRxMsgType(std::span<const u8> body)

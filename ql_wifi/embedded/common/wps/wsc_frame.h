@@ -23,7 +23,7 @@ void WscSendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> 
 void WscSendEapFragData(VSMP_ADAPTER *, WSC_CTRL *); // the next piece: the peer has acknowledged the last one
 void WscSendEapFragAck(VSMP_ADAPTER *, WSC_CTRL *);
 // Sends the last frame again, as the peer didn't answer: this message, a piece of it, or the answer to a piece.
-void WscSendAgain(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
+void WscResendMessage(VSMP_ADAPTER *, WSC_CTRL *, u8 op_code, std::span<const u8> message);
 
 void WscSendEapReqId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
 void WscSendEapRspId(VSMP_ADAPTER *, MAC_TABLE_ENTRY *root, WSC_CTRL *);
@@ -31,9 +31,9 @@ void WscSendEapFail(VSMP_ADAPTER *, WSC_CTRL *, u8 deauthenticate);
 void WscSendNACK(VSMP_ADAPTER *, WSC_CTRL *);
 
 // Peers: stations and links' root access points. Null: there is none.
-MAC_TABLE_ENTRY *setup_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
-MAC_TABLE_ENTRY *setup_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it has this address
-WSC_CTRL *setup_record(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);                    // of its BSS or link
+MAC_TABLE_ENTRY *find_wsc_peer(VSMP_ADAPTER *, const WSC_CTRL &);                          // of the exchange
+MAC_TABLE_ENTRY *find_wsc_sender(VSMP_ADAPTER *, const MLME_QUEUE_ELEM *, const u8 *addr); // if it has this address
+WSC_CTRL *find_wsc_record_of_peer(VSMP_ADAPTER *, const MAC_TABLE_ENTRY *peer);            // of its BSS or link
 
 // Handles one message in the task of protected setup: checks it, and gives messages from the air and from the daemon
 // the same form for the state machine.

@@ -34,7 +34,7 @@ u32 write_element(std::span<u8> room, const WSC_CTRL *with_extra, Fill fill)
         fill(w, longest_text);
         const bool complete = !w.overflow;
         if (with_extra)
-            append_extra(with_extra, &w);
+            append_owner_attribute(with_extra, &w);
         if (complete && (!w.overflow || longest_text == cut))
             break;
         if (longest_text == cut) {
@@ -60,13 +60,13 @@ void append_device_text(WSC_WRITER *w, u16 id, std::span<const char> text, u32 l
 void append_uuid(WSC_WRITER *w, const WSC_CTRL &wsc)
 {
     const WSC_CTRL *first = nullptr;
-    if (runs_by_button(wsc))
-        each_run_by_button([&](VSMP_ADAPTER *, const WSC_CTRL *run) { first = first ? first : run; });
+    if (is_pbc_window_open(wsc))
+        for_each_pbc_window([&](VSMP_ADAPTER *, const WSC_CTRL *run) { first = first ? first : run; });
     const auto &uuid = (first ? *first : wsc).Wsc_Uuid_E;
     AppendWSCTLV(w, WSC_ID_UUID_E, uuid, sizeof uuid);
 }
 
-void append_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)
+void append_wps_state(WSC_WRITER *w, const WSC_CTRL &wsc, u8 conf_status, const WSC_SELECTED *selected)
 {
     append_number(w, WSC_ID_VERSION, wsc.RegData.SelfInfo.Version);
     append_number(w, WSC_ID_SC_STATE, conf_status);
@@ -92,7 +92,7 @@ void WscBuildBeaconIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *selec
 {
     WSC_CTRL &wsc = bss.WscControl;
     wsc.WscIEBeacon.ValueLen = u16(write_element(wsc.WscIEBeacon.Value, with_v2(wsc), [&](WSC_WRITER &w, u32) {
-        append_state(&w, wsc, conf_status, selected);
+        append_wps_state(&w, wsc, conf_status, selected);
         append_uuid(&w, wsc);
         append_bands_and_v2(&w, bss, selected);
     }));
@@ -104,7 +104,7 @@ void WscBuildProbeRespIE(MBSS_ENTRY &bss, u8 conf_status, const WSC_SELECTED *se
     WSC_CTRL &wsc = bss.WscControl;
     const WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     const auto fill = [&](WSC_WRITER &w, u32 longest) {
-        append_state(&w, wsc, conf_status, selected);
+        append_wps_state(&w, wsc, conf_status, selected);
         append_number(&w, WSC_ID_RESP_TYPE, RESPONSE_AP);
         append_uuid(&w, wsc);
         append_device_text(&w, WSC_ID_MANUFACTURER, own.Manufacturer, longest);
@@ -129,8 +129,8 @@ void WscShowState(VSMP_ADAPTER *pAd, u32 apidx, const WSC_SELECTED *selected)
     MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[apidx];
     WSC_CTRL &wsc = bss.WscControl;
     // While the daemon's registrar is ready for stations, the BSS counts as configured: they get its settings.
-    const u8 conf_status = speaks_for_daemon(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
-    if (!wps_usable(wsc)) {
+    const u8 conf_status = announces_daemon_registrar(wsc) ? u8(WSC_CONF_STATUS_CONFIGURED) : wsc.WscConfStatus;
+    if (!is_wps_enabled(wsc)) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         return;
     }
@@ -213,13 +213,13 @@ void WscCheckWpsIeFromWpsAP(VSMP_ADAPTER *, std::span<const u8> element, u16 *de
     }
 }
 
-static void take_addresses(std::span<const u8> list, WSC_SELECTED *selected) // ignores an incomplete one
+static void read_authorized_macs(std::span<const u8> list, WSC_SELECTED *selected) // ignores an incomplete one
 {
     selected->AddrNum = u8(std::min(list.size() / ADDR_LEN, std::size(selected->Addr)));
     os_move_mem(selected->Addr, list.data(), selected->AddrNum * ADDR_LEN);
 }
 
-static const u8 *only_station(const WSC_SELECTED &selected) // null: any, or several
+static const u8 *single_authorized_station(const WSC_SELECTED &selected) // null: any, or several
 {
     const auto &addr = selected.Addr[0];
     const bool is_somebody = std::any_of(addr, addr + ADDR_LEN, [](u8 byte) { return byte != 0; }) &&
@@ -254,7 +254,7 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
             break;
         case WSC_ID_VENDOR_EXT:
             if (wsc.bEnableWpsV2)
-                take_addresses(WscParseV2SubItem(WSC_V2_AUTHORIZED_MACS, attribute.value), &selected);
+                read_authorized_macs(WscParseV2SubItem(WSC_V2_AUTHORIZED_MACS, attribute.value), &selected);
             break;
         default:
             LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Unknown IE 0x%04x\n", attribute.type);
@@ -262,15 +262,15 @@ void WscSelectedRegistrar(VSMP_ADAPTER *pAd, std::span<const u8> message, u32 ap
     }
     wsc.WscSelReg = flag == 1;
     wsc.SelectedByDaemon = selected;
-    WscAnnounce(pAd, &wsc);
+    WscAnnounceRegistrar(pAd, &wsc);
     if (wsc.WscSelReg)
         hex_dump("WscSelectedRegistrar - AuthorizedMACs::", selected.Addr, selected.AddrNum * ADDR_LEN);
-    const u8 *station = wsc.WscSelReg ? only_station(selected) : nullptr;
+    const u8 *station = wsc.WscSelReg ? single_authorized_station(selected) : nullptr;
     if (!station) {
-        os_zero_mem(&wsc.Awaited, sizeof wsc.Awaited);
+        os_zero_mem(&wsc.ReservedStation, sizeof wsc.ReservedStation);
         return;
     }
-    await_station(wsc, station);
+    reserve_wps_for_station(wsc, station);
     WscClearPeerList(pAd, &wsc.WscPeerList);
     WscInsertPeerEntryByMAC(pAd, &wsc.WscPeerList, station);
     LOG(LOG_CFG, LOG_TRACE, "WscSelectedRegistrar --> Add this MAC to WscPeerList\n");

@@ -76,7 +76,7 @@ struct Credential {
 };
 WIRE_SIZE(Credential, 105);
 
-void add_key(const MBSS_ENTRY &bss, Credential &record)
+void set_credential_key(const MBSS_ENTRY &bss, Credential &record)
 {
     enum : u16 { NONE = 1, WEP = 2, FIRST_OF_WPA = 4 };
     const SEC_CONFIG &sec = bss.wdev.SecConfig;
@@ -96,7 +96,7 @@ void add_key(const MBSS_ENTRY &bss, Credential &record)
     }
 }
 
-int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
+int copy_credential_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
 {
     const MBSS_ENTRY *bss = bss_of_request(pAd);
     if (!bss)
@@ -110,7 +110,7 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
     const u32 auth_mode = configured_auth_mode(sec), cipher = configured_cipher(sec);
     record.auth_type = WscGetAuthType(auth_mode);
     record.encry_type = WscGetEncryType(cipher);
-    add_key(*bss, record);
+    set_credential_key(*bss, record);
     const int status = answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record});
     if (status)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
@@ -126,8 +126,8 @@ int answer_credential(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *who)
 
 } // namespace
 
-void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { answer_credential(pAd, req, __func__); }
-int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return answer_credential(pAd, req, __func__); }
+void VSMPGetCurrentCred(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { copy_credential_to_user(pAd, req, __func__); }
+int VSMPIoctlWscProfile(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req) { return copy_credential_to_user(pAd, req, __func__); }
 
 // --- messages of the daemon --------------------------------------------------------------------------------------
 u8 WscRxMsgTypeFromUpnp(VSMP_ADAPTER *, std::span<const u8> message)
@@ -168,34 +168,34 @@ int set_selected_registrar(const INFO_REQUEST &r)
         return 0;
     WSC_CTRL &wsc = *r.wsc;
     WscSelectedRegistrar(r.pAd, {reinterpret_cast<const u8 *>(&payload[0]), len}, r.bss->wdev.func_idx);
-    if (waits_for_guest(wsc)) // the daemon neither restarts nor stops the timer of a run that the owner began
+    if (awaits_enrollee(wsc)) // the daemon neither restarts nor stops the timer of a run that the owner began
         return 0;
     if (wsc.WscSelReg)
-        arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WALK_TIME);
+        arm_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     else if (!wsc.bWscTrigger) // a registrar's run needs this timer
         stop_timer(wsc.Wsc2MinsTimer, &wsc.Wsc2MinsTimerRunning);
     return 0;
 }
 
 // Lets a registrar begin to configure a BSS that has no settings yet: by its identity, or at once by M2.
-static void let_registrar_begin(const INFO_REQUEST &r, std::span<const u8> message)
+static void admit_daemon_registrar(const INFO_REQUEST &r, std::span<const u8> message)
 {
     static constexpr char identity[] = "SimpleConfig";
     WSC_CTRL &wsc = *r.wsc;
-    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !wps_usable(wsc) || is_serving(wsc) || wsc.EapMsgRunning ||
-        wsc.bUPnPExchangeActive)
+    if (wsc.WscConfStatus != WSC_CONF_STATUS_UNCONFIGURED || !is_wps_enabled(wsc) || is_wps_exchange_running(wsc) ||
+        wsc.EapMsgRunning || wsc.bUPnPExchangeActive)
         return;
     if (std::search(message.begin(), message.end(), identity, identity + sizeof identity - 1) != message.end()) {
         WscInit(r.pAd, FALSE, r.bss->wdev.func_idx);
         wsc.RegData.ReComputePke = TRUE;
     } else if (WscRxMsgTypeFromUpnp(r.pAd, message) == WSC_MSG_M2 &&
                WscCheckEnrolleeNonceFromUpnp(r.pAd, message, &wsc) &&
-               (waits_for_guest(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // the owner's run goes on
+               (awaits_enrollee(wsc) || WscGetConfWithoutTrigger(r.pAd, &wsc, TRUE))) { // the owner's run goes on
         wsc.WscState = WSC_STATE_SENT_M1;
     }
 }
 
-int take_eap_message(const INFO_REQUEST &r)
+int queue_daemon_message(const INFO_REQUEST &r)
 {
     struct DaemonHead {
         le32 event_id;
@@ -216,7 +216,7 @@ int take_eap_message(const INFO_REQUEST &r)
     LOG(LOG_CFG, LOG_TRACE, "VS_OID_WSC_EAPMSG++++++++\n\n");
     hex_dump("MAC::", head.peer, sizeof head.peer);
     if (len > sizeof head)
-        let_registrar_begin(r, {bytes + sizeof head, len - sizeof head});
+        admit_daemon_registrar(r, {bytes + sizeof head, len - sizeof head});
 
     const int queued =
         MlmeEnqueueForWsc(r.pAd, head.event_id, head.registrar_id, WSC_STATE_MACHINE, WSC_MSG_UPNP_EAP, len, bytes);
@@ -259,12 +259,12 @@ int write_wireless_profile(const INFO_REQUEST &r)
 
 // --- the core's codes ------------------------------------------------------------------------------------------------
 template <int (*Serve)(VSMP_ADAPTER *, IOCTL_REQ_DATA *)>
-static int by(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int call_request_handler(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     return Serve(pAd, call.req);
 }
 
-static int init_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
+static int init_link_wps(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
     const u32 link = call.extra & 0xFF;
     if (link >= MAX_APCLI_NUM)
@@ -274,8 +274,8 @@ static int init_link(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 }
 
 static constexpr IOCTL_CODE_ROW kCodes[] = {
-    {CMD_VSPRIV_IOCTL_SET_WSC_OOB, by<VSMPIoctlSetWSCOOB>},
-    {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, by<VSMPIoctlWscProfile>},
-    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link},
+    {CMD_VSPRIV_IOCTL_SET_WSC_OOB, call_request_handler<VSMPIoctlSetWSCOOB>},
+    {CMD_VSPRIV_IOCTL_GET_WSC_PROFILE, call_request_handler<VSMPIoctlWscProfile>},
+    {CMD_VSPRIV_IOCTL_WSC_INIT, init_link_wps},
 };
 const COMMAND_FILE wsc_ioctl_cmds{.codes = kCodes};

@@ -13,12 +13,12 @@ static constexpr u8 WPS_DH_G_VALUE[] = {2};
 // --- the shared secret -----------------------------------------------------------------------------------------------
 namespace {
 
-struct WORDING {
+struct DH_LOG_LINES {
     const char *no_base, *no_modulus, *no_private, *no_room, *even;
 };
 
-bool may_compute(const WORDING &log, std::span<const u8> base, std::span<const u8> p, std::span<const u8> private_value,
-                 u32 room)
+bool has_valid_dh_input(const DH_LOG_LINES &log, std::span<const u8> base, std::span<const u8> p,
+                        std::span<const u8> private_value, u32 room)
 {
     const struct {
         const char *line;
@@ -51,7 +51,7 @@ int power(VSMP_ADAPTER *pAd, const BIG_INTEGER &base, const BIG_INTEGER &p, std:
     return done;
 }
 
-void pad(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // with zeros in front
+void pad_with_zeros(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // with zeros in front
 {
     if (len == sizeof number)
         return;
@@ -65,18 +65,18 @@ void pad(const char *caller, u8 (&number)[WSC_PUBLIC_KEY_LEN], u32 len) // with 
 int DH_PublicKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> g, std::span<const u8> p,
                           std::span<const u8> private_value, u8 *out, u32 *len)
 {
-    static constexpr WORDING log{
+    static constexpr DH_LOG_LINES log{
         "DH_PublicKey_Generate: G length is (%d)\n", "DH_PublicKey_Generate: P length is (%d)\n",
         "DH_PublicKey_Generate: private key length is (%d)\n",
         "DH_PublicKey_Generate: public key length(%d) must be large or equal than P length(%d)\n",
         "DH_PublicKey_Generate: P value must be odd\n"};
     BIG_INTEGER base, modulus;
-    return may_compute(log, g, p, private_value, *len) && BigInteger_Bin2BI(g, &base) &&
+    return has_valid_dh_input(log, g, p, private_value, *len) && BigInteger_Bin2BI(g, &base) &&
            BigInteger_Bin2BI(p, &modulus) && power(pAd, base, modulus, private_value, out, len);
 }
 
 // False: the peer's public key is 0, 1 or the modulus less 1. Their powers are known, and so would be the secret.
-static bool keeps_a_secret(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
+static bool is_valid_dh_public_key(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
 {
     constexpr u8 two[] = {2};
     BIG_INTEGER least, beyond;
@@ -88,14 +88,14 @@ static bool keeps_a_secret(const BIG_INTEGER &peer, const BIG_INTEGER &modulus)
 int DH_SecretKey_Generate(VSMP_ADAPTER *pAd, std::span<const u8> peer, std::span<const u8> p,
                           std::span<const u8> private_value, u8 *out, u32 *len)
 {
-    static constexpr WORDING log{
+    static constexpr DH_LOG_LINES log{
         "DH_SecretKey_Generate: public key length is (%d)\n", "DH_SecretKey_Generate: P length is (%d)\n",
         "DH_SecretKey_Generate: private key length is (%d)\n",
         "DH_SecretKey_Generate: secret key length(%d) must be large or equal than P length(%d)\n",
         "DH_SecretKey_Generate: P value must be odd\n"};
     BIG_INTEGER base, modulus;
-    return may_compute(log, peer, p, private_value, *len) && BigInteger_Bin2BI(peer, &base) &&
-           BigInteger_Bin2BI(p, &modulus) && keeps_a_secret(base, modulus) &&
+    return has_valid_dh_input(log, peer, p, private_value, *len) && BigInteger_Bin2BI(peer, &base) &&
+           BigInteger_Bin2BI(p, &modulus) && is_valid_dh_public_key(base, modulus) &&
            power(pAd, base, modulus, private_value, out, len);
 }
 
@@ -106,7 +106,7 @@ int make_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PU
     u32 len = sizeof public_key;
     if (!DH_PublicKey_Generate(pAd, WPS_DH_G_VALUE, WPS_DH_P_VALUE, data->DhRandom, public_key, &len))
         return FALSE;
-    pad(__func__, public_key, len);
+    pad_with_zeros(__func__, public_key, len);
     return TRUE;
 }
 
@@ -115,7 +115,7 @@ int make_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_
     u32 len = sizeof data->SecretKey;
     if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
         return FALSE;
-    pad(__func__, data->SecretKey, len);
+    pad_with_zeros(__func__, data->SecretKey, len);
     return TRUE;
 }
 

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, SEAL_LEN = 4 + MAC_LEN; // a code and its attribute's head
+constexpr u32 IV_LEN = AES_BLOCK_SIZE, MAC_LEN = 8, AUTHENTICATOR_LEN = 4 + MAC_LEN; // a code and its attribute's head
 
 // --- what they carry -------------------------------------------------------------------------------------------------
 // Both the builder and the parser of a message go by this list. An authenticator is written behind all other
@@ -60,9 +60,9 @@ constexpr u16 kToRegistrar[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_REGISTRA
                                 WSC_ID_AUTHENTICATOR};
 constexpr u16 kToEnrollee[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_ENCR_SETTINGS,
                                WSC_ID_AUTHENTICATOR};
-constexpr u16 kAnswer[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE};
-constexpr u16 kRefusal[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE,
-                            WSC_ID_CONFIG_ERROR};
+constexpr u16 kAckAttributes[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE};
+constexpr u16 kNackAttributes[] = {WSC_ID_VERSION, WSC_ID_MSG_TYPE, WSC_ID_ENROLLEE_NONCE, WSC_ID_REGISTRAR_NONCE,
+                                   WSC_ID_CONFIG_ERROR};
 
 constexpr MESSAGE M1{WSC_MSG_M1, "M1", true, true, 0, kM1};
 constexpr MESSAGE M2{WSC_MSG_M2, "M2", false, true, 0, kM2};
@@ -73,9 +73,9 @@ constexpr MESSAGE M5{WSC_MSG_M5, "M5", true, true, 512, kToRegistrar};
 constexpr MESSAGE M6{WSC_MSG_M6, "M6", false, true, 512, kToEnrollee};
 constexpr MESSAGE M7{WSC_MSG_M7, "M7", true, false, 1024, kToRegistrar};
 constexpr MESSAGE M8{WSC_MSG_M8, "M8", false, false, 1024, kToEnrollee};
-constexpr MESSAGE DONE{WSC_MSG_WSC_DONE, "DONE", true, false, 0, kAnswer};
-constexpr MESSAGE ACK{WSC_MSG_WSC_ACK, "ACK", true, false, 0, kAnswer};
-constexpr MESSAGE NACK{WSC_MSG_WSC_NACK, "NACK", true, false, 0, kRefusal};
+constexpr MESSAGE DONE{WSC_MSG_WSC_DONE, "DONE", true, false, 0, kAckAttributes};
+constexpr MESSAGE ACK{WSC_MSG_WSC_ACK, "ACK", true, false, 0, kAckAttributes};
+constexpr MESSAGE NACK{WSC_MSG_WSC_NACK, "NACK", true, false, 0, kNackAttributes};
 
 // --- where the registration data keeps it ----------------------------------------------------------------------------
 struct FIELD {
@@ -116,11 +116,11 @@ constexpr FIELD kExchangeFields[] = {
 constexpr FIELD kKeyOfEnrollee{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pke), WSC_PUBLIC_KEY_LEN};
 constexpr FIELD kKeyOfRegistrar{WSC_ID_PUBLIC_KEY, offsetof(WSC_REG_DATA, Pkr), WSC_PUBLIC_KEY_LEN};
 
-struct PLACE {
+struct FIELD_STORAGE {
     const FIELD *field; // null: it has none
     u8 *bytes;
 };
-PLACE place_of(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
+FIELD_STORAGE find_field_storage(WSC_REG_DATA *data, WSC_DEV_INFO *sender, const MESSAGE &message, u16 id)
 {
     u8 *const exchange = reinterpret_cast<u8 *>(data);
     if (id == WSC_ID_PUBLIC_KEY) {
@@ -147,21 +147,21 @@ void hmac(const WSC_REG_DATA &data, std::initializer_list<std::span<const u8>> p
     hmac_end(key, &message, code);
 }
 
-std::span<const u8> kept(const WSC_MSG_BUF &message) { return {message.Data, message.Length}; }
+std::span<const u8> stored_message(const WSC_MSG_BUF &message) { return {message.Data, message.Length}; }
 
-void keep(WSC_MSG_BUF *buffer, std::span<const u8> message)
+void store_message(WSC_MSG_BUF *buffer, std::span<const u8> message)
 {
     buffer->Length = u32(std::min(message.size(), sizeof buffer->Data));
     os_move_mem(buffer->Data, message.data(), buffer->Length);
 }
 
 // Computes the hash that proves half the PIN. The other side can check it as soon as it gets the nonce.
-void hash_half_pin(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
+void hash_pin_half(const WSC_REG_DATA &data, const u8 (&nonce)[WSC_NONCE_LEN], const u8 (&psk)[16], u8 (&code)[32])
 {
     hmac(data, {nonce, psk, data.Pke, data.Pkr}, code);
 }
 
-void random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
+void fill_random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
 {
     for (u8 &byte : bytes)
         byte = RandomByte(pAd);
@@ -170,21 +170,21 @@ void random(VSMP_ADAPTER *pAd, std::span<u8> bytes)
 // Makes our nonce for this exchange. The peer's messages have to name it.
 void make_own_nonce(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&nonce)[WSC_NONCE_LEN])
 {
-    random(pAd, nonce);
+    fill_random(pAd, nonce);
     os_move_mem(data->SelfNonce, nonce, sizeof nonce);
 }
 
 // --- building --------------------------------------------------------------------------------------------------------
 using SETTINGS = void (*)(VSMP_ADAPTER *, WSC_CTRL *, WSC_WRITER *);
 
-void append_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WRITER *out)
+void append_encrypted_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WRITER *out)
 {
     u8 plain[256], value[IV_LEN + sizeof plain + AES_BLOCK_SIZE], code[SHA256_DIGEST_SIZE];
     WSC_WRITER inner{plain};
     settings(pAd, wsc, &inner);
     hmac(wsc->RegData, {inner.written()}, code);
     AppendWSCTLV(&inner, WSC_ID_KEY_WRAP_AUTH, code, MAC_LEN);
-    random(pAd, {value, IV_LEN});
+    fill_random(pAd, {value, IV_LEN});
     u32 len = sizeof value - IV_LEN;
     AES_CBC_Encrypt(plain, inner.len, wsc->RegData.KeyWrapKey, sizeof wsc->RegData.KeyWrapKey, value, IV_LEN,
                     value + IV_LEN, &len);
@@ -192,7 +192,7 @@ void append_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, SETTINGS settings, WSC_WR
     AppendWSCTLV(out, WSC_ID_ENCR_SETTINGS, value, IV_LEN + len);
 }
 
-void append(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
+void append_message_attribute(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
 {
     WSC_DEV_INFO &self = wsc->RegData.SelfInfo;
     if (id == WSC_ID_MSG_TYPE) {
@@ -204,7 +204,7 @@ void append(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
     } else if (id == WSC_ID_CONFIG_ERROR && message.type == WSC_MSG_WSC_NACK) {
         append_number(out, id, self.ConfigError); // M2 and M2D have it in host order: peers expect that
     } else {
-        const auto [field, bytes] = place_of(&wsc->RegData, &self, message, id);
+        const auto [field, bytes] = find_field_storage(&wsc->RegData, &self, message, id);
         if (field->is_text)
             append_text(out, id, {reinterpret_cast<const char *>(bytes), field->len});
         else
@@ -212,7 +212,8 @@ void append(WSC_CTRL *wsc, const MESSAGE &message, u16 id, WSC_WRITER *out)
     }
 }
 
-u32 build(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room, SETTINGS settings = nullptr)
+u32 build_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
+                  SETTINGS settings = nullptr)
 {
     WSC_REG_DATA &data = wsc->RegData;
     WSC_WRITER out{room};
@@ -221,34 +222,34 @@ u32 build(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8
         if (id == WSC_ID_AUTHENTICATOR)
             is_sealed = true;
         else if (id == WSC_ID_ENCR_SETTINGS)
-            append_settings(pAd, wsc, settings, &out);
+            append_encrypted_settings(pAd, wsc, settings, &out);
         else
-            append(wsc, message, id, &out);
+            append_message_attribute(wsc, message, id, &out);
     if (wsc->bEnableWpsV2) {
         WscGenV2Msg(wsc, nullptr, &out);
-        append_extra(wsc, &out);
+        append_owner_attribute(wsc, &out);
         if (message.type == WSC_MSG_M1) // M1 has it twice: older registrars expect that
-            append_extra(wsc, &out);
+            append_owner_attribute(wsc, &out);
     }
     if (is_sealed) {
         u8 code[SHA256_DIGEST_SIZE];
-        hmac(data, {kept(data.LastRx), out.written()}, code);
+        hmac(data, {stored_message(data.LastRx), out.written()}, code);
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, MAC_LEN);
     }
     wsc->EapolRetryCount = 0;
     return out.overflow ? 0 : out.len;
 }
 
-u32 build_and_keep(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
-                   SETTINGS settings = nullptr)
+u32 build_and_store_message(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const MESSAGE &message, std::span<u8> room,
+                            SETTINGS settings = nullptr)
 {
-    const u32 len = build(pAd, wsc, message, room, settings);
-    keep(&wsc->RegData.LastTx, room.first(len));
+    const u32 len = build_message(pAd, wsc, message, room, settings);
+    store_message(&wsc->RegData.LastTx, room.first(len));
     return len;
 }
 
 template <u16 ID, auto Nonce>
-void show_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
+void append_secret_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     AppendWSCTLV(out, ID, wsc->RegData.*Nonce, WSC_NONCE_LEN);
 }
@@ -257,7 +258,7 @@ void show_nonce(VSMP_ADAPTER *, WSC_CTRL *wsc, WSC_WRITER *out)
 enum : u16 { WPA2PSK = 0x20, WPAPSK_WPA2PSK = 0x22, AES = 0x08, TKIP_AES = 0x0C };
 
 // Replaces mixed modes by WPA2-PSK and AES, for peers that know no mixed ones.
-void name_one_mode(WSC_CREDENTIAL *credential)
+void replace_mixed_modes(WSC_CREDENTIAL *credential)
 {
     if (credential->AuthType == WPAPSK_WPA2PSK)
         credential->AuthType = WPA2PSK;
@@ -274,27 +275,27 @@ void append_types_and_key(const WSC_CREDENTIAL &credential, WSC_WRITER *out)
 }
 
 // What message 7 brings a registrar: the second nonce, and the settings of a BSS.
-void show_network(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
+void append_m7_settings(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
-    show_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
+    append_secret_nonce<WSC_ID_E_SNONCE2, &WSC_REG_DATA::Es2>(pAd, wsc, out);
     if (is_link(*wsc))
         return;
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M7, wsc, &wsc->WscProfile);
     WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
     if (wsc->RegData.PeerInfo.Version2 == 0)
-        name_one_mode(&credential);
+        replace_mixed_modes(&credential);
     AppendWSCTLV(out, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
     AppendWSCTLV(out, WSC_ID_MAC_ADDR, credential.MacAddr, ADDR_LEN);
     append_types_and_key(credential, out);
 }
 
-void hand_out_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
+void append_m8_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 {
     u8 bytes[256];
     WSC_WRITER inner{bytes};
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_M8, wsc, &wsc->WscProfile);
     WSC_CREDENTIAL credential = wsc->WscProfile.Profile[0];
-    name_one_mode(&credential);
+    replace_mixed_modes(&credential);
     append_number(&inner, WSC_ID_NETWORK_INDEX, 1);
     AppendWSCTLV(&inner, WSC_ID_SSID, credential.Ssid, credential.SsidLength);
     append_types_and_key(credential, &inner);
@@ -304,13 +305,13 @@ void hand_out_credential(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_WRITER *out)
 }
 
 // --- reading ---------------------------------------------------------------------------------------------------------
-struct READ {
+struct READ_RESULT {
     u32 missing;                  // a bit for each attribute that is not there, or twice
     std::span<const u8> settings; // deciphered; null: there were none
     u8 code[MAC_LEN];
 };
 
-std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::span<const u8> value)
+std::span<const u8> decrypt_settings(WSC_REG_DATA *data, const MESSAGE &message, std::span<const u8> value)
 {
     if (value.size() <= IV_LEN || value.size() > message.settings_max) {
         LOG(LOG_SEC, LOG_ERROR, "ApEncrSettings array size is not enough, require %d\n", u32(value.size()));
@@ -324,7 +325,7 @@ std::span<const u8> decipher(WSC_REG_DATA *data, const MESSAGE &message, std::sp
 }
 
 // Cuts a text that is too long. False: any other value whose length is wrong.
-bool store(const PLACE &place, std::span<const u8> value)
+bool store_value(const FIELD_STORAGE &place, std::span<const u8> value)
 {
     const u32 len = std::min<u32>(u32(value.size()), place.field->len);
     if (!place.field->is_text && value.size() != place.field->len)
@@ -335,29 +336,29 @@ bool store(const PLACE &place, std::span<const u8> value)
 }
 
 // Logs a type, version or nonce that differs from ours. The message isn't refused for it: its authenticator decides.
-void note_difference(const MESSAGE &message, const char *what, std::span<const u8> value, std::span<const u8> own)
+void log_difference(const MESSAGE &message, const char *what, std::span<const u8> value, std::span<const u8> own)
 {
     if (value.size() != own.size() || !os_equal_mem(value.data(), own.data(), u32(own.size())))
         LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> another %s\n", message.name, what);
 }
 
 // Stores an attribute. False: it is not valid, and counts as missing.
-bool take(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ *read)
+bool store_attribute(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute, READ_RESULT *read)
 {
     const std::span<const u8> value = attribute.value;
     const u16 own_nonce = message.by_enrollee ? WSC_ID_REGISTRAR_NONCE : WSC_ID_ENROLLEE_NONCE;
     if (attribute.type == WSC_ID_MSG_TYPE) {
-        note_difference(message, "type", value, {&message.type, 1});
+        log_difference(message, "type", value, {&message.type, 1});
         return value.size() == 1;
     }
     if (attribute.type == WSC_ID_VERSION)
-        note_difference(message, "version", value, {&data->SelfInfo.Version, 1});
+        log_difference(message, "version", value, {&data->SelfInfo.Version, 1});
     if (attribute.type == own_nonce) {
-        note_difference(message, "nonce", value, data->SelfNonce);
+        log_difference(message, "nonce", value, data->SelfNonce);
         return value.size() == WSC_NONCE_LEN;
     }
     if (attribute.type == WSC_ID_ENCR_SETTINGS) {
-        read->settings = decipher(data, message, value);
+        read->settings = decrypt_settings(data, message, value);
         return read->settings.data();
     }
     if (attribute.type == WSC_ID_AUTHENTICATOR) {
@@ -365,7 +366,7 @@ bool take(WSC_REG_DATA *data, const MESSAGE &message, const ATTRIBUTE &attribute
             os_move_mem(read->code, value.data(), sizeof read->code);
         return value.size() == sizeof read->code;
     }
-    return store(place_of(data, &data->PeerInfo, message, attribute.type), value);
+    return store_value(find_field_storage(data, &data->PeerInfo, message, attribute.type), value);
 }
 
 void read_version(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> extension)
@@ -379,15 +380,16 @@ void read_version(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> ext
     LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Version2 = %x\n", message.name, version[0]);
 }
 
-READ read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
+READ_RESULT read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    READ read{.missing = (1u << message.attributes.size()) - 1};
-    keep(&data.LastRx, bytes);
+    READ_RESULT read{.missing = (1u << message.attributes.size()) - 1};
+    store_message(&data.LastRx, bytes);
     for (ATTRIBUTE attribute; next_attribute(bytes, &attribute);) {
         const auto row = std::find(message.attributes.begin(), message.attributes.end(), attribute.type);
         if (row != message.attributes.end())
-            read.missing ^= u32(take(&data, message, attribute, &read)) << (row - message.attributes.begin());
+            read.missing ^= u32(store_attribute(&data, message, attribute, &read))
+                            << (row - message.attributes.begin());
         else if (attribute.type == WSC_ID_VENDOR_EXT)
             read_version(wsc, message, attribute.value);
         else if (attribute.type == WSC_ID_PUBLIC_KEY)
@@ -401,37 +403,41 @@ READ read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> byt
 }
 
 // 0: the authenticator is right, so the sender knows the session's key, and answers our last message.
-u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes, const READ &read)
+u32 check_authenticator(const WSC_REG_DATA &data, const MESSAGE &message, std::span<const u8> bytes,
+                        const READ_RESULT &read)
 {
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
     u8 code[SHA256_DIGEST_SIZE];
-    hmac(data, {kept(data.LastTx), bytes.first(bytes.size() - std::min<std::size_t>(bytes.size(), SEAL_LEN))}, code);
+    hmac(data,
+         {stored_message(data.LastTx),
+          bytes.first(bytes.size() - std::min<std::size_t>(bytes.size(), AUTHENTICATOR_LEN))},
+         code);
     if (os_equal_mem(code, read.code, sizeof read.code))
         return 0;
     char line[48];
     os_format(line, "ProcessMessage%s --> HMAC not match\n", message.name);
-    log_codes(line, read.code, code);
+    log_mic_mismatch(line, read.code, code);
     return WSC_ERR_AUTHENTICATOR;
 }
 
-struct HALF { // where the proof for one half of the PIN is kept
+struct PIN_HALF { // where the proof for one half of the PIN is kept
     u8 (WSC_REG_DATA::*nonce)[WSC_NONCE_LEN];
     u8 (WSC_REG_DATA::*psk)[16];
     u8 (WSC_REG_DATA::*hash)[32];
     const char *mismatch;
 };
 
-u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const HALF &half)
+u32 check_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const PIN_HALF &half)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    const READ read = read_message(wsc, message, bytes);
+    const READ_RESULT read = read_message(wsc, message, bytes);
     if (read.settings.data())
         WscParseEncrSettings(read.settings, wsc);
     else if (message.is_strict)
         return WSC_ERR_MISSING_ATTR;
     u8 hash[32];
-    hash_half_pin(data, data.*half.nonce, data.*half.psk, hash);
+    hash_pin_half(data, data.*half.nonce, data.*half.psk, hash);
     if (os_equal_mem(hash, data.*half.hash, sizeof hash))
         return check_authenticator(data, message, bytes, read);
     LOG(LOG_SEC, LOG_ERROR, half.mismatch);
@@ -441,7 +447,7 @@ u32 check_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes,
     return WSC_ERR_EHASH;
 }
 
-void remember_peer(WSC_CTRL *wsc) // for queries
+void store_peer_info(WSC_CTRL *wsc) // for queries
 {
     const WSC_DEV_INFO &peer = wsc->RegData.PeerInfo;
     WSC_PEER_INFO &info = wsc->WscPeerInfo;
@@ -454,7 +460,7 @@ void remember_peer(WSC_CTRL *wsc) // for queries
 }
 
 // Answers by the method that the peer has named, button or PIN. Any other one is ignored.
-void follow_method(WSC_REG_DATA *data)
+void adopt_peer_password_id(WSC_REG_DATA *data)
 {
     const be16 own = std::bit_cast<be16>(data->SelfInfo.DevPwdId), asked = std::bit_cast<be16>(data->PeerInfo.DevPwdId);
     LOG(LOG_SEC, LOG_TRACE, "   WPS Registrar DPID %04x\n", u16(own));
@@ -477,14 +483,14 @@ u32 BuildMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     os_move_mem(data.SelfInfo.MacAddr, own.if_addr, ADDR_LEN);
     os_move_mem(data.SelfInfo.Uuid, wsc->Wsc_Uuid_E, sizeof data.SelfInfo.Uuid);
     data.SelfInfo.ScState = wsc->WscConfStatus;
-    const be16 password_id = trusts_button(*wsc) ? WSC_DPID_PBC : WSC_DPID_PIN;
+    const be16 password_id = accepts_pbc_registrar(*wsc) ? WSC_DPID_PBC : WSC_DPID_PIN;
     os_move_mem(data.SelfInfo.DevPwdId, password_id.byte, sizeof data.SelfInfo.DevPwdId);
-    random(pAd, data.Es1);
-    random(pAd, data.Es2);
+    fill_random(pAd, data.Es1);
+    fill_random(pAd, data.Es2);
     make_own_nonce(pAd, &data, data.EnrolleeNonce);
-    const u32 len = build(pAd, wsc, M1, room);
+    const u32 len = build_message(pAd, wsc, M1, room);
     if (!wsc->bUPnPMsgTimerRunning && !(wsc->WscUseUPnP && wsc->EapMsgRunning))
-        keep(&data.LastTx, room.first(len));
+        store_message(&data.LastTx, room.first(len));
     return len;
 }
 
@@ -495,33 +501,33 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     data.ReComputePke = TRUE; // Pke holds the enrollee's key from now on
     if (read_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
-    remember_peer(wsc);
-    follow_method(&data);
+    store_peer_info(wsc);
+    adopt_peer_password_id(&data);
     return make_key_pair(pAd, &data, data.Pkr) ? 0u : WSC_ERR_AUTHENTICATOR;
 }
 
-bool comes_with_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) != WSC_DPID_PBC; }
+bool peer_uses_pin(const WSC_CTRL &wsc) { return std::bit_cast<be16>(wsc.RegData.PeerInfo.DevPwdId) != WSC_DPID_PBC; }
 
 u32 BuildMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     WSC_REG_DATA &data = wsc->RegData;
     if (!make_secret(pAd, &data, data.Pke))
         return 0;
-    random(pAd, data.Es1);
-    random(pAd, data.Es2);
+    fill_random(pAd, data.Es1);
+    fill_random(pAd, data.Es2);
     make_own_nonce(pAd, &data, data.RegistrarNonce);
     derive_session_keys(&data, data.PeerInfo.MacAddr);
-    return build_and_keep(pAd, wsc, M2, room);
+    return build_and_store_message(pAd, wsc, M2, room);
 }
 
 u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
-    const READ read = read_message(wsc, M2, message);
+    const READ_RESULT read = read_message(wsc, M2, message);
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
-    remember_peer(wsc);
+    store_peer_info(wsc);
     if (!make_secret(pAd, &data, data.Pkr))
         return WSC_ERR_AUTHENTICATOR;
     derive_session_keys(&data, data.SelfInfo.MacAddr);
@@ -531,7 +537,7 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
     make_own_nonce(pAd, &wsc->RegData, wsc->RegData.RegistrarNonce);
-    return build(pAd, wsc, M2D, room);
+    return build_message(pAd, wsc, M2D, room);
 }
 
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
@@ -546,9 +552,9 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    hash_half_pin(data, data.Es1, data.Psk1, data.EHash1);
-    hash_half_pin(data, data.Es2, data.Psk2, data.EHash2);
-    return build_and_keep(pAd, wsc, M3, room);
+    hash_pin_half(data, data.Es1, data.Psk1, data.EHash1);
+    hash_pin_half(data, data.Es2, data.Psk2, data.EHash2);
+    return build_and_store_message(pAd, wsc, M3, room);
 }
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
@@ -561,65 +567,65 @@ u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
     WSC_REG_DATA &data = wsc->RegData;
     WscGenPSK1(data, data.Psk1);
     WscGenPSK2(data, data.Psk2);
-    hash_half_pin(data, data.Es1, data.Psk1, data.RHash1);
-    hash_half_pin(data, data.Es2, data.Psk2, data.RHash2);
-    return build_and_keep(pAd, wsc, M4, room, show_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
+    hash_pin_half(data, data.Es1, data.Psk1, data.RHash1);
+    hash_pin_half(data, data.Es2, data.Psk2, data.RHash2);
+    return build_and_store_message(pAd, wsc, M4, room, append_secret_nonce<WSC_ID_R_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
 u32 ProcessMessageM4(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
-                                "ProcessMessageM4 --> RHash1 not matched\n"};
-    return check_half(wsc, M4, message, first);
+    static constexpr PIN_HALF first{&WSC_REG_DATA::Rs1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::RHash1,
+                                    "ProcessMessageM4 --> RHash1 not matched\n"};
+    return check_pin_half(wsc, M4, message, first);
 }
 
 u32 BuildMessageM5(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_keep(pAd, wsc, M5, room, show_nonce<WSC_ID_E_SNONCE1, &WSC_REG_DATA::Es1>);
+    return build_and_store_message(pAd, wsc, M5, room, append_secret_nonce<WSC_ID_E_SNONCE1, &WSC_REG_DATA::Es1>);
 }
 
 u32 ProcessMessageM5(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
-                                "ProcessMessageM5 --> EHash1 not matched\n"};
-    return check_half(wsc, M5, message, first);
+    static constexpr PIN_HALF first{&WSC_REG_DATA::Es1, &WSC_REG_DATA::Psk1, &WSC_REG_DATA::EHash1,
+                                    "ProcessMessageM5 --> EHash1 not matched\n"};
+    return check_pin_half(wsc, M5, message, first);
 }
 
 u32 BuildMessageM6(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_keep(pAd, wsc, M6, room, show_nonce<WSC_ID_R_SNONCE2, &WSC_REG_DATA::Es2>);
+    return build_and_store_message(pAd, wsc, M6, room, append_secret_nonce<WSC_ID_R_SNONCE2, &WSC_REG_DATA::Es2>);
 }
 
 u32 ProcessMessageM6(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
-                                 "ProcessMessageM6 --> RHash2 not matched\n"};
-    return check_half(wsc, M6, message, second);
+    static constexpr PIN_HALF second{&WSC_REG_DATA::Rs2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::RHash2,
+                                     "ProcessMessageM6 --> RHash2 not matched\n"};
+    return check_pin_half(wsc, M6, message, second);
 }
 
 // --- the settings ----------------------------------------------------------------------------------------------------
 u32 BuildMessageM7(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_keep(pAd, wsc, M7, room, show_network);
+    return build_and_store_message(pAd, wsc, M7, room, append_m7_settings);
 }
 
 u32 ProcessMessageM7(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    static constexpr HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
-                                 "ProcessMessageM7 --> EHash2 not matched\n"};
-    return check_half(wsc, M7, message, second);
+    static constexpr PIN_HALF second{&WSC_REG_DATA::Es2, &WSC_REG_DATA::Psk2, &WSC_REG_DATA::EHash2,
+                                     "ProcessMessageM7 --> EHash2 not matched\n"};
+    return check_pin_half(wsc, M7, message, second);
 }
 
 u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 {
-    return build_and_keep(pAd, wsc, M8, room, hand_out_credential);
+    return build_and_store_message(pAd, wsc, M8, room, append_m8_credential);
 }
 
 // Reads the credentials after the authenticator was checked: those of a stranger would replace the ones that a link is
 // trying.
 u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    const READ read = read_message(wsc, M8, message);
+    const READ_RESULT read = read_message(wsc, M8, message);
     if (!read.settings.data())
         return WSC_ERR_MISSING_ATTR;
     if (const u32 error = check_authenticator(wsc->RegData, M8, message, read))
@@ -628,6 +634,12 @@ u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 }
 
 // --- answers ---------------------------------------------------------------------------------------------------------
-u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, DONE, room); }
-u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, ACK, room); }
-u32 BuildMessageNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build(pAd, wsc, NACK, room); }
+u32 BuildMessageDONE(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_message(pAd, wsc, DONE, room);
+}
+u32 BuildMessageACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room) { return build_message(pAd, wsc, ACK, room); }
+u32 BuildMessageNACK(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
+{
+    return build_message(pAd, wsc, NACK, room);
+}

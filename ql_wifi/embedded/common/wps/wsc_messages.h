@@ -50,7 +50,7 @@ using WSC_BUILDER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 
 // Builds a message and passes it to "send", which gets a length of 0 too. False: there was no memory for it.
 template <class Send>
-bool send_built(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
+bool build_and_send(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, WSC_BUILDER build, Send send)
 {
     u8 *room = nullptr;
     if (os_alloc_mem(pAd, &room, WSC_MSG_ROOM) != STATUS_OK)
@@ -77,7 +77,7 @@ u32 BuildMessageNACK(VSMP_ADAPTER *, WSC_CTRL *, std::span<u8> room);
 using WSC_PARSER = u32 (*)(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM1(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 // True: the peer's message 1 named a PIN of any kind, and not a pushed button.
-bool comes_with_pin(const WSC_CTRL &);
+bool peer_uses_pin(const WSC_CTRL &);
 u32 ProcessMessageM2(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *, std::span<const u8> message);

@@ -21,37 +21,37 @@
 
 #include <algorithm>
 
-static constexpr u32 SURVEY_MS = 10000, SURVEY_BY_PARTS_MS = 60000, RETRY_MS = 1000;
+static constexpr u32 SCAN_TIMEOUT_MS = 10000, PARTIAL_SCAN_TIMEOUT_MS = 60000, RETRY_MS = 1000;
 // Pause between two surveys. The band serves its stations in it, and there is time to set one of them up.
-static constexpr u32 SURVEY_PAUSE_MS = 8000;
+static constexpr u32 SCAN_PAUSE_MS = 8000;
 
-static APCLI_ENTRY *link_of(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+static APCLI_ENTRY *find_link_of_wsc(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
 {
     return is_link(wsc) && index_of(wsc) < MAX_APCLI_NUM ? &pAd->ApCfg.ApCliTab[index_of(wsc)] : nullptr;
 }
 
 // --- where the band is meanwhile -------------------------------------------------------------------------------------
-int go_for_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
+int switch_to_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 channel)
 {
     WSC_CTRL &wsc = link.WscControl;
     const int status = queue_channel_switch(pAd, &link.wdev, channel);
     if (status != 0)
         return status;
     // A second move of the same run keeps the channel from which the first one began.
-    if (!wsc.HomeChannel || link.wdev.channel != wsc.SearchedChannel)
+    if (!wsc.HomeChannel || link.wdev.channel != wsc.WpsChannel)
         wsc.HomeChannel = link.wdev.channel;
-    wsc.SearchedChannel = channel;
+    wsc.WpsChannel = channel;
     return 0;
 }
 
-void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+void return_from_wps_channel(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 {
     WSC_CTRL &wsc = link.WscControl;
     const bool lasts = wsc.WscConfMode && wsc.Wsc2MinsTimerRunning; // also between two attempts
     const bool has_radio = HcIsRadioAcq(&link.wdev) || first_open_bss(pAd, HcGetBandByWdev(&link.wdev));
     if (!wsc.HomeChannel || lasts || link.Holds || !has_radio)
         return;
-    const bool is_away = link.wdev.channel == wsc.SearchedChannel && link.wdev.channel != wsc.HomeChannel;
+    const bool is_away = link.wdev.channel == wsc.WpsChannel && link.wdev.channel != wsc.HomeChannel;
     if (!is_away || queue_channel_switch(pAd, &link.wdev, wsc.HomeChannel) == 0) // without memory: next time
         wsc.HomeChannel = 0;
 }
@@ -60,7 +60,7 @@ void return_from_setup(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
 // Begins a survey for networks with a pushed button. A refused survey is asked for again after a second.
 static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
-    APCLI_ENTRY *link = link_of(pAd, wsc);
+    APCLI_ENTRY *link = find_link_of_wsc(pAd, wsc);
     if (wsc.WscStatus == WSC_STATUS_FAIL || wsc.WscState == WSC_STATE_OFF || !link)
         return;
     LOG(LOG_CFG, LOG_TRACE, "!!! WscScanExec !!!\n");
@@ -74,7 +74,8 @@ static void WscScanExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
     if (!ApSiteSurvey_by_wdev(pAd, nullptr, SCAN_WSC_ACTIVE, FALSE, &link->wdev))
         arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, RETRY_MS);
     else // the end of the survey is sooner, unless it is cut off
-        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning, wsc.WscApCliScanMode ? SURVEY_BY_PARTS_MS : SURVEY_MS);
+        arm_timer(wsc.WscPBCTimer, &wsc.WscPBCTimerRunning,
+                  wsc.WscApCliScanMode ? PARTIAL_SCAN_TIMEOUT_MS : SCAN_TIMEOUT_MS);
 }
 
 void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
@@ -86,7 +87,7 @@ void WscPushPBCAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = WSC_STATUS_PBC_SCAN;
     WscInitRegistrarPair(pAd, wsc, 0);
     WscGetRegDataPIN(wsc, 0, 8);
-    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     wsc->bWscTrigger = TRUE;
     WscScanExec(pAd, *wsc);
 }
@@ -115,17 +116,18 @@ struct PBC_BSS_LIST {
 
 // True: both are BSSs of one device. They have the same UUID. Without UUIDs, they are on different bands, and their
 // addresses differ in the last byte only.
-bool is_same(const PBC_BSS &a, const PBC_BSS &b)
+bool is_same_device(const PBC_BSS &a, const PBC_BSS &b)
 {
-    if (has_uuid(a.uuid) && has_uuid(b.uuid))
+    if (is_uuid_set(a.uuid) && is_uuid_set(b.uuid))
         return os_equal_mem(a.uuid, b.uuid, sizeof a.uuid);
     return a.is_5g != b.is_5g && os_equal_mem(a.bssid, b.bssid, ADDR_LEN - 1);
 }
 
-void add(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
+void add_pbc_bss(PBC_BSS_LIST &list, const PBC_BSS &found, u8 preference)
 {
     enum : u8 { PREFER_2G = 0, PREFER_5G = 1 };
-    PBC_BSS *known = std::find_if(list.bss, list.bss + list.num, [&](const PBC_BSS &b) { return is_same(b, found); });
+    PBC_BSS *known =
+        std::find_if(list.bss, list.bss + list.num, [&](const PBC_BSS &b) { return is_same_device(b, found); });
     const bool is_new = known == list.bss + list.num;
     const bool is_preferred = preference == (found.is_5g ? PREFER_5G : PREFER_2G);
     const bool is_better = !is_new && (found.in_reach != known->in_reach ? found.in_reach != 0
@@ -185,21 +187,21 @@ void WscPBCBssTableSort(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, const WDEV &own, PBC_B
         found.in_reach = may_use_channel(pAd, &own, entry.Channel) != 0;
         found.ssid.SsidLength = std::min<u32>(entry.SsidLen, SSID_LEN_MAX);
         os_move_mem(found.ssid.Ssid, entry.Ssid, found.ssid.SsidLength);
-        add(list, found, wsc.WscPBCBandPref);
+        add_pbc_bss(list, found, wsc.WscPBCBandPref);
     }
     wsc.WscPBCBssCount = list.num;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCBssTableSort : Total %d PBC Registrar Found\n", list.num);
 }
 
 // Moves the band to the network's channel, and lets the link join the network.
-void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
+void join_pbc_network(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bss)
 {
     const u8 idx = index_of(wsc);
     wsc.WscSsid = bss.ssid;
     os_move_mem(wsc.WscBssid, bss.bssid, ADDR_LEN);
     os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
     const bool is_there = bss.channel == link.wdev.channel; // the band's stations notice nothing
-    const int moves = is_there ? 0 : go_for_setup(pAd, link, bss.channel);
+    const int moves = is_there ? 0 : switch_to_wps_channel(pAd, link, bss.channel);
     LOG(LOG_CFG, LOG_TRACE,
         "!!! WscPBCExec --> Goto CMDTHREAD_APCLI_IF_DOWN!, pAd->ApCfg.ApCliTab[%d].Enable=%d  !!!\n", idx, link.Enable);
     link.Enable = TRUE;
@@ -209,21 +211,21 @@ void join(VSMP_ADAPTER *pAd, WSC_CTRL &wsc, APCLI_ENTRY &link, const PBC_BSS &bs
 
 void WscPBCExec(VSMP_ADAPTER *pAd, WSC_CTRL &wsc)
 {
-    APCLI_ENTRY *link = link_of(pAd, wsc);
-    if (!link || !wps_runs(wsc))
+    APCLI_ENTRY *link = find_link_of_wsc(pAd, wsc);
+    if (!link || !is_wps_window_open(wsc))
         return;
     LOG(LOG_CFG, LOG_TRACE, "-----> WscPBCExec !!!\n");
     PBC_BSS_LIST list;
     WscPBCBssTableSort(pAd, wsc, link->wdev, list);
     if (list.num == 1 && list.bss[0].in_reach) {
-        join(pAd, wsc, *link, list.bss[0]);
+        join_pbc_network(pAd, wsc, *link, list.bss[0]);
         return;
     }
     wsc.WscState = WSC_STATE_READY;
     if (list.num <= 1) {
         wsc.WscStatus = WSC_STATUS_PBC_NO_AP;
         LOG(LOG_CFG, LOG_TRACE, "WscPBCExec --> AP list is %d, wait for next time\n", list.num);
-        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, SURVEY_PAUSE_MS);
+        arm_timer(wsc.WscScanTimer, &wsc.WscScanTimerRunning, SCAN_PAUSE_MS);
         return;
     }
     wsc.WscStatus = WSC_STATUS_PBC_TOO_MANY_AP;
@@ -251,11 +253,12 @@ static bool is_connected(const VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
 void WscProfileRetryTimeout(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const u8 idx = index_of(*wsc);
-    const APCLI_ENTRY *link = link_of(pAd, *wsc);
+    const APCLI_ENTRY *link = find_link_of_wsc(pAd, *wsc);
     WSC_PROFILE &profile = wsc->WscProfile;
     wsc->WscProfileRetryTimerRunning = FALSE;
     LOG(LOG_CFG, LOG_TRACE, "WscProfileRetryTimeout:: WSC profile retry timeout index: %d\n", profile.ApplyProfileIdx);
-    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0 || wps_runs(*wsc)) // a new run brings new ones
+    if (!link || is_connected(pAd, *link) || profile.ProfileCnt == 0 ||
+        is_wps_window_open(*wsc)) // a new run brings new ones
         return;
     const u32 num = std::min<u32>(profile.ProfileCnt, std::size(profile.Profile));
     profile.ApplyProfileIdx = profile.ApplyProfileIdx + 1 < num ? profile.ApplyProfileIdx + 1 : 0;

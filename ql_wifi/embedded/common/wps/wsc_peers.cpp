@@ -14,31 +14,31 @@
 
 #include <algorithm>
 
-static constexpr u32 ASKING_TICKS = 30 * OS_HZ, PUSHED_TICKS = 120 * OS_HZ, BUTTONS_MAX = 4;
+static constexpr u32 PEER_EXPIRY_TICKS = 30 * OS_HZ, PBC_EXPIRY_TICKS = 120 * OS_HZ, PBC_STATIONS_MAX = 4;
 
 // --- whose turn it is ------------------------------------------------------------------------------------------------
-bool is_serving(const WSC_CTRL &wsc)
+bool is_wps_exchange_running(const WSC_CTRL &wsc)
 {
     return (wsc.EapolTimerRunning || wsc.M2DTimerRunning) && !is_zero_addr(wsc.EntryAddr);
 }
 
-bool may_take_turn(const WSC_CTRL &wsc, const u8 *addr)
+bool may_begin_wps_exchange(const WSC_CTRL &wsc, const u8 *addr)
 {
-    if (is_serving(wsc))
+    if (is_wps_exchange_running(wsc))
         return os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN);
-    const bool waits = !waits_for_guest(wsc) && // the owner's run is for any station
-                       !is_zero_addr(wsc.Awaited.MacAddr) &&
-                       VSMP_GetCurrentSystemTime(nullptr) - wsc.Awaited.Time <= ASKING_TICKS;
-    return !waits || os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
+    const bool waits = !awaits_enrollee(wsc) && // the owner's run is for any station
+                       !is_zero_addr(wsc.ReservedStation.MacAddr) &&
+                       VSMP_GetCurrentSystemTime(nullptr) - wsc.ReservedStation.Time <= PEER_EXPIRY_TICKS;
+    return !waits || os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
 }
 
-void await_station(WSC_CTRL &wsc, const u8 *addr)
+void reserve_wps_for_station(WSC_CTRL &wsc, const u8 *addr)
 {
-    if (os_equal_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN)) // a second call gives it no more time
+    if (os_equal_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN)) // a second call gives it no more time
         return;
-    os_move_mem(wsc.Awaited.MacAddr, addr, ADDR_LEN);
-    wsc.Awaited.Time = VSMP_GetCurrentSystemTime(nullptr);
-    if (!is_serving(wsc)) // while an exchange runs, the station waits for its end
+    os_move_mem(wsc.ReservedStation.MacAddr, addr, ADDR_LEN);
+    wsc.ReservedStation.Time = VSMP_GetCurrentSystemTime(nullptr);
+    if (!is_wps_exchange_running(wsc)) // while an exchange runs, the station waits for its end
         os_move_mem(wsc.EntryAddr, addr, ADDR_LEN);
 }
 
@@ -57,7 +57,7 @@ static void remove_if(WSC_PEER_LIST &list, Test test)
     list.Num = u8(std::remove_if(list.Entry, end_of(list), test) - list.Entry);
 }
 
-static void age(WSC_PEER_LIST &list, u32 ticks)
+static void remove_expired_peers(WSC_PEER_LIST &list, u32 ticks)
 {
     const u32 now = VSMP_GetCurrentSystemTime(nullptr);
     remove_if(list, [now, ticks](const WSC_PEER_ENTRY &entry) { return now - entry.Time > ticks; });
@@ -65,7 +65,7 @@ static void age(WSC_PEER_LIST &list, u32 ticks)
 
 static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 {
-    age(list, ticks);
+    remove_expired_peers(list, ticks);
     WSC_PEER_ENTRY *entry = find(list, mac);
     if (entry == end_of(list)) {
         if (list.Num >= most)
@@ -81,7 +81,7 @@ static void insert(WSC_PEER_LIST &list, const u8 *mac, u32 ticks, u32 most)
 void WscInsertPeerEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
 {
     const BhOff off;
-    insert(*list, mac, ASKING_TICKS, std::size(list->Entry));
+    insert(*list, mac, PEER_EXPIRY_TICKS, std::size(list->Entry));
 }
 
 void WscDelListEntryByMAC(VSMP_ADAPTER *, WSC_PEER_LIST *list, const u8 *mac)
@@ -100,11 +100,11 @@ void WscClearPeerList(VSMP_ADAPTER *, WSC_PEER_LIST *list)
 void WscMaintainPeerList(VSMP_ADAPTER *, WSC_CTRL *wsc)
 {
     const BhOff off;
-    age(wsc->WscPeerList, ASKING_TICKS);
+    remove_expired_peers(wsc->WscPeerList, PEER_EXPIRY_TICKS);
 }
 
 // --- who pushed a button ---------------------------------------------------------------------------------------------
-bool has_uuid(const u8 *uuid)
+bool is_uuid_set(const u8 *uuid)
 {
     return std::any_of(uuid, uuid + sizeof(WSC_PEER_ENTRY::Uuid), [](u8 byte) { return byte != 0; });
 }
@@ -113,19 +113,19 @@ void WscPBC_DPID_FromSTA(VSMP_ADAPTER *pAd, const u8 *mac, const u8 *uuid)
 {
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
-    if (!uuid || !has_uuid(uuid))
-        return insert(list, mac, PUSHED_TICKS, BUTTONS_MAX);
+    if (!uuid || !is_uuid_set(uuid))
+        return insert(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
     remove_if(list, [uuid](const WSC_PEER_ENTRY &entry) { return os_equal_mem(entry.Uuid, uuid, sizeof entry.Uuid); });
-    insert(list, mac, PUSHED_TICKS, BUTTONS_MAX);
+    insert(list, mac, PBC_EXPIRY_TICKS, PBC_STATIONS_MAX);
     if (WSC_PEER_ENTRY *entry = find(list, mac); entry != end_of(list))
         os_move_mem(entry->Uuid, uuid, sizeof entry->Uuid);
 }
 
-bool others_pushed(VSMP_ADAPTER *pAd, const u8 *mac)
+bool has_other_pbc_station(VSMP_ADAPTER *pAd, const u8 *mac)
 {
     const BhOff off;
     WSC_PEER_LIST &list = pAd->WscPBCStations;
-    age(list, PUSHED_TICKS);
+    remove_expired_peers(list, PBC_EXPIRY_TICKS);
     return std::any_of(list.Entry, end_of(list),
                        [mac](const WSC_PEER_ENTRY &entry) { return !os_equal_mem(entry.MacAddr, mac, ADDR_LEN); });
 }
@@ -133,13 +133,13 @@ bool others_pushed(VSMP_ADAPTER *pAd, const u8 *mac)
 void WscPBCSessionOverlapCheck(VSMP_ADAPTER *pAd)
 {
     const BhOff off;
-    age(pAd->WscPBCStations, PUSHED_TICKS);
+    remove_expired_peers(pAd->WscPBCStations, PBC_EXPIRY_TICKS);
     pAd->WscPBCOverlap = pAd->WscPBCStations.Num >= 2;
     LOG(LOG_CFG, LOG_TRACE, "WscPBCSessionOverlapCheck : WscPBCStaProbeCount = %d\n", pAd->WscPBCStations.Num);
 }
 
 // --- what probe requests tell ----------------------------------------------------------------------------------------
-static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
+static void add_requesting_station(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
 {
     for (MBSS_ENTRY &bss : bss_list(pAd)) {
         WSC_CTRL &wsc = bss.WscControl;
@@ -151,7 +151,7 @@ static void note_asker(VSMP_ADAPTER *pAd, const u8 *bssid, const u8 *mac)
     }
 }
 
-static const u8 *uuid_in(std::span<const u8> attributes) // or null
+static const u8 *find_uuid(std::span<const u8> attributes) // or null
 {
     for (ATTRIBUTE attribute; next_attribute(attributes, &attribute);)
         if (attribute.type == WSC_ID_UUID_E && attribute.value.size() == sizeof(WSC_PEER_ENTRY::Uuid))
@@ -166,7 +166,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
     if (element.size() <= vendor || is_address_of_this_host(frame + from))
         return;
     element = element.subspan(vendor);
-    const u8 *const uuid = uuid_in(element);
+    const u8 *const uuid = find_uuid(element);
     for (ATTRIBUTE attribute; next_attribute(element, &attribute);) {
         if (attribute.type != WSC_ID_DEVICE_PWD_ID || attribute.value.size() != sizeof(be16))
             continue;
@@ -175,7 +175,7 @@ void WscCheckPeerDPID(VSMP_ADAPTER *pAd, const u8 *frame, std::span<const u8> el
             WscPBC_DPID_FromSTA(pAd, frame + from, uuid);
             hex_dump("PBC STA:", frame + from, ADDR_LEN);
         } else if (id == WSC_DPID_PIN) {
-            note_asker(pAd, frame + to, frame + from);
+            add_requesting_station(pAd, frame + to, frame + from);
         } else {
             LOG(LOG_CFG, LOG_TRACE, "%s : DevicePasswordID = 0x%04x\n", __func__, id);
         }

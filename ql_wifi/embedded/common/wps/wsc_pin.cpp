@@ -23,7 +23,7 @@ static u32 weighted_sum(u32 pin) // 1 and 3 in turn, from the right
 int ValidateChecksum(u32 pin) { return weighted_sum(pin) % 10 == 0; }
 u32 ComputeChecksum(u32 digits) { return (10 - weighted_sum(digits * 10) % 10) % 10; }
 
-static u32 eight_digits(u32 number)
+static u32 make_8_digit_pin(u32 number)
 {
     const u32 seven = number % SEVEN_DIGITS;
     return seven * 10 + ComputeChecksum(seven);
@@ -32,7 +32,7 @@ static u32 eight_digits(u32 number)
 u32 GenerateWpsPinCode(VSMP_ADAPTER *pAd, u8 is_apcli, u8 idx)
 {
     const u8 *const mac = is_apcli ? pAd->ApCfg.ApCliTab[idx].wdev.if_addr : pAd->ApCfg.MBSSID[idx].wdev.if_addr;
-    return eight_digits(u32(mac[0] << 16 | mac[4] << 8 | mac[5]));
+    return make_8_digit_pin(u32(mac[0] << 16 | mac[4] << 8 | mac[5]));
 }
 
 static u32 random_24_bits(VSMP_ADAPTER *pAd)
@@ -43,10 +43,10 @@ static u32 random_24_bits(VSMP_ADAPTER *pAd)
     return number;
 }
 
-u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return eight_digits(random_24_bits(pAd)); }
+u32 WscRandomGeneratePinCode(VSMP_ADAPTER *pAd) { return make_8_digit_pin(random_24_bits(pAd)); }
 u32 WscRandomGen4digitPinCode(VSMP_ADAPTER *pAd) { return random_24_bits(pAd) % FOUR_DIGITS; }
 
-void draw_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+void generate_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     const bool is_short = wsc->Wsc4digitPinCode;
     wsc->WscEnrolleePinCodeLen = is_short ? 4 : 8;
@@ -55,7 +55,7 @@ void draw_own_pin(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     while (!wsc->WscEnrolleePinCode); // 0 would stand for a pushed button
 }
 
-static void take_digits(WSC_REG_DATA &data, u32 pin, u8 len)
+static void set_pin_digits(WSC_REG_DATA &data, u32 pin, u8 len)
 {
     constexpr u8 short_len = 4, full_len = 8;
     const bool is_short = pin && len == short_len;
@@ -68,24 +68,24 @@ static void take_digits(WSC_REG_DATA &data, u32 pin, u8 len)
 
 void WscGetRegDataPIN(WSC_CTRL *wsc, u32 pin, u8 len)
 {
-    take_digits(wsc->RegData, wsc->WscMode == WSC_PIN_MODE ? pin : 0, len);
+    set_pin_digits(wsc->RegData, wsc->WscMode == WSC_PIN_MODE ? pin : 0, len);
 }
 
-bool trusts_button(const WSC_CTRL &wsc)
+bool accepts_pbc_registrar(const WSC_CTRL &wsc)
 {
     return wsc.bWscTrigger && wsc.WscMode == WSC_PBC_MODE &&
            (is_link(wsc) || wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED);
 }
 
-void expect_own_password(WSC_CTRL *wsc)
+void set_required_registrar_pin(WSC_CTRL *wsc)
 {
-    take_digits(wsc->RegData, trusts_button(*wsc) ? 0 : wsc->WscEnrolleePinCode, wsc->WscEnrolleePinCodeLen);
+    set_pin_digits(wsc->RegData, accepts_pbc_registrar(*wsc) ? 0 : wsc->WscEnrolleePinCode, wsc->WscEnrolleePinCodeLen);
 }
 
-bool pin_was_told(u32 pin)
+bool is_pin_disclosed(u32 pin)
 {
     bool is_told = false;
-    each_setup(
+    for_each_wsc_bss(
         [&](VSMP_ADAPTER *, const WSC_CTRL *wsc) { is_told |= wsc->WscPinFailed && wsc->WscLastPinCode == pin; });
     return is_told;
 }

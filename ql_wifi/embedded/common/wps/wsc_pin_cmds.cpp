@@ -15,7 +15,7 @@ static int Set_WscGenPinCode_Proc(VSMP_ADAPTER *pAd, char *)
                            ? "IF(apcli%d) Set_WscGenPinCode_Proc:: This command is from apcli interface now.\n"
                            : "IF(vn%d) Set_WscGenPinCode_Proc:: This command is from vn interface now.\n";
     LOG(LOG_CFG, LOG_TRACE, line, pAd->OS_Handle->ioctl_if);
-    draw_own_pin(pAd, wsc);
+    generate_own_pin(pAd, wsc);
     LOG(LOG_CFG, LOG_TRACE, "Set_WscGenPinCode_Proc:: a new PIN is generated\n"); // "WscPin" shows it
     return TRUE;
 }

@@ -20,7 +20,7 @@
 
 static constexpr u32 APPLY_DELAY_MS = 1000, REGISTRAR_WAIT_MS = 15000;
 
-WSC_EVENT answer_to_daemon(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
+WSC_EVENT make_daemon_response(const VSMP_ADAPTER *pAd, const MLME_QUEUE_ELEM *elem)
 {
     return {.type = WSC_OPCODE_UPNP_DATA,
             .event_id = u32(elem->TimeStamp),
@@ -67,16 +67,16 @@ u32 answer(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
         if (is_built && x.entry)
             WscSendMessage(x.pAd, x.wsc, op_code, message);
         else if (is_built)
-            WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, answer_to_daemon(x.pAd, x.elem), message);
+            WscSendUPnPMessage(x.pAd, x.wsc->EntryIfIdx, make_daemon_response(x.pAd, x.elem), message);
     };
-    if (!send_built(x.pAd, x.wsc, build, send)) {
+    if (!build_and_send(x.pAd, x.wsc, build, send)) {
         LOG(LOG_CFG, LOG_ERROR, "WscData Allocate failed!\n");
         return WSC_ERR_NO_MEMORY;
     }
     return is_built ? 0u : WSC_ERR_AUTHENTICATOR; // the peer's public key is not valid
 }
 
-void enter(WSC_CTRL *wsc, u32 status, u32 state)
+void set_status_and_state(WSC_CTRL *wsc, u32 status, u32 state)
 {
     wsc->WscStatus = status;
     wsc->WscState = state;
@@ -99,11 +99,12 @@ constexpr STEP kRegistrar[] = {
 // True: the owner's run waits for a station, by button, or with a PIN that was not given away.
 bool has_valid_password(const WSC_CTRL &wsc)
 {
-    return waits_for_guest(wsc) && (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !pin_was_told(wsc.WscPinCode)));
+    return awaits_enrollee(wsc) &&
+           (wsc.WscMode != WSC_PIN_MODE || (wsc.WscPinCode && !is_pin_disclosed(wsc.WscPinCode)));
 }
 
 // Answers with M2D: we don't know the station's PIN, but another registrar may. It has 15 s to answer.
-u32 answer_with_m2d(const EXCHANGE &x)
+u32 send_m2d(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = answer(x, BuildMessageM2D, WSC_OPCODE_MSG))
@@ -115,7 +116,7 @@ u32 answer_with_m2d(const EXCHANGE &x)
     return 0;
 }
 
-u32 take_registrar_step(const EXCHANGE &x, const STEP &step)
+u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (const u32 error = step.read ? step.read(x.pAd, &wsc, x.message()) : 0)
@@ -124,19 +125,19 @@ u32 take_registrar_step(const EXCHANGE &x, const STEP &step)
     if (step.msg_type == WSC_MSG_M3 && !has_valid_password(wsc))
         return WSC_ERR_RHASH;
     if (step.msg_type == WSC_MSG_M1) {
-        if (wsc.WscMode == WSC_PBC_MODE && !comes_with_pin(wsc))
+        if (wsc.WscMode == WSC_PBC_MODE && !peer_uses_pin(wsc))
             WscPBC_DPID_FromSTA(x.pAd, x.entry->Addr, wsc.RegData.PeerInfo.Uuid);
         if (!has_valid_password(wsc))
-            return answer_with_m2d(x);
-        if (wsc.WscMode == WSC_PBC_MODE && others_pushed(x.pAd, x.entry->Addr))
+            return send_m2d(x);
+        if (wsc.WscMode == WSC_PBC_MODE && has_other_pbc_station(x.pAd, x.entry->Addr))
             return WSC_ERR_TWO_BUTTONS;
-        if (wsc.WscMode == WSC_PIN_MODE && !comes_with_pin(wsc)) // message 4 would tell it half of the PIN
+        if (wsc.WscMode == WSC_PIN_MODE && !peer_uses_pin(wsc)) // message 4 would tell it half of the PIN
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
     if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
         return error;
-    enter(&wsc, step.status, step.next);
+    set_status_and_state(&wsc, step.status, step.next);
     // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
     // until message 7 proves that the station knows it.
     if (wsc.WscMode == WSC_PIN_MODE && step.msg_type >= WSC_MSG_M5)
@@ -159,7 +160,7 @@ void set_config_error(WSC_CTRL &wsc, u32 error)
         wsc.RegData.SelfInfo.ConfigError = WSC_ERR_DECRYPTION;
 }
 
-void registrar_fails(const EXCHANGE &x, u32 error)
+void fail_as_registrar(const EXCHANGE &x, u32 error)
 {
     WSC_CTRL &wsc = *x.wsc;
     set_config_error(wsc, error);
@@ -170,23 +171,23 @@ void registrar_fails(const EXCHANGE &x, u32 error)
     WscSendNACK(x.pAd, &wsc);
     x.entry->WscCapable = FALSE;
     if (wsc.WscState > WSC_STATE_SENT_M5)
-        give_up_pin(&wsc);
+        discard_wps_pin(&wsc);
     wsc.WscState = WSC_STATE_OFF;
 }
 
 // Ends exchange and run. A BSS without settings takes those that the station got, a second later.
-void registrar_is_done(const EXCHANGE &x)
+void finish_as_registrar(const EXCHANGE &x)
 {
     constexpr u32 own_credential = 0x8000; // in ApplyProfileIdx
     WSC_CTRL &wsc = *x.wsc;
     WscSendEapFail(x.pAd, &wsc, FALSE); // so each exchange ends
-    forget_exchange(&wsc);
+    clear_wps_exchange(&wsc);
     if (wsc.WscConfStatus == WSC_CONF_STATUS_UNCONFIGURED) {
         wsc.WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
         wsc.WscProfile.ApplyProfileIdx |= own_credential;
         arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
     }
-    end_run_with_guest(x.pAd, &wsc);
+    close_wps_window_after_success(x.pAd, &wsc);
 }
 
 } // namespace
@@ -204,12 +205,12 @@ void WscEapRegistrarAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type
     if (wsc->WscState != step->state)
         return;
     wsc->WscStatus = step->reading;
-    const u32 error = take_registrar_step(x, *step);
+    const u32 error = handle_registrar_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapRegistrarAction : rv = %d\n", error);
     if (error)
-        registrar_fails(x, error);
+        fail_as_registrar(x, error);
     else if (wsc->WscState == WSC_STATE_CONFIGURED)
-        registrar_is_done(x);
+        finish_as_registrar(x);
 }
 
 // --- who gets them ---------------------------------------------------------------------------------------------------
@@ -232,7 +233,7 @@ constexpr STEP kEnrollee[] = {
 
 // Refuses an exchange that the owner has not begun, where WscAutoTriggerDisable forbids it. A station also gets an
 // EAP-Fail.
-void refuse_to_begin(const EXCHANGE &x)
+void refuse_enrollee_exchange(const EXCHANGE &x)
 {
     LOG(LOG_CFG, LOG_TRACE,
         x.with_station() ? "%s(%d): WscAutoTrigger is disabled! Send EapFail to STA.\n"
@@ -248,9 +249,9 @@ void begin(const EXCHANGE &x, const char *line)
     WSC_REG_DATA &data = wsc.RegData;
     LOG(LOG_CFG, LOG_TRACE, line, data.ReComputePke);
     if (wsc.bWscAutoTriggerDisable && !wsc.bWscTrigger)
-        return refuse_to_begin(x);
+        return refuse_enrollee_exchange(x);
     if (!x.entry && wsc.bUPnPExchangeActive) // it begins anew, and M1 gets new nonces
-        end_with_daemon(&wsc);
+        end_daemon_exchange(&wsc);
     if (data.ReComputePke && !make_key_pair(x.pAd, &data, data.Pke))
         return; // the peer will ask again
     data.ReComputePke = FALSE;
@@ -268,12 +269,12 @@ void begin(const EXCHANGE &x, const char *line)
 
 // True: the daemon's registrar may begin an exchange with this message. The message has to be M2, and no station may be
 // in an exchange.
-bool may_begin_with_daemon(const EXCHANGE &x, u8 msg_type)
+bool may_begin_daemon_exchange(const EXCHANGE &x, u8 msg_type)
 {
     if (msg_type != WSC_MSG_M2)
         return false;
-    const MAC_TABLE_ENTRY *station = setup_peer(x.pAd, *x.wsc);
-    return !station || !(station->WscPeer & SAID_IDENTITY);
+    const MAC_TABLE_ENTRY *station = find_wsc_peer(x.pAd, *x.wsc);
+    return !station || !(station->WscPeer & WSC_PEER_SENT_IDENTITY);
 }
 
 // True: a registrar may read the BSS's settings, but not change them. The BSS is configured, and is locked or of
@@ -283,7 +284,7 @@ bool refuses_new_settings(const WSC_CTRL &wsc)
     return !is_link(wsc) && wsc.WscConfStatus == WSC_CONF_STATUS_CONFIGURED && (!wsc.bEnableWpsV2 || wsc.bSetupLock);
 }
 
-u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
+u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (step.msg_type == WSC_MSG_M2)
@@ -302,21 +303,21 @@ u32 take_enrollee_step(const EXCHANGE &x, const STEP &step)
     if (error)
         return error;
     const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's EAP-Fail
-    enter(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
+    set_status_and_state(&wsc, step.status, waits ? u32(WSC_STATE_WAIT_EAPFAIL) : step.next);
     if (step.msg_type == WSC_MSG_M6 && x.entry)
         WscDelListEntryByMAC(x.pAd, &wsc.WscPeerList, x.entry->Addr);
     return 0;
 }
 
-void daemon_is_done(WSC_CTRL *wsc)
+void finish_daemon_exchange(WSC_CTRL *wsc)
 {
-    enter(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
+    set_status_and_state(wsc, WSC_STATUS_CONFIGURED, WSC_STATE_CONFIGURED);
     wsc->EapMsgRunning = wsc->bUPnPExchangeActive = FALSE;
     stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
     wsc->RegistrarID = 0;
 }
 
-void enrollee_fails(const EXCHANGE &x, u32 error)
+void fail_as_enrollee(const EXCHANGE &x, u32 error)
 {
     WSC_CTRL &wsc = *x.wsc;
     if (wsc.bSetupLock)
@@ -325,26 +326,27 @@ void enrollee_fails(const EXCHANGE &x, u32 error)
     if (x.entry)
         WscSendNACK(x.pAd, &wsc);
     else
-        end_with_daemon(&wsc);
-    wsc.WscStatus = waits_for_guest(wsc)     ? WSC_STATUS_TRIGGERED // the owner's run goes on
+        end_daemon_exchange(&wsc);
+    wsc.WscStatus = awaits_enrollee(wsc)     ? WSC_STATUS_TRIGGERED // the owner's run goes on
                     : error == WSC_ERR_RHASH ? WSC_STATUS_ERR_RHASH
                                              : WSC_STATUS_FAIL;
     if (x.with_root()) // its EAP-Fail may get lost
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, ANSWER_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
     wsc.WscState = WSC_STATE_OFF;
 }
 
 // Ends the run, and applies the settings that the interface got. A root access point has a second to end the exchange,
 // a station five.
-void enrollee_is_done(const EXCHANGE &x)
+void finish_as_enrollee(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
     wsc.RegData.ReComputePke = TRUE;
-    end_run(x.pAd, &wsc);
+    close_wps_window(x.pAd, &wsc);
     if (wsc.WscState != WSC_STATE_CONFIGURED)
-        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning, x.with_root() ? LAST_WORD_TIME : ANSWER_TIME);
+        arm_timer(wsc.EapolTimer, &wsc.EapolTimerRunning,
+                  x.with_root() ? WPS_FINAL_TIMEOUT_MS : WPS_RESPONSE_TIMEOUT_MS);
     else if (x.entry)
-        forget_exchange(&wsc);
+        clear_wps_exchange(&wsc);
     wsc.WscStatus = WSC_STATUS_CONFIGURED;
     wsc.WscConfStatus = wsc.RegData.SelfInfo.ScState = WSC_CONF_STATUS_CONFIGURED;
     wsc.WscMode = WSC_PIN_MODE;
@@ -353,7 +355,7 @@ void enrollee_is_done(const EXCHANGE &x)
         return;
     }
     arm_timer(wsc.WscUpdatePortCfgTimer, &wsc.WscUpdatePortCfgTimerRunning, APPLY_DELAY_MS);
-    WscAnnounce(x.pAd, &wsc);
+    WscAnnounceRegistrar(x.pAd, &wsc);
 }
 
 } // namespace
@@ -374,10 +376,10 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     if (msg_type == WSC_MSG_WSC_START)
         return begin(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
     if (!entry && !wsc->bUPnPExchangeActive) {
-        if (!may_begin_with_daemon(x, msg_type))
+        if (!may_begin_daemon_exchange(x, msg_type))
             return;
         wsc->bUPnPExchangeActive = TRUE;
-        arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, DAEMON_TIME);
+        arm_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning, WPS_DAEMON_TIMEOUT_MS);
     }
     const STEP *step = find(kEnrollee, msg_type);
     if (!step) {
@@ -388,16 +390,16 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     if (wsc->WscState != step->state && wsc->WscState != step->or_state)
         return;
     wsc->WscStatus = step->reading;
-    const u32 error = take_enrollee_step(x, *step);
+    const u32 error = handle_enrollee_step(x, *step);
     LOG(LOG_CFG, LOG_TRACE, "WscEapEnrolleeAction : rv = %d\n", error);
     if (error)
-        return enrollee_fails(x, error);
+        return fail_as_enrollee(x, error);
     const bool is_done = msg_type == WSC_MSG_M8 || msg_type == WSC_MSG_WSC_ACK;
     if (!is_done)
         return;
     if (!entry)
-        daemon_is_done(wsc);
+        finish_daemon_exchange(wsc);
     if (msg_type == WSC_MSG_WSC_ACK && x.with_station())
         WscSendEapFail(pAd, wsc, FALSE);
-    enrollee_is_done(x);
+    finish_as_enrollee(x);
 }

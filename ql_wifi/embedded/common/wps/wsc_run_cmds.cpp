@@ -22,9 +22,9 @@
 
 // --- on and off ------------------------------------------------------------------------------------------------------
 // The link leaves its setup association and joins its own network again.
-static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void stop_link_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
-    const bool ran = wps_runs(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
+    const bool ran = is_wps_window_open(*wsc) || wsc->WscState == WSC_STATE_WAIT_EAPFAIL;
     stop_timer(wsc->WscProfileRetryTimer, &wsc->WscProfileRetryTimerRunning);
     WscStop(pAd, TRUE, wsc);
     wsc->WscConfMode = 0;
@@ -32,7 +32,7 @@ static void stop_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
         WscApCliLinkDownById(pAd, index_of(*wsc));
 }
 
-static void switch_off(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
+static void disable_wps(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, MBSS_ENTRY *bss)
 {
     wsc->WscConfMode = 0;
     wsc->WscStatus = WSC_STATUS_NONE;
@@ -61,17 +61,17 @@ static int Set_AP_WscConfMode_Proc(VSMP_ADAPTER *pAd, char *value)
             pAd->OS_Handle->ioctl_if, mode);
         return FALSE;
     }
-    wsc->RestingConfMode = 0;
+    wsc->SuspendedConfMode = 0;
     if (bss)
         WscStop(pAd, FALSE, wsc);
     else
-        stop_link(pAd, wsc);
+        stop_link_wps(pAd, wsc);
     if (roles) {
         wsc->WscConfMode = roles;
         WscInit(pAd, !bss, pAd->OS_Handle->ioctl_if);
         wsc->WscStatus = WSC_STATUS_IDLE;
     } else {
-        switch_off(pAd, wsc, bss);
+        disable_wps(pAd, wsc, bss);
     }
     log_wsc_set(pAd, "WscConfMode", "WscConfMode(0~7)", roles);
     return TRUE;
@@ -105,29 +105,29 @@ static int Set_WscStop_Proc(VSMP_ADAPTER *pAd, char *)
         return FALSE;
     log_wsc_origin(pAd, "Set_WscStop_Proc");
     if (of_link) {
-        stop_link(pAd, wsc);
+        stop_link_wps(pAd, wsc);
     } else {
         WscStop(pAd, FALSE, wsc);
-        WscAnnounce(pAd, wsc);
+        WscAnnounceRegistrar(pAd, wsc);
     }
     LOG(LOG_CFG, LOG_TRACE, "<===== Set_WscStop_Proc");
     return TRUE;
 }
 
-static void begin_walk_time(WSC_CTRL *wsc)
+static void open_wps_window(WSC_CTRL *wsc)
 {
-    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WALK_TIME);
+    arm_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning, WPS_WINDOW_MS);
     wsc->WscStatus = WSC_STATUS_TRIGGERED;
     wsc->bWscTrigger = TRUE;
     wsc->bConfWithoutTrigger = FALSE;
 }
 
-static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
+static void open_wps_window_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 {
-    begin_walk_time(wsc);
-    if (!runs_by_button(*wsc))
-        WscAnnounce(pAd, wsc);
-    each_run_by_button(WscAnnounce); // all of them announce the same UUID
+    open_wps_window(wsc);
+    if (!is_pbc_window_open(*wsc))
+        WscAnnounceRegistrar(pAd, wsc);
+    for_each_pbc_window(WscAnnounceRegistrar); // all of them announce the same UUID
     if (wsc->WscMode == WSC_PIN_MODE)
         WscSendUPnPConfReqMsg(pAd, apidx);
     else
@@ -136,17 +136,17 @@ static void begin_on_bss(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u32 apidx)
 
 // Gives all links in a run by button the same UUID: an access point that hears two devices with a pushed button lets
 // neither in.
-static void take_uuid_of_house(WSC_CTRL *wsc)
+static void copy_uuid_of_other_links(WSC_CTRL *wsc)
 {
     each_card([wsc](const VSMP_ADAPTER *card) {
         for (const APCLI_ENTRY &link : card->ApCfg.ApCliTab)
-            if (runs_by_button(link.WscControl))
+            if (is_pbc_window_open(link.WscControl))
                 os_move_mem(wsc->Wsc_Uuid_E, link.WscControl.Wsc_Uuid_E, sizeof wsc->Wsc_Uuid_E);
     });
 }
 
 // Takes the link off its network, and begins its run. During the search for a pushed button the link joins no network.
-static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
+static void begin_wps_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
 {
     link->Holds++;
     ApCliIfDown(pAd);
@@ -157,15 +157,15 @@ static void begin_on_link(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, APCLI_ENTRY *link)
         }
         link->Holds--;
         os_move_mem(wsc->RegData.SelfInfo.MacAddr, link->wdev.if_addr, ADDR_LEN);
-        begin_walk_time(wsc);
+        open_wps_window(wsc);
         return;
     }
-    wsc->HoldsLink = TRUE;
+    wsc->HasLinkHold = TRUE;
     os_zero_mem(&wsc->WscSsid, sizeof wsc->WscSsid);
     os_zero_mem(wsc->WscBssid, sizeof wsc->WscBssid);
     wsc->WscProfile.ProfileCnt = 0;
     wsc->bConfWithoutTrigger = FALSE;
-    take_uuid_of_house(wsc);
+    copy_uuid_of_other_links(wsc);
     WscPushPBCAction(pAd, wsc);
 }
 
@@ -181,7 +181,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
         return FALSE;
     }
     log_wsc_origin(pAd, "Set_AP_WscGetConf_Proc");
-    if (!wsc->WscConfMode || !wps_usable(*wsc)) {
+    if (!wsc->WscConfMode || !is_wps_enabled(*wsc)) {
         wsc->bWscTrigger = FALSE;
         LOG(LOG_CFG, LOG_TRACE, "Set_WscGetConf_Proc: WPS is disabled.\n");
         return FALSE;
@@ -192,9 +192,9 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
     for (u8 &byte : wsc->RegData.DhRandom)
         byte = RandomByte(pAd);
     if (link)
-        begin_on_link(pAd, wsc, link);
+        begin_wps_on_link(pAd, wsc, link);
     else
-        begin_on_bss(pAd, wsc, idx);
+        open_wps_window_on_bss(pAd, wsc, idx);
     const u8 *a = wdev_of_request(pAd)->if_addr;
     LOG(LOG_CFG, LOG_TRACE, "IF(%pMU) Set_WscGetConf_Proc trigger WSC state machine, wscGetConfMode=%d\n", a,
         number(value));

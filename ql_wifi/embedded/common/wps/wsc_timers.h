@@ -3,10 +3,10 @@
 
 #include "ql_wifi/os/linux/timer.h"
 
-constexpr u32 WALK_TIME = 120'000;   // ms: a run ends after it
-constexpr u32 ANSWER_TIME = 5000;    // ms: how long each side of an exchange waits for the next message
-constexpr u32 DAEMON_TIME = 15000;   // ms: the same for the daemon's registrar
-constexpr u32 LAST_WORD_TIME = 1000; // ms: the same for a message that only ends the exchange
+constexpr u32 WPS_WINDOW_MS = 120'000;        // ms: a run ends after it
+constexpr u32 WPS_RESPONSE_TIMEOUT_MS = 5000; // ms: how long each side of an exchange waits for the next message
+constexpr u32 WPS_DAEMON_TIMEOUT_MS = 15000;  // ms: the same for the daemon's registrar
+constexpr u32 WPS_FINAL_TIMEOUT_MS = 1000;    // ms: the same for a message that only ends the exchange
 
 inline void arm_timer(VSMP_TIMER &timer, u8 *running, u32 ms) // restarts one that runs
 {

@@ -15,11 +15,11 @@ namespace {
 constexpr u8 WFA_VENDOR_ID[] = {0x00, 0x37, 0x2A};
 constexpr u32 HEAD_LEN = 4;
 
-struct OWN_LENGTH {
+struct FIXED_LENGTH {
     u8 id; // the type less 0x1000
     u16 len;
 };
-constexpr OWN_LENGTH kOwnLengths[] = {
+constexpr FIXED_LENGTH kFixedLengths[] = {
     {0x01, 2},   {0x02, 2},   {0x03, 2},   {0x04, 2},  {0x05, 8},   {0x08, 2},  {0x09, 2},  {0x0A, 64},   {0x0B, 76},
     {0x0C, 1},   {0x0D, 1},   {0x0E, 255}, {0x0F, 2},  {0x10, 2},   {0x11, 32}, {0x12, 2},  {0x14, 32},   {0x15, 32},
     {0x16, 16},  {0x17, 16},  {0x18, 255}, {0x1A, 16}, {0x1B, 4},   {0x1C, 80}, {0x1E, 8},  {0x1F, 16},   {0x20, 6},
@@ -30,15 +30,15 @@ constexpr OWN_LENGTH kOwnLengths[] = {
     {0x4B, 255}, {0x4C, 255}, {0x4D, 64},  {0x4E, 8},  {0x4F, 20},  {0x50, 32}, {0x51, 4},  {0x52, 2},    {0x53, 2},
     {0x54, 8},   {0x56, 1},   {0x57, 1},   {0x59, 8},  {0x60, 32},  {0x61, 1},  {0x62, 1},
 };
-constexpr u32 WITH_OWN_LENGTH = 0x63;
-constexpr std::array<u16, WITH_OWN_LENGTH> kLengths = [] {
-    std::array<u16, WITH_OWN_LENGTH> lengths{};
-    for (const OWN_LENGTH &row : kOwnLengths)
+constexpr u32 FIXED_LENGTH_NUM = 0x63;
+constexpr std::array<u16, FIXED_LENGTH_NUM> kLengths = [] {
+    std::array<u16, FIXED_LENGTH_NUM> lengths{};
+    for (const FIXED_LENGTH &row : kFixedLengths)
         lengths[row.id] = row.len;
     return lengths;
 }();
 
-u32 own_length(u16 type) { return u8(type) < WITH_OWN_LENGTH ? kLengths[u8(type)] : 0; }
+u32 fixed_attribute_length(u16 type) { return u8(type) < FIXED_LENGTH_NUM ? kLengths[u8(type)] : 0; }
 
 } // namespace
 
@@ -80,7 +80,7 @@ std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension)
 u32 AppendWSCTLV(WSC_WRITER *out, u16 type, const void *value, u32 len)
 {
     if (len == 0)
-        len = own_length(type);
+        len = fixed_attribute_length(type);
     if (out->room.size() - out->len < HEAD_LEN + len) {
         out->overflow = true;
         return 0;
@@ -96,7 +96,7 @@ u32 AppendWSCTLV(WSC_WRITER *out, u16 type, const void *value, u32 len)
 u32 append_number(WSC_WRITER *out, u16 type, u32 value)
 {
     const be32 bytes{value};
-    const u32 len = std::min<u32>(own_length(type), sizeof bytes);
+    const u32 len = std::min<u32>(fixed_attribute_length(type), sizeof bytes);
     return AppendWSCTLV(out, type, bytes.byte + sizeof bytes - len, len);
 }
 
@@ -139,14 +139,14 @@ void WscGenV2Msg(const WSC_CTRL *wsc, const WSC_SELECTED *selected, WSC_WRITER *
     AppendWSCTLV(out, WSC_ID_VENDOR_EXT, extension, len);
 }
 
-void append_extra(const WSC_CTRL *wsc, WSC_WRITER *out)
+void append_owner_attribute(const WSC_CTRL *wsc, WSC_WRITER *out)
 {
     if (wsc->ExtraLen)
         AppendWSCTLV(out, wsc->ExtraTag, wsc->ExtraData, wsc->ExtraLen);
 }
 
 // --- settings under the key wrap key ---------------------------------------------------------------------------------
-void log_codes(const char *line, const u8 *received, const u8 *calculated)
+void log_mic_mismatch(const char *line, const u8 *received, const u8 *calculated)
 {
     const auto word = [](const u8 *bytes) { return u32(bytes[0] << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]); };
     LOG(LOG_SEC, LOG_ERROR, line);
@@ -181,32 +181,33 @@ void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *wsc)
     VS_HMAC_SHA256(data.AuthKey, sizeof data.AuthKey, plain.data(),
                    u32(plain.size()) - std::min<u32>(u32(plain.size()), code_attribute_len), calculated, code_len);
     if (!os_equal_mem(received, calculated, code_len)) // the message has a code of its own, and that one decides
-        log_codes("WscParseEncrSettings --> HMAC not match\n", received, calculated);
+        log_mic_mismatch("WscParseEncrSettings --> HMAC not match\n", received, calculated);
 }
 
 namespace {
 
-bool is_clean(const WSC_CTRL &wsc, std::span<const u8> text)
+bool is_allowed_text(const WSC_CTRL &wsc, std::span<const u8> text)
 {
     return !wsc.bCheckMultiByte || VSMPCheckStrPrintAble(reinterpret_cast<const char *>(text.data()), u32(text.size()));
 }
 
 template <class Field>
-void take_number(const ATTRIBUTE &attribute, Field *field)
+void store_number(const ATTRIBUTE &attribute, Field *field)
 {
     if (attribute.value.size() == sizeof *field)
         *field = Field(attribute.number());
 }
 
-bool take_text(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> field)
+bool store_text(const WSC_CTRL &wsc, std::span<const u8> text, std::span<u8> field)
 {
-    if (text.size() > field.size() || !is_clean(wsc, text))
+    if (text.size() > field.size() || !is_allowed_text(wsc, text))
         return false;
     os_move_mem(field.data(), text.data(), u32(text.size()));
     return true;
 }
 
-bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIAL *credential) // false: invalid
+bool store_credential_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute,
+                              WSC_CREDENTIAL *credential) // false: invalid
 {
     const std::span<const u8> value = attribute.value;
     switch (attribute.type) {
@@ -216,22 +217,22 @@ bool take_setting(const WSC_CTRL &wsc, const ATTRIBUTE &attribute, WSC_CREDENTIA
         return true;
     case WSC_ID_SSID:
         credential->SsidLength = u32(std::find(value.begin(), value.end(), 0) - value.begin());
-        return take_text(wsc, value.first(credential->SsidLength),
-                         {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
+        return store_text(wsc, value.first(credential->SsidLength),
+                          {reinterpret_cast<u8 *>(credential->Ssid), sizeof credential->Ssid});
     case WSC_ID_NETWORK_KEY: { // some count the 0 behind the text, too
         const std::span<const u8> key = value.first(value.size() - (!value.empty() && value.back() == 0));
         if (!key.empty())
             credential->KeyLength = u16(key.size());
-        return take_text(wsc, key, credential->Key);
+        return store_text(wsc, key, credential->Key);
     }
     case WSC_ID_NETWORK_KEY_INDEX:
-        take_number(attribute, &credential->KeyIndex);
+        store_number(attribute, &credential->KeyIndex);
         return true;
     case WSC_ID_AUTH_TYPE:
-        take_number(attribute, &credential->AuthType);
+        store_number(attribute, &credential->AuthType);
         return true;
     case WSC_ID_ENCR_TYPE:
-        take_number(attribute, &credential->EncrType);
+        store_number(attribute, &credential->EncrType);
         return true;
     case WSC_ID_KEY_WRAP_AUTH:
         return true;
@@ -250,14 +251,14 @@ bool read_credentials(const WSC_CTRL &wsc, std::span<const u8> plain, WSC_PROFIL
             if (profile->ProfileCnt == std::size(profile->Profile))
                 break;
             current = profile->ProfileCnt++;
-        } else if (!take_setting(wsc, attribute, &profile->Profile[current])) {
+        } else if (!store_credential_setting(wsc, attribute, &profile->Profile[current])) {
             return false;
         }
     }
     constexpr u16 wep = 2;
     const bool has_wep = std::any_of(std::begin(profile->Profile), std::end(profile->Profile),
                                      [](const WSC_CREDENTIAL &credential) { return credential.EncrType == wep; });
-    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep) && has_good_key(profile->Profile[0]);
+    return profile->Profile[0].SsidLength && !(wsc.bEnableWpsV2 && has_wep) && has_valid_key(profile->Profile[0]);
 }
 
 } // namespace

@@ -86,12 +86,13 @@ u32 append_text(WSC_WRITER *, u16 type, std::span<const char> text);
 // Writes the vendor extension. With "selected" it lists the stations that the registrar waits for, or the broadcast
 // address if it waits for any.
 void WscGenV2Msg(const WSC_CTRL *, const WSC_SELECTED *selected, WSC_WRITER *);
-void append_extra(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
+void append_owner_attribute(const WSC_CTRL *, WSC_WRITER *); // the owner's own attribute, when there is one
 enum : u8 { WSC_V2_VERSION2 = 0, WSC_V2_AUTHORIZED_MACS = 1 };
 // The item's value. Empty: there is none. "extension" begins with the number of the vendor.
 std::span<const u8> WscParseV2SubItem(u8 id, std::span<const u8> extension);
 
 // --- settings under the key wrap key ---------------------------------------------------------------------------------
-void log_codes(const char *line, const u8 *received, const u8 *calculated);      // eight bytes that should be the same
+void log_mic_mismatch(const char *line, const u8 *received,
+                      const u8 *calculated);                                     // eight bytes that should be the same
 void WscParseEncrSettings(std::span<const u8> plain, WSC_CTRL *);                // reads the secret nonces
 int WscProcessCredential(VSMP_ADAPTER *, std::span<const u8> plain, WSC_CTRL *); // FALSE: refused, WscProfile is empty

@@ -29,7 +29,7 @@ int WscCheckPinAttackCount(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscSetupLockTimerRunning = wsc->PinAttackCount < for_good;
     if (wsc->WscSetupLockTimerRunning)
         VSMPSetTimer(&wsc->WscSetupLockTimer, std::min(wsc->SetupLockTime, longest) * minute);
-    WscAnnounce(pAd, wsc);
+    WscAnnounceRegistrar(pAd, wsc);
     return 0;
 }
 
@@ -37,7 +37,7 @@ void WscSetupLockTimeout(VSMP_ADAPTER *pAd, u32 apidx)
 {
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
     wsc.bSetupLock = wsc.WscSetupLockTimerRunning = FALSE;
-    WscAnnounce(pAd, &wsc);
+    WscAnnounceRegistrar(pAd, &wsc);
     LOG(LOG_CFG, LOG_TRACE, "WscSetupLockTimeout!\n");
 }
 
@@ -64,16 +64,16 @@ void WscOnOff(VSMP_ADAPTER *pAd, u32 apidx, u8 off)
     if (off) {
         wsc.WscIEBeacon.ValueLen = wsc.WscIEProbeResp.ValueLen = 0;
         if (wsc.WscConfMode) {
-            cut_off_exchange(pAd, &wsc);
-            wsc.RestingConfMode = std::exchange(wsc.WscConfMode, 0);
+            abort_wps_exchange(pAd, &wsc);
+            wsc.SuspendedConfMode = std::exchange(wsc.WscConfMode, 0);
         }
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - OFF.\n");
-    } else if (wsc.RestingConfMode) {
-        wsc.WscConfMode = std::exchange(wsc.RestingConfMode, 0);
+    } else if (wsc.SuspendedConfMode) {
+        wsc.WscConfMode = std::exchange(wsc.SuspendedConfMode, 0);
         WscInit(pAd, FALSE, apidx);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     } else if (wsc.WscConfMode) {
-        WscAnnounce(pAd, &wsc);
+        WscAnnounceRegistrar(pAd, &wsc);
         LOG(LOG_CFG, LOG_TRACE, "WscOnOff - ON.\n");
     }
     LOG(LOG_CFG, LOG_TRACE, "WscOnOff - bWpsEnable = %d\n", wsc.bWpsEnable);

@@ -69,7 +69,7 @@ char *put_escaped(char *to, std::string_view text)
     return to;
 }
 
-std::string_view text_of(std::span<const TYPE_TEXT> texts, u16 type, const char *line)
+std::string_view find_type_text(std::span<const TYPE_TEXT> texts, u16 type, const char *line)
 {
     for (const TYPE_TEXT &row : texts)
         if (row.type == type)
@@ -172,11 +172,11 @@ int WscWriteProfileToUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
         return 0;
     }
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
-    WscTakeUpNow(pAd, &wsc);
+    WscApplyPendingSettings(pAd, &wsc);
     WscCreateProfileFromCfg(pAd, WSC_PROFILE_FOR_FILE, &wsc, &wsc.WscProfile);
     const WSC_CREDENTIAL &network = wsc.WscProfile.Profile[0];
-    const std::string_view auth = text_of(kAuth, network.AuthType, "--> %s: Unknow Auth Type(=%x)\n");
-    const std::string_view encr = text_of(kEncr, network.EncrType, "--> %s: Unknow Encr Type(=%x)\n");
+    const std::string_view auth = find_type_text(kAuth, network.AuthType, "--> %s: Unknow Auth Type(=%x)\n");
+    const std::string_view encr = find_type_text(kEncr, network.EncrType, "--> %s: Unknow Encr Type(=%x)\n");
     const SecretText text(pAd, WRITTEN_MAX);
     if (auth.empty() || encr.empty() || !text)
         return 0;
@@ -220,13 +220,13 @@ int WscReadProfileFromUfdFile(VSMP_ADAPTER *pAd, u32 apidx, const char *path)
     }
     WSC_CREDENTIAL network;
     os_zero_mem(&network, sizeof network);
-    const int good = read_file(pAd, path, &network) && has_good_key(network);
+    const int good = read_file(pAd, path, &network) && has_valid_key(network);
     if (good) {
         WSC_CTRL &wsc = pAd->ApCfg.MBSSID[apidx].WscControl;
         wsc.WscProfile.Profile[0] = network;
         LOG(LOG_CFG, LOG_TRACE, "WscReadProfileFromUfdFile OK\n");
         WscWriteConfToPortCfg(pAd, &wsc, &network);
-        WscKeepSettings(pAd, apidx);
+        WscQueueProfileWrite(pAd, apidx);
     }
     os_zero_mem(&network, sizeof network);
     return good;

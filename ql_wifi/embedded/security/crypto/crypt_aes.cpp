@@ -56,7 +56,7 @@ void VS_AES_KeyExpansion(const u8 *key, u32 key_len, AES_KEY *aes)
     }
 }
 
-static void add(Block &to, const u8 *other)
+static void xor_block(Block &to, const u8 *other)
 {
     for (u32 i = 0; i < AES_BLOCK_SIZE; i++)
         to[i] ^= other[i];
@@ -71,7 +71,7 @@ static void mix_columns(Block &state)
     }
 }
 
-static void unmix_columns(Block &state)
+static void invert_mix_columns(Block &state)
 {
     for (u8 *c = state; c < state + AES_BLOCK_SIZE; c += 4) {
         const u8 even = doubled(doubled(c[0] ^ c[2])), odd = doubled(doubled(c[1] ^ c[3]));
@@ -85,14 +85,14 @@ static void unmix_columns(Block &state)
 
 static void encrypt(const AES_KEY &aes, Block &state)
 {
-    add(state, aes.Round[0]);
+    xor_block(state, aes.Round[0]);
     for (u32 round = 1; round <= aes.Rounds; round++) {
         Block next;
         for (u32 i = 0; i < AES_BLOCK_SIZE; i++) // row r moves r columns to the left
             next[i] = kBoxes.forward[state[(i + 4 * (i % 4)) % AES_BLOCK_SIZE]];
         if (round < aes.Rounds)
             mix_columns(next);
-        add(next, aes.Round[round]);
+        xor_block(next, aes.Round[round]);
         os_move_mem(state, next, sizeof next);
     }
 }
@@ -100,19 +100,19 @@ static void encrypt(const AES_KEY &aes, Block &state)
 static void decrypt(const AES_KEY &aes, Block &state)
 {
     for (u32 round = aes.Rounds; round > 0; round--) {
-        add(state, aes.Round[round]);
+        xor_block(state, aes.Round[round]);
         if (round < aes.Rounds)
-            unmix_columns(state);
+            invert_mix_columns(state);
         Block next;
         for (u32 i = 0; i < AES_BLOCK_SIZE; i++)
             next[(i + 4 * (i % 4)) % AES_BLOCK_SIZE] = kBoxes.inverse[state[i]];
         os_move_mem(state, next, sizeof next);
     }
-    add(state, aes.Round[0]);
+    xor_block(state, aes.Round[0]);
 }
 
 // False: no key of this cipher.
-static bool expand(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
+static bool expand_key(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
 {
     if (key_len != 16 && key_len != 24 && key_len != 32) {
         LOG(LOG_SEC, LOG_ERROR, "%s: key length is %d bytes, it must be %d, %d, or %d bytes(128, 192, or 256 bits).\n",
@@ -123,7 +123,7 @@ static bool expand(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
     return true;
 }
 
-static bool expand_128(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
+static bool expand_128_bit_key(const char *caller, const u8 *key, u32 key_len, AES_KEY *aes)
 {
     if (key_len != 16) {
         LOG(LOG_SEC, LOG_ERROR, "%s: key length is %d bytes, it must be %d bytes(128 bits).\n", caller, key_len, 16);
@@ -133,7 +133,7 @@ static bool expand_128(const char *caller, const u8 *key, u32 key_len, AES_KEY *
     return true;
 }
 
-static void refuse_block(const char *caller, const char *which, u32 len)
+static void log_invalid_block_length(const char *caller, const char *which, u32 len)
 {
     LOG(LOG_SEC, LOG_ERROR, "%s: %s block size is %d bytes, it must be %d bytes(128 bits).\n", caller, which, len,
         AES_BLOCK_SIZE);
@@ -143,11 +143,11 @@ void VS_AES_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, u8 *ci
 {
     AES_KEY aes;
     if (len != AES_BLOCK_SIZE)
-        return refuse_block(__func__, "plain", len);
-    if (!expand(__func__, key, key_len, &aes))
+        return log_invalid_block_length(__func__, "plain", len);
+    if (!expand_key(__func__, key, key_len, &aes))
         return;
     if (*cipher_len < AES_BLOCK_SIZE)
-        return refuse_block(__func__, "cipher", *cipher_len);
+        return log_invalid_block_length(__func__, "cipher", *cipher_len);
 
     Block state;
     os_move_mem(state, plain, sizeof state);
@@ -160,11 +160,11 @@ void VS_AES_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, u8 *p
 {
     AES_KEY aes;
     if (*plain_len < AES_BLOCK_SIZE)
-        return refuse_block(__func__, "plain", *plain_len);
-    if (!expand(__func__, key, key_len, &aes))
+        return log_invalid_block_length(__func__, "plain", *plain_len);
+    if (!expand_key(__func__, key, key_len, &aes))
         return;
     if (len != AES_BLOCK_SIZE)
-        return refuse_block(__func__, "cipher", len);
+        return log_invalid_block_length(__func__, "cipher", len);
 
     Block state;
     os_move_mem(state, cipher, sizeof state);
@@ -175,7 +175,7 @@ void VS_AES_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, u8 *p
 
 // --- CBC ---------------------------------------------------------------------------------------------------
 
-static bool iv_fits(const char *caller, u32 iv_len)
+static bool is_valid_iv_length(const char *caller, u32 iv_len)
 {
     if (iv_len == AES_BLOCK_SIZE)
         return true;
@@ -195,7 +195,7 @@ void AES_CBC_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const
             *cipher_len, len, padding);
         return;
     }
-    if (!expand(__func__, key, key_len, &aes) || !iv_fits(__func__, iv_len))
+    if (!expand_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
         return;
 
     Block state;
@@ -205,7 +205,7 @@ void AES_CBC_Encrypt(const u8 *plain, u32 len, const u8 *key, u32 key_len, const
         const u32 piece = std::min(AES_BLOCK_SIZE, len - at);
         os_fill_mem(next, sizeof next, u8(padding));
         os_move_mem(next, plain + at, piece);
-        add(state, next);
+        xor_block(state, next);
         encrypt(aes, state);
         os_move_mem(cipher + at, state, sizeof state);
     }
@@ -223,7 +223,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
             len, AES_BLOCK_SIZE);
         return;
     }
-    if (!expand(__func__, key, key_len, &aes) || !iv_fits(__func__, iv_len))
+    if (!expand_key(__func__, key, key_len, &aes) || !is_valid_iv_length(__func__, iv_len))
         return;
     if (*plain_len < len) {
         LOG(LOG_SEC, LOG_ERROR, "AES_CBC_Decrypt: plain text length is %d bytes < cipher text length %d bytes.\n",
@@ -237,7 +237,7 @@ void AES_CBC_Decrypt(const u8 *cipher, u32 len, const u8 *key, u32 key_len, cons
         os_move_mem(state, cipher + at, sizeof state);
         decrypt(aes, state);
         os_move_mem(before, at ? cipher + at - AES_BLOCK_SIZE : iv, sizeof before);
-        add(state, before);
+        xor_block(state, before);
     };
     open(len - AES_BLOCK_SIZE);
     const u32 padding = state[AES_BLOCK_SIZE - 1];
@@ -272,7 +272,7 @@ static void make_sub_keys(const AES_KEY &aes, Block &k1, Block &k2)
 void AES_CMAC_GenerateSubKey(const u8 *key, u32 key_len, u8 *k1, u8 *k2)
 {
     AES_KEY aes;
-    if (!expand_128(__func__, key, key_len, &aes))
+    if (!expand_128_bit_key(__func__, key, key_len, &aes))
         return;
 
     Block first, second;
@@ -288,20 +288,20 @@ void AES_CMAC(const u8 *message, u32 len, const u8 *key, u32 key_len, u8 *mac, u
         LOG(LOG_SEC, LOG_ERROR, "AES_CMAC: MAC text length is less than %d bytes).\n", AES_BLOCK_SIZE);
         return;
     }
-    if (!expand_128(__func__, key, key_len, &aes))
+    if (!expand_128_bit_key(__func__, key, key_len, &aes))
         return;
 
     Block k1, k2, state = {};
     make_sub_keys(aes, k1, k2);
     for (; len > AES_BLOCK_SIZE; len -= AES_BLOCK_SIZE, message += AES_BLOCK_SIZE) {
-        add(state, message);
+        xor_block(state, message);
         encrypt(aes, state);
     }
     for (u32 i = 0; i < len; i++)
         state[i] ^= message[i];
     if (len < AES_BLOCK_SIZE)
         state[len] ^= 0x80;
-    add(state, len < AES_BLOCK_SIZE ? k2 : k1);
+    xor_block(state, len < AES_BLOCK_SIZE ? k2 : k1);
     encrypt(aes, state);
     os_move_mem(mac, state, sizeof state);
     *mac_len = AES_BLOCK_SIZE;
@@ -312,7 +312,7 @@ void AES_CMAC(const u8 *message, u32 len, const u8 *key, u32 key_len, u8 *mac, u
 constexpr u32 WRAP_PASSES = 6;
 constexpr u8 kWrapCheck[8] = {0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6, 0xA6};
 
-static void count_step(Block &state, u32 step)
+static void xor_step_number(Block &state, u32 step)
 {
     for (u32 i = 0; i < 4; i++)
         state[7 - i] ^= u8(step >> 8 * i);
@@ -321,7 +321,7 @@ static void count_step(Block &state, u32 step)
 int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrapped, u32 *wrapped_len)
 {
     AES_KEY aes;
-    if (!expand(__func__, kek, kek_len, &aes))
+    if (!expand_key(__func__, kek, kek_len, &aes))
         return -1;
     if (len < 16 || len % 8 != 0)
         return -3;
@@ -333,7 +333,7 @@ int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrappe
         u8 *const part = wrapped + 8 * ((step - 1) % (len / 8) + 1);
         os_move_mem(state + 8, part, 8);
         encrypt(aes, state);
-        count_step(state, step);
+        xor_step_number(state, step);
         os_move_mem(part, state + 8, 8);
     }
     os_move_mem(wrapped, state, 8);
@@ -344,7 +344,7 @@ int AES_Key_Wrap(const u8 *data, u32 len, const u8 *kek, u32 kek_len, u8 *wrappe
 int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *data, u32 *data_len)
 {
     AES_KEY aes;
-    if (!expand(__func__, kek, kek_len, &aes))
+    if (!expand_key(__func__, kek, kek_len, &aes))
         return -1;
     if (len < 24 || len % 8 != 0)
         return -3;
@@ -356,7 +356,7 @@ int AES_Key_Unwrap(const u8 *wrapped, u32 len, const u8 *kek, u32 kek_len, u8 *d
     for (u32 step = WRAP_PASSES * (plain_len / 8); step > 0; step--) {
         u8 *const part = data + 8 * ((step - 1) % (plain_len / 8));
         os_move_mem(state + 8, part, 8);
-        count_step(state, step);
+        xor_step_number(state, step);
         decrypt(aes, state);
         os_move_mem(part, state + 8, 8);
     }
@@ -384,7 +384,7 @@ struct CcmNonce {
 };
 
 // Takes the bytes in, behind what stands in the state from "at" on, and fills the last block with zeros.
-static void ccm_absorb(const AES_KEY &aes, Block &state, u32 at, const u8 *data, u32 len)
+static void update_ccm_mac(const AES_KEY &aes, Block &state, u32 at, const u8 *data, u32 len)
 {
     for (; len; len--) {
         state[at++] ^= *data++;
@@ -407,9 +407,9 @@ static void AES_CCM_MAC(const AES_KEY &aes, const CcmNonce &nonce, const u8 *dat
         const u32 head_len = is_long ? 6 : 2;
         for (u32 i = 0; i < head_len; i++)
             mac[i] ^= used[i];
-        ccm_absorb(aes, mac, head_len, aad, aad_len);
+        update_ccm_mac(aes, mac, head_len, aad, aad_len);
     }
-    ccm_absorb(aes, mac, 0, data, len);
+    update_ccm_mac(aes, mac, 0, data, len);
 }
 
 // Both ways; the counter's block 0 covers the code.
@@ -418,7 +418,7 @@ static void ccm_crypt(const AES_KEY &aes, const CcmNonce &nonce, const u8 *in, u
     Block stream;
     nonce.block(0, 0, stream);
     encrypt(aes, stream);
-    add(mac, stream);
+    xor_block(mac, stream);
     for (u32 i = 0; i < len; i++) {
         if (i % AES_BLOCK_SIZE == 0) {
             nonce.block(0, i / AES_BLOCK_SIZE + 1, stream);

@@ -137,7 +137,7 @@ static void compress(u32 (&hash)[8], const u8 *block)
 // What they share.
 
 template <u32 WORDS>
-static void take_block(HASH_CTX<WORDS> *ctx)
+static void hash_block(HASH_CTX<WORDS> *ctx)
 {
     compress(ctx->HashValue, ctx->Block);
     os_zero_mem(ctx->Block, sizeof ctx->Block);
@@ -156,7 +156,7 @@ static void append(HASH_CTX<WORDS> *ctx, const void *data, u32 len)
         next += piece;
         len -= piece;
         if (ctx->BlockLen == HASH_BLOCK_SIZE)
-            take_block(ctx);
+            hash_block(ctx);
     }
 }
 
@@ -168,15 +168,15 @@ static void end(HASH_CTX<WORDS> *ctx, u8 *digest)
 
     ctx->Block[ctx->BlockLen++] = 0x80;
     if (ctx->BlockLen > HASH_BLOCK_SIZE - sizeof bits)
-        take_block(ctx);
+        hash_block(ctx);
     *words_of<std::conditional_t<little, le64, be64>>(ctx->Block + HASH_BLOCK_SIZE - sizeof bits) = bits;
-    take_block(ctx);
+    hash_block(ctx);
     for (u32 i = 0; i < WORDS; i++)
         words_of<std::conditional_t<little, le32, be32>>(digest)[i] = ctx->HashValue[i];
 }
 
 template <class Context>
-static void digest_of(const void *data, u32 len, u8 *digest)
+static void compute_digest(const void *data, u32 len, u8 *digest)
 {
     Context ctx;
     start(&ctx);
@@ -189,7 +189,7 @@ static void set_key(HMAC_KEY<Context> *hmac, const void *key, u32 key_len)
 {
     u8 block[HASH_BLOCK_SIZE] = {};
     if (key_len > sizeof block)
-        digest_of<Context>(key, key_len, block);
+        compute_digest<Context>(key, key_len, block);
     else
         os_move_mem(block, key, key_len);
 
@@ -214,7 +214,7 @@ static void end_hmac(const HMAC_KEY<Context> &hmac, Context *message, u8 *mac)
 }
 
 template <class Context>
-static void mac_of(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
+static void compute_hmac(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
 {
     HMAC_KEY<Context> hmac;
     set_key(&hmac, key, key_len);
@@ -225,34 +225,34 @@ static void mac_of(const void *key, u32 key_len, const void *message, u32 len, u
 }
 
 int VS_MD5_Init(MD5_CTX *ctx) { return start(ctx), 0; }
-void VS_MD5_Hash(MD5_CTX *ctx) { take_block(ctx); }
+void VS_MD5_Hash(MD5_CTX *ctx) { hash_block(ctx); }
 void VS_MD5_Append(MD5_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
 void VS_MD5_End(MD5_CTX *ctx, u8 *digest) { end(ctx, digest); }
-void VS_MD5(const void *data, u32 len, u8 *digest) { digest_of<MD5_CTX>(data, len, digest); }
+void VS_MD5(const void *data, u32 len, u8 *digest) { compute_digest<MD5_CTX>(data, len, digest); }
 
 int VS_SHA1_Init(SHA1_CTX *ctx) { return start(ctx), 0; }
-void VS_SHA1_Hash(SHA1_CTX *ctx) { take_block(ctx); }
+void VS_SHA1_Hash(SHA1_CTX *ctx) { hash_block(ctx); }
 void VS_SHA1_Append(SHA1_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
 void VS_SHA1_End(SHA1_CTX *ctx, u8 *digest) { end(ctx, digest); }
-void VS_SHA1(const void *data, u32 len, u8 *digest) { digest_of<SHA1_CTX>(data, len, digest); }
+void VS_SHA1(const void *data, u32 len, u8 *digest) { compute_digest<SHA1_CTX>(data, len, digest); }
 
 int VS_SHA256_Init(SHA256_CTX *ctx) { return start(ctx), 0; }
-void VS_SHA256_Hash(SHA256_CTX *ctx) { take_block(ctx); }
+void VS_SHA256_Hash(SHA256_CTX *ctx) { hash_block(ctx); }
 void VS_SHA256_Append(SHA256_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
 void VS_SHA256_End(SHA256_CTX *ctx, u8 *digest) { end(ctx, digest); }
-void VS_SHA256(const void *data, u32 len, u8 *digest) { digest_of<SHA256_CTX>(data, len, digest); }
+void VS_SHA256(const void *data, u32 len, u8 *digest) { compute_digest<SHA256_CTX>(data, len, digest); }
 
 void VS_HMAC_MD5(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
 {
-    mac_of<MD5_CTX>(key, key_len, message, len, mac, mac_len);
+    compute_hmac<MD5_CTX>(key, key_len, message, len, mac, mac_len);
 }
 void VS_HMAC_SHA1(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
 {
-    mac_of<SHA1_CTX>(key, key_len, message, len, mac, mac_len);
+    compute_hmac<SHA1_CTX>(key, key_len, message, len, mac, mac_len);
 }
 void VS_HMAC_SHA256(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
 {
-    mac_of<SHA256_CTX>(key, key_len, message, len, mac, mac_len);
+    compute_hmac<SHA256_CTX>(key, key_len, message, len, mac, mac_len);
 }
 
 void hmac_key(HMAC_KEY<SHA1_CTX> *hmac, const void *key, u32 key_len) { set_key(hmac, key, key_len); }

@@ -18,7 +18,7 @@ void ARC4_INIT(ARC4_CTX *ctx, const u8 *key, u32 key_len)
     }
 }
 
-static u8 next_of_stream(ARC4_CTX *ctx)
+static u8 next_rc4_byte(ARC4_CTX *ctx)
 {
     ctx->X = u8(ctx->X + 1);
     ctx->Y = u8(ctx->Y + ctx->S[ctx->X]);
@@ -29,13 +29,13 @@ static u8 next_of_stream(ARC4_CTX *ctx)
 void ARC4_Compute(ARC4_CTX *ctx, const u8 *in, u32 len, u8 *out)
 {
     for (u32 i = 0; i < len; i++)
-        out[i] = in[i] ^ next_of_stream(ctx);
+        out[i] = in[i] ^ next_rc4_byte(ctx);
 }
 
 void ARC4_Discard_KeyLength(ARC4_CTX *ctx, u32 len)
 {
     while (len--)
-        next_of_stream(ctx);
+        next_rc4_byte(ctx);
 }
 
 void TKIP_GTK_KEY_WRAP(const u8 *kek, const u8 *iv, const u8 *data, u32 len, u8 *out)

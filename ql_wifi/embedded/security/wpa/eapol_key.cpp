@@ -41,13 +41,13 @@ constexpr MSG_ROW kMessages[] = {
     {"Group Message 1", KEY_INFO_ACK | KEY_INFO_MIC | KEY_INFO_SECURE, KEY_INFO_ENCRYPTED, nullptr, false, true, 1},
     {"Group Message 2", KEY_INFO_MIC | KEY_INFO_SECURE, 0, nullptr, false, false, 2},
 };
-bool is_message(u8 msg) { return msg >= EAPOL_PAIR_MSG_1 && msg <= EAPOL_GROUP_MSG_2; }
+bool is_eapol_message(u8 msg) { return msg >= EAPOL_PAIR_MSG_1 && msg <= EAPOL_GROUP_MSG_2; }
 const MSG_ROW &row_of(u8 msg) { return kMessages[msg - EAPOL_PAIR_MSG_1]; }
 bool is_group(u8 msg) { return msg >= EAPOL_GROUP_MSG_1; }
 // WPA2 already sends the group key with message 3, WPA only in the group handshake.
 bool carries_group_key(u8 msg, bool wpa) { return msg == EAPOL_GROUP_MSG_1 || (msg == EAPOL_PAIR_MSG_3 && !wpa); }
 
-bool speaks_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
+bool uses_wpa(const SEC_CONFIG *peer) { return peer->AuthMode & (AKM_WPA | AKM_WPAPSK); } // not WPA2
 
 // The key that protects a message. Messages 2 and 3 use the new one, which they have to prove.
 const u8 *ptk_of(const SEC_CONFIG *peer, u8 msg)
@@ -56,7 +56,7 @@ const u8 *ptk_of(const SEC_CONFIG *peer, u8 msg)
     return proves && peer->HasCandidatePTK ? peer->CandidatePTK : peer->PTK;
 }
 
-u8 version_for(const SEC_CONFIG *peer)
+u8 descriptor_version(const SEC_CONFIG *peer)
 {
     constexpr u32 sha256_and_ft = 0xF00;
     if (peer->AuthMode & sha256_and_ft || peer->PmfCfg.Sha256InUse)
@@ -96,7 +96,7 @@ void put_own_element(const SEC_CONFIG *from, u32 type, u8 *data, u32 *len)
 void put_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, const SEC_CONFIG *second, u8 *data, u32 *len)
 {
     const u8 gtk_len = cipher_key_length(second->GroupCipher);
-    if (!speaks_wpa(peer)) {
+    if (!uses_wpa(peer)) {
         WPA_ConstructKdeHdr(KDE_GTK, u8(gtk_len + 2), data + *len);
         *len += KDE_HEADER_LEN;
         data[(*len)++] = second->GroupKeyId & GROUP_KEY_ID;
@@ -104,11 +104,11 @@ void put_group_keys(const MAC_TABLE_ENTRY *entry, const SEC_CONFIG *peer, const 
     }
     os_move_mem(data + *len, second->GTK, gtk_len);
     *len += gtk_len;
-    if (!speaks_wpa(peer) && peer->PmfCfg.PmfInUse == 1)
+    if (!uses_wpa(peer) && peer->PmfCfg.PmfInUse == 1)
         PMF_InsertIGTKKDE(entry->pAd, entry->func_tb_idx, data, len);
 }
 
-bool wrap(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_FRAME *frame)
+bool encrypt_key_data(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_FRAME *frame)
 {
     constexpr u32 unit = 8;
     if (version == VERSION_RC4_MD5) {
@@ -131,14 +131,14 @@ bool wrap(u8 version, const u8 *kek, u8 *plain, u32 len, EAPOL_KEY_FRAME *frame)
 bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, const SEC_CONFIG *peer,
                               const SEC_CONFIG *second, EAPOL_KEY_FRAME *frame)
 {
-    const bool wpa = speaks_wpa(peer);
+    const bool wpa = uses_wpa(peer);
     u8 plain[sizeof frame->data];
     u32 len = 0;
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3)
         put_own_element(second, wpa ? 1 : 2, plain, &len);
     if (carries_group_key(msg, wpa)) {
         put_group_keys(entry, peer, second, plain, &len);
-        if (!wrap(version, ptk_of(peer, msg) + PTK_KEK, plain, len, frame))
+        if (!encrypt_key_data(version, ptk_of(peer, msg) + PTK_KEK, plain, len, frame))
             return false;
     } else {
         os_move_mem(frame->data, plain, len);
@@ -173,7 +173,7 @@ bool equals(std::span<const u8> a, const u8 *b, u32 len) { return a.size() == le
 
 // True: the message repeats the element that its sender announced before the handshake. Otherwise another device may
 // have forged that one, so that both sides use a weaker cipher. Other elements may stand before and behind it.
-bool element_fits(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
+bool has_announced_element(std::span<const u8> data, u8 msg, const MAC_TABLE_ENTRY *entry)
 {
     if (!entry->RsnIeLen)
         return entry->EntryType != ENTRY_TYPE_STA_CLIENT;
@@ -190,7 +190,7 @@ struct GROUP_KEYS { // as an access point hands them over
     u8 igtk[16], igtk_len, igtk_id, ipn[6];
 };
 
-bool take_gtk(GROUP_KEYS *keys, std::span<const u8> gtk, u8 key_id)
+bool store_gtk(GROUP_KEYS *keys, std::span<const u8> gtk, u8 key_id)
 {
     constexpr u32 shortest = 5;
     if (gtk.size() < shortest || gtk.size() > sizeof keys->gtk) {
@@ -203,7 +203,7 @@ bool take_gtk(GROUP_KEYS *keys, std::span<const u8> gtk, u8 key_id)
     return true;
 }
 
-bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
+bool read_kdes(std::span<const u8> data, GROUP_KEYS *keys)
 {
     FrameView rest{data};
     for (FrameElement element = next_element(&rest); element.valid(); element = next_element(&rest)) {
@@ -214,7 +214,7 @@ bool take_kdes(std::span<const u8> data, GROUP_KEYS *keys)
         const std::span<const u8> kde = body.left.subspan(data_at);
         if (body.byte(type_at) == KDE_GTK) {
             const u8 key_id = FrameView{kde}.byte(0) & GROUP_KEY_ID;
-            if (!take_gtk(keys, FrameView{kde}.from(2).left, key_id))
+            if (!store_gtk(keys, FrameView{kde}.from(2).left, key_id))
                 return false;
             LOG(LOG_PMF, LOG_TRACE, "GTK in KDE format ,DefaultKeyID=%d, KeyLen=%d \n", key_id, keys->gtk_len);
         } else if (body.byte(type_at) == KDE_IGTK && !PMF_ExtractIGTKKDE(kde.data(), u32(kde.size()), keys->igtk,
@@ -261,7 +261,7 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
                           MAC_TABLE_ENTRY *entry)
 {
     if (msg == EAPOL_PAIR_MSG_2 || msg == EAPOL_PAIR_MSG_3) {
-        if (!element_fits(data, msg, entry))
+        if (!has_announced_element(data, msg, entry))
             return false;
         if (msg == EAPOL_PAIR_MSG_2 || wpa)
             return true;
@@ -273,17 +273,17 @@ bool WPAParseEapolKeyData(VSMP_ADAPTER *pAd, std::span<const u8> data, u8 key_id
 
     GROUP_KEYS keys{};
     if (wpa) {
-        if (!take_gtk(&keys, data, key_id))
+        if (!store_gtk(&keys, data, key_id))
             return false;
         LOG(LOG_PMF, LOG_TRACE, "GTK without KDE, DefaultKeyID=%d, KeyLen=%d \n", key_id, keys.gtk_len);
-    } else if (!take_kdes(data, &keys) || !keys.gtk_len) {
+    } else if (!read_kdes(data, &keys) || !keys.gtk_len) {
         return false;
     }
     return entry->EntryType != ENTRY_TYPE_APCLI_ROOT || !entry->wdev || install_group_keys(pAd, entry, keys);
 }
 
 // Decrypts the key data, and returns its length. 0: it is not encrypted with this key.
-u32 unwrap(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 room)
+u32 decrypt_key_data(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 room)
 {
     const u32 len = key.DataLen;
     if ((key.KeyInfo & KEY_INFO_VERSION) < VERSION_AES_SHA1) {
@@ -295,12 +295,12 @@ u32 unwrap(const EapolKey &key, const u8 *kek, const u8 *wrapped, u8 *data, u32 
 
 // Reads a message's key data, and installs the group keys that a root access point sends in it. False: the data is not
 // valid, or a key could not be installed.
-bool take_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
-                   MAC_TABLE_ENTRY *entry)
+bool handle_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const SEC_CONFIG *peer,
+                     MAC_TABLE_ENTRY *entry)
 {
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
     const std::span<const u8> data = packet.subspan(sizeof key, key.DataLen);
-    const bool wpa = speaks_wpa(peer);
+    const bool wpa = uses_wpa(peer);
     const bool in_clear = msg == EAPOL_PAIR_MSG_2 || (msg == EAPOL_PAIR_MSG_3 && wpa);
     if (in_clear)
         return WPAParseEapolKeyData(pAd, data, 0, msg, wpa, entry);
@@ -310,14 +310,14 @@ bool take_key_data(VSMP_ADAPTER *pAd, std::span<const u8> packet, u8 msg, const 
         return true;
     }
     u8 plain[KEY_DATA_MAX];
-    const u32 len = unwrap(key, ptk_of(peer, msg) + PTK_KEK, data.data(), plain, sizeof plain);
+    const u32 len = decrypt_key_data(key, ptk_of(peer, msg) + PTK_KEK, data.data(), plain, sizeof plain);
     const u8 key_id = wpa ? u8((key.KeyInfo & KEY_INFO_INDEX) >> 4) : u8(0);
     return len && WPAParseEapolKeyData(pAd, {plain, len}, key_id, msg, wpa, entry);
 }
 
 } // namespace
 
-const char *GetEapolMsgType(u8 msg) { return is_message(msg) ? row_of(msg).name : "Invalid Message"; }
+const char *GetEapolMsgType(u8 msg) { return is_eapol_message(msg) ? row_of(msg).name : "Invalid Message"; }
 
 void WPA_ConstructKdeHdr(u8 data_type, u8 data_len, u8 *out)
 {
@@ -352,8 +352,8 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
 {
     constexpr u8 eapol_version = 1, type_key = 3;
     const MSG_ROW &row = row_of(msg);
-    const bool wpa = speaks_wpa(peer);
-    const u8 version = version_for(peer);
+    const bool wpa = uses_wpa(peer);
+    const u8 version = descriptor_version(peer);
     const SEC_HANDSHAKE &state = peer->Handshake;
 
     os_zero_mem(out, sizeof *out);
@@ -384,7 +384,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
     return TRUE;
 }
 
-bool eapol_key_is_whole(std::span<const u8> packet)
+bool is_complete_eapol_key(std::span<const u8> packet)
 {
     if (packet.size() < sizeof(EapolKey))
         return false;
@@ -394,7 +394,7 @@ bool eapol_key_is_whole(std::span<const u8> packet)
            data_len <= KEY_DATA_MAX;
 }
 
-bool replay_counter_fits(const EapolKey &key, u8 msg, const SEC_CONFIG *peer)
+bool is_valid_replay_counter(const EapolKey &key, u8 msg, const SEC_CONFIG *peer)
 {
     const u8 *const current = peer->Handshake.ReplayCounter, *const received = key.ReplayCounter;
     constexpr u8 zero[sizeof key.ReplayCounter] = {};
@@ -411,7 +411,7 @@ bool replay_counter_fits(const EapolKey &key, u8 msg, const SEC_CONFIG *peer)
     return false;
 }
 
-bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk)
+bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk)
 {
     auto &key = *reinterpret_cast<EapolKey *>(packet.data());
     u8 received[MIC_LEN], desired[MIC_LEN] = {};
@@ -429,19 +429,19 @@ bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk)
 
 int WpaMessageSanity(VSMP_ADAPTER *pAd, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *entry)
 {
-    if (!is_message(msg)) {
+    if (!is_eapol_message(msg)) {
         LOG(LOG_PMF, LOG_ERROR, "The message type is invalid(%d)! \n", msg);
         return FALSE;
     }
-    if (!eapol_key_is_whole(packet) ||
-        !replay_counter_fits(*reinterpret_cast<const EapolKey *>(packet.data()), msg, peer))
+    if (!is_complete_eapol_key(packet) ||
+        !is_valid_replay_counter(*reinterpret_cast<const EapolKey *>(packet.data()), msg, peer))
         return FALSE;
-    if (msg != EAPOL_PAIR_MSG_1 && !eapol_mic_fits(packet, ptk_of(peer, msg))) {
+    if (msg != EAPOL_PAIR_MSG_1 && !is_valid_eapol_mic(packet, ptk_of(peer, msg))) {
         LOG(LOG_PMF, LOG_ERROR,
             is_group(msg) ? "MIC Different in group msg %d of 2-way handshake!\n"
                           : "MIC Different in pairwise msg %d of 4-way handshake!\n",
             row_of(msg).number);
         return FALSE;
     }
-    return take_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
+    return handle_key_data(pAd, packet, msg, peer, entry) ? TRUE : FALSE;
 }

@@ -32,9 +32,9 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *, u8 msg, const SEC_CONFIG *peer
 
 // --- checking --------------------------------------------------------------------------------------------------------
 // The packet begins with its EAPOL header. TRUE: its lengths fit each other, and it is no longer than a message may be.
-bool eapol_key_is_whole(std::span<const u8> packet);
-bool replay_counter_fits(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
-bool eapol_mic_fits(std::span<u8> packet, const u8 *ptk); // writes into the packet, and restores it
+bool is_complete_eapol_key(std::span<const u8> packet);
+bool is_valid_replay_counter(const EapolKey &, u8 msg, const SEC_CONFIG *peer);
+bool is_valid_eapol_mic(std::span<u8> packet, const u8 *ptk); // writes into the packet, and restores it
 
 // Checks all of that, and the key data. A root access point's group key is installed, too.
 int WpaMessageSanity(VSMP_ADAPTER *, std::span<u8> packet, u8 msg, SEC_CONFIG *peer, MAC_TABLE_ENTRY *);

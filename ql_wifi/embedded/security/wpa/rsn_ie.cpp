@@ -32,7 +32,7 @@ static void put_pairwise_ciphers(Content &content, std::span<const SUITE_BIT> ta
     Content list = {content.bytes, content.len + 2};
     u16 count = 0;
     for (const SUITE_BIT &row : table) {
-        if (row.bit & ciphers & CIPHERS_OF_A_PAIR) {
+        if (row.bit & ciphers & PAIRWISE_CIPHERS) {
             list.put(row.suite);
             count++;
         }
@@ -289,7 +289,7 @@ int WPACheckGroupCipher(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *eleme
     if ((!is_wpa && element[0] != IE_RSN) || 2u + element[1] < at + sizeof(SUITE))
         return FALSE;
 
-    const SUITE_BIT *const used = is_wpa ? first_of_suites(kWpaCiphers, bss->GroupCipher & CIPHERS_OF_A_PAIR)
+    const SUITE_BIT *const used = is_wpa ? first_of_suites(kWpaCiphers, bss->GroupCipher & PAIRWISE_CIPHERS)
                                          : first_of_suites(kRsnCiphers, bss->GroupCipher);
     if (!used || used->suite != suite_at(element + at))
         return FALSE;
@@ -313,7 +313,7 @@ int WPACheckUcast(const SEC_CONFIG *bss, SEC_CONFIG *peer, const u8 *element)
     const u8 *const list = WPA_ExtractSuiteFromRSNIE(element, 2u + element[1], RSNIE_PAIRWISE_LIST, &count);
     const u32 ciphers =
         element[0] == IE_VENDOR ? bits_of_suites(kWpaCiphers, list, count) : bits_of_suites(kRsnCiphers, list, count);
-    peer->PairwiseCipher = ciphers & CIPHERS_OF_A_PAIR & bss->PairwiseCipher;
+    peer->PairwiseCipher = ciphers & PAIRWISE_CIPHERS & bss->PairwiseCipher;
     return peer->PairwiseCipher ? TRUE : FALSE;
 }
 

@@ -68,7 +68,7 @@ constexpr SUITE_BIT kRsnAkms[] = {
     {OUI_WPA2_AKM_FT_8021X_SHA384, AKM_FT_8021X_SHA384},
 };
 
-constexpr u32 CIPHERS_OF_A_PAIR = ~u32(CIPHER_WEP); // WEP is a group cipher only
+constexpr u32 PAIRWISE_CIPHERS = ~u32(CIPHER_WEP); // WEP is a group cipher only
 
 inline SUITE suite_at(const u8 *element) { return *reinterpret_cast<const SUITE *>(element); }
 

@@ -24,7 +24,7 @@ namespace {
 constexpr char KEY_ACTION[] = "WpaEAPOLKeyAction";
 
 // --- EAPOL-Start -----------------------------------------------------------------------------------------------------
-bool waits_for_setup(const MAC_TABLE_ENTRY *entry)
+bool awaits_wps(const MAC_TABLE_ENTRY *entry)
 {
     return entry->pMbss && entry->pMbss->WscControl.WscConfMode && entry->SecConfig.AuthMode & AKM_KIND_PSK &&
            entry->WscCapable;
@@ -39,7 +39,7 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, internal ? Elem->Msg : Elem->Msg + ADDR2_AT);
     if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT) // only a station may ask us for a handshake
         return;
-    if (!internal && waits_for_setup(entry)) {
+    if (!internal && awaits_wps(entry)) {
         LOG(LOG_PMF, LOG_TRACE, "WPS enabled AP: Ignore EAPOL-Start frames received from clients.\n");
         return;
     }
@@ -62,9 +62,9 @@ void WpaEAPOLStartAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 // --- EAPOL-Key -------------------------------------------------------------------------------------------------------
 // True: the packet is whole, and its descriptor is a known one. A peer with a later EAPOL version than ours is read as
 // if it had ours: later versions only add to it.
-bool is_sound(std::span<const u8> packet, const u8 *a)
+bool is_valid_key_frame(std::span<const u8> packet, const u8 *a)
 {
-    if (!eapol_key_is_whole(packet)) {
+    if (!is_complete_eapol_key(packet)) {
         LOG(LOG_PMF, LOG_ERROR, "The length of EAPoL packet is invalid from %pMD\n", a);
         return false;
     }
@@ -77,7 +77,7 @@ bool is_sound(std::span<const u8> packet, const u8 *a)
     return false;
 }
 
-MAC_TABLE_ENTRY *root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
+MAC_TABLE_ENTRY *find_root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
 {
     const bool exists = pAd->pRepeaterCliPool && client < pAd->chipCap.max_rept_num;
     const u32 wcid = exists ? pAd->pRepeaterCliPool[client].RootWcid : u32(WCID_NONE);
@@ -95,14 +95,14 @@ MAC_TABLE_ENTRY *root_of_client(VSMP_ADAPTER *pAd, u32 client, const u8 *a)
 MAC_TABLE_ENTRY *find_peer(VSMP_ADAPTER *pAd, u32 priv, const u8 *a)
 {
     if (priv >= REPT_PRIV_BASE)
-        return root_of_client(pAd, priv - REPT_PRIV_BASE, a);
+        return find_root_of_client(pAd, priv - REPT_PRIV_BASE, a);
     MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, a);
     if (!entry)
         LOG(LOG_PMF, LOG_ERROR, "MacTableLookup FAILE with A2 %pMD\n", a);
     return entry;
 }
 
-bool version_fits(const SEC_CONFIG &sec, u16 version, const u8 *a)
+bool has_valid_descriptor_version(const SEC_CONFIG &sec, u16 version, const u8 *a)
 {
     constexpr u32 with_version_2 = CIPHER_TKIP | CIPHER_CCMP128 | CIPHER_CCMP256 | CIPHER_GCMP128 | CIPHER_GCMP256;
     if (sec.PairwiseCipher & CIPHER_TKIP && version != 1) {
@@ -120,9 +120,9 @@ bool version_fits(const SEC_CONFIG &sec, u16 version, const u8 *a)
     return true;
 }
 
-using PEER_ACTION = bool (*)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
+using KEY_FRAME_HANDLER = bool (*)(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, SEC_CONFIG *, MLME_QUEUE_ELEM *);
 
-PEER_ACTION message_of_authenticator(u16 info)
+KEY_FRAME_HANDLER handler_of_authenticator_message(u16 info)
 {
     constexpr u16 state_bits = KEY_INFO_MIC | KEY_INFO_SECURE | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const bool pairwise = info & KEY_INFO_PAIRWISE;
@@ -133,7 +133,7 @@ PEER_ACTION message_of_authenticator(u16 info)
     return nullptr;
 }
 
-PEER_ACTION message_of_supplicant(const EapolKey &key, u8 answered)
+KEY_FRAME_HANDLER handler_of_supplicant_message(const EapolKey &key, u8 answered)
 {
     const u16 info = key.KeyInfo;
     const bool is_secure = info & KEY_INFO_SECURE;
@@ -148,10 +148,11 @@ PEER_ACTION message_of_supplicant(const EapolKey &key, u8 answered)
 }
 
 // Handles a station's MIC failure report. Returns false: the report authenticates nobody.
-bool take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
+bool handle_mic_failure_report(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     const bool uses_tkip = (sec->PairwiseCipher | sec->GroupCipher) & CIPHER_TKIP;
-    if (!uses_tkip || !eapol_mic_fits(packet_of(Elem), sec->PTK)) // two forged reports would disconnect all stations
+    if (!uses_tkip ||
+        !is_valid_eapol_mic(eapol_packet_of(Elem), sec->PTK)) // two forged reports would disconnect all stations
         return false;
     LOG(LOG_PMF, LOG_ERROR, "Received an Michael MIC Failure Report, active countermeasure \n");
     HandleCounterMeasure(pAd, entry);
@@ -160,7 +161,7 @@ bool take_mic_failure(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec
 
 // Returns the handler of a message, or null if the peer may not send it. A station may not send an authenticator's
 // messages, nor a root access point a station's: else a station could choose its keys itself.
-PEER_ACTION action_for(const MAC_TABLE_ENTRY &entry, const EapolKey &key)
+KEY_FRAME_HANDLER find_key_frame_handler(const MAC_TABLE_ENTRY &entry, const EapolKey &key)
 {
     constexpr u16 mic_failure = KEY_INFO_MIC | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const u16 info = key.KeyInfo;
@@ -168,41 +169,41 @@ PEER_ACTION action_for(const MAC_TABLE_ENTRY &entry, const EapolKey &key)
     if (from_authenticator == is_station)
         return nullptr;
     if (from_authenticator)
-        return message_of_authenticator(info);
+        return handler_of_authenticator_message(info);
     if ((info & mic_failure) == mic_failure)
-        return take_mic_failure;
-    return message_of_supplicant(key, entry.SecConfig.Handshake.MsgType);
+        return handle_mic_failure_report;
+    return handler_of_supplicant_message(key, entry.SecConfig.Handshake.MsgType);
 }
 
 // Puts a frame into the queue again that arrived before our link was noted as associated, as message 1 may do. This
 // is done only once: else another device's frames could keep the task busy.
 void postpone_key_frame(VSMP_ADAPTER *pAd, SEC_HANDSHAKE *state, const MLME_QUEUE_ELEM *Elem)
 {
-    if (!state->HasWaited)
+    if (!state->WasRequeued)
         MlmeEnqueue(pAd, WPA_STATE_MACHINE, EAPOL_PACKET_KEY, Elem->MsgLen, Elem->Msg, Elem->Priv);
-    state->HasWaited = TRUE;
+    state->WasRequeued = TRUE;
 }
 
 // True: the descriptor version fits the peer's cipher, and the peer is associated and in a handshake.
-bool may_come_now(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
+bool is_expected_key_frame(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, u16 info, const u8 *a)
 {
     // While a station logs in anew, it may still answer to a new group key.
     constexpr u16 no_group_answer = KEY_INFO_PAIRWISE | KEY_INFO_ACK | KEY_INFO_ERROR | KEY_INFO_REQUEST;
     const SEC_CONFIG &sec = entry->SecConfig;
-    if (!version_fits(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
+    if (!has_valid_descriptor_version(sec, info & KEY_INFO_VERSION, a) || entry->Sst != SST_ASSOC)
         return false;
     return sec.Handshake.WpaState >= WPA_STATE_PMK_READY || (!(info & no_group_answer) && has_secured_link(pAd, entry));
 }
 
 // Handles an EAPOL-Key frame. Returns the peer if it has logged in with this frame, else null.
-MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<const u8> packet, const u8 *a)
+MAC_TABLE_ENTRY *handle_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::span<const u8> packet, const u8 *a)
 {
     BhOff guard; // the retry timer must not change the nonces meanwhile
     MAC_TABLE_ENTRY *entry = find_peer(pAd, Elem->Priv, a);
     if (!entry || !entry->wdev)
         return nullptr;
     SEC_CONFIG &sec = entry->SecConfig;
-    if (over_client_link(entry) && entry->Sst != SST_ASSOC) {
+    if (is_root_ap(entry) && entry->Sst != SST_ASSOC) {
         postpone_key_frame(pAd, &sec.Handshake, Elem);
         return nullptr;
     }
@@ -212,9 +213,9 @@ MAC_TABLE_ENTRY *take_key_frame(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem, std::s
         return nullptr;
     }
     const auto &key = *reinterpret_cast<const EapolKey *>(packet.data());
-    if (!may_come_now(pAd, entry, key.KeyInfo, a))
+    if (!is_expected_key_frame(pAd, entry, key.KeyInfo, a))
         return nullptr;
-    const PEER_ACTION act = action_for(*entry, key);
+    const KEY_FRAME_HANDLER act = find_key_frame_handler(*entry, key);
     return act && act(pAd, entry, &sec, Elem) ? entry : nullptr;
 }
 
@@ -222,14 +223,14 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const u8 *a = Elem->Msg + ADDR2_AT;
     LOG(LOG_PMF, LOG_TRACE, "%s:Receive EAPoL-Key frame from %pMD\n", KEY_ACTION, a);
-    const std::span<const u8> packet = packet_of(Elem);
-    if (!is_sound(packet, a))
+    const std::span<const u8> packet = eapol_packet_of(Elem);
+    if (!is_valid_key_frame(packet, a))
         return;
-    if (MAC_TABLE_ENTRY *entry = take_key_frame(pAd, Elem, packet, a))
+    if (MAC_TABLE_ENTRY *entry = handle_key_frame(pAd, Elem, packet, a))
         open_port(pAd, entry);
 }
 
-void give_up(MAC_TABLE_ENTRY *entry, const char *line)
+void fail_handshake(MAC_TABLE_ENTRY *entry, const char *line)
 {
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     state.WpaState = WPA_STATE_HS_TIMEOUT;
@@ -278,7 +279,7 @@ void WPAStartFor2WayExec(void *, void *context, void *, void *)
     constexpr u32 until_asked_again_ms = 500;
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     const bool logs_in = state.WpaState == WPA_STATE_PTK_NEGOTIATING; // message 3 may have brought the last key
-    if (logs_in || entry->SecConfig.PortWaits)                        // the chip does not have its own key yet
+    if (logs_in || entry->SecConfig.PortAwaitsKey)                    // the chip does not have its own key yet
         return VSMPModTimer(&entry->SecConfig.Start2WayTimer, until_asked_again_ms);
     // GroupKeyState is "none" for two kinds of stations. One that logs in anew gets the new group key with message 3.
     // One that has not yet answered to the last group key gets the new one from here.
@@ -306,13 +307,13 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
     switch (state.MsgType) {
     case EAPOL_PAIR_MSG_1:
         if (tries > pairwise_retries)
-            return give_up(entry, "%s::4Way-MSG1 timeout with %pMU\n");
+            return fail_handshake(entry, "%s::4Way-MSG1 timeout with %pMU\n");
         WPABuildPairMsg1(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG1 of 4-way Handshake, Counter=%d\n", __func__, tries);
         return;
     case EAPOL_PAIR_MSG_3:
         if (tries > pairwise_retries)
-            return give_up(entry, "%s::4Way-MSG3 timeout with %pMU\n");
+            return fail_handshake(entry, "%s::4Way-MSG3 timeout with %pMU\n");
         WPABuildPairMsg3(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG3 of 4-way Handshake, Counter = %d\n", __func__, tries);
         return;

@@ -17,7 +17,7 @@
 #include "ql_wifi/records/adapter.h"
 
 // What follows the Ethernet type; nothing when there is too little.
-static FrameView behind_type(FrameView data, u8 header_802_3, u16 *type)
+static FrameView read_ether_type(FrameView data, u8 header_802_3, u16 *type)
 {
     constexpr u32 shortest = 12, shortest_802_3 = 18, snap_len = sizeof SNAP_802_1H;
     if (!data.has(header_802_3 ? shortest_802_3 : shortest))
@@ -31,7 +31,7 @@ static FrameView behind_type(FrameView data, u8 header_802_3, u16 *type)
     return data.from(type_at + 2);
 }
 
-static void started(MAC_TABLE_ENTRY *entry)
+static void handle_eapol_start(MAC_TABLE_ENTRY *entry)
 {
     LOG(LOG_PMF, LOG_TRACE, "Receive EAPOL-Start frame, TYPE = 1 \n");
     if (!entry->EnqueueEapolStartTimerRunning)
@@ -46,7 +46,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
     enum : u8 { EAP_PACKET, START, LOGOFF, KEY, ASF_ALERT, TYPES };
     ASSERT_TEXT(wdev_idx <= WDEV_NUM_MAX, "wdev_idx <= WDEV_NUM_MAX");
     u16 type = 0;
-    const FrameView eapol = behind_type({{data, len}}, header_802_3, &type);
+    const FrameView eapol = read_ether_type({{data, len}}, header_802_3, &type);
     if (wdev_idx >= WDEV_NUM_MAX || type != ETHER_EAPOL || !eapol.has(2) || eapol.byte(1) >= TYPES)
         return FALSE;
 
@@ -56,7 +56,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
         LOG(LOG_PMF, LOG_TRACE, "Receive EAP-Packet frame, TYPE = 0, Length = %ld\n", body_len);
         break;
     case START:
-        started(entry);
+        handle_eapol_start(entry);
         break;
     case LOGOFF:
         LOG(LOG_PMF, LOG_TRACE, "Receive EAPOLLogoff frame, TYPE = 2 \n");
@@ -72,7 +72,7 @@ int VSMPCheckWPAframe(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const u8 *data, u3
 }
 
 // --- TKIP frames that were put together from fragments --------------------------------------------------------------
-static bool mic_is_right(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8 *to, const u8 *from, const u8 *key)
+static bool has_valid_tkip_mic(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const u8 *to, const u8 *from, const u8 *key)
 {
     const u8 *data = pRxBlk->pData;
     const u32 len = pRxBlk->DataSize;
@@ -99,8 +99,8 @@ int vsmp_chk_tkip_mic(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)
     const u8 flags = pRxBlk->pHeader[1];
     const u8 *to = flags & FC1_TO_DS ? pRxBlk->Addr3 : pRxBlk->Addr1;
     const u8 *from = !(flags & FC1_FROM_DS) ? pRxBlk->Addr2 : flags & FC1_TO_DS ? pRxBlk->Addr4 : pRxBlk->Addr3;
-    if (mic_is_right(pAd, pRxBlk, to, from,
-                     entry->SecConfig.InstalledTK + (over_client_link(entry) ? from_authenticator : from_supplicant)))
+    if (has_valid_tkip_mic(pAd, pRxBlk, to, from,
+                           entry->SecConfig.InstalledTK + (is_root_ap(entry) ? from_authenticator : from_supplicant)))
         return TRUE;
     LOG(LOG_PMF, LOG_ERROR, "Rx MIC Value error 2\n");
     if (pRxBlk->Flags & fRX_STA)
@@ -128,7 +128,7 @@ void MlmeDeAuthAction(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u16 reason, u8 
         MgtMacHeaderInit(pAd, &frame.header, FrameKind::Deauth, 0, a, own.addr, own.bssid);
         frame.reason = reason;
         u32 len = sizeof frame - sizeof frame.protection;
-        if (is_protected(pAd, entry)) {
+        if (is_pmf_active(pAd, entry)) {
             frame.header.fc1 |= FC1_PROTECTED;
             len = sizeof frame;
         }

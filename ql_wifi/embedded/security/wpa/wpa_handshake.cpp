@@ -22,7 +22,7 @@
 #include <algorithm>
 #include <utility>
 
-std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
+std::span<u8> eapol_packet_of(MLME_QUEUE_ELEM *Elem)
 {
     const u32 len = std::min<u32>(Elem->MsgLen, sizeof Elem->Msg);
     return len < EAPOL_AT ? std::span<u8>{} : std::span(Elem->Msg).subspan(EAPOL_AT, len - EAPOL_AT);
@@ -30,7 +30,7 @@ std::span<u8> packet_of(MLME_QUEUE_ELEM *Elem)
 
 namespace {
 
-constexpr u32 RETRY_MS = 1000, GROUP_REST_MS = 60000, GROUP_HANDSHAKE_DELAY_MS = 500;
+constexpr u32 RETRY_MS = 1000, GROUP_RETRY_PAUSE_MS = 60000, GROUP_HANDSHAKE_DELAY_MS = 500;
 constexpr u8 GROUP_TRIES = 11;
 
 // --- sending ---------------------------------------------------------------------------------------------------------
@@ -45,19 +45,19 @@ void send_message(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *to, const
     VSMPToWirelessSta(pAd, entry, header, sizeof header, &frame.key.Version, frame.length(), in_clear);
 }
 
-bool is_secured(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool is_port_secured(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
 }
 
-void count_up(u8 (&counter)[8])
+void increment_counter(u8 (&counter)[8])
 {
     for (u32 i = sizeof counter; i-- > 0 && ++counter[i] == 0;) {}
 }
 
 // --- keys ------------------------------------------------------------------------------------------------------------
 // Derives a key from nonces that the peer has yet to prove. The key in use stays meanwhile.
-void derive_candidate(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
+void derive_candidate_ptk(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
 {
     const SEC_HANDSHAKE &state = sec->Handshake;
     os_zero_mem(sec->CandidatePTK, sizeof sec->CandidatePTK);
@@ -68,7 +68,7 @@ void derive_candidate(SEC_CONFIG *sec, const u8 *anonce, const u8 *snonce)
     sec->HasCandidatePTK = TRUE;
 }
 
-void end_candidate(SEC_CONFIG *sec, bool proved)
+void finish_candidate_ptk(SEC_CONFIG *sec, bool proved)
 {
     if (proved && sec->HasCandidatePTK)
         os_move_mem(sec->PTK, sec->CandidatePTK, sizeof sec->PTK);
@@ -109,7 +109,7 @@ void calculate_pmkid(const SEC_CONFIG *sec, u8 *pmkid)
 }
 
 // --- message 1 -------------------------------------------------------------------------------------------------------
-bool may_start(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+bool may_start_handshake(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     constexpr char who[] = "WPABuildPairMsg1";
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS)) {
@@ -133,7 +133,7 @@ bool may_start(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return true;
 }
 
-bool is_setup_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
+bool is_wps_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
 {
     const WSC_CTRL *wsc = entry->pMbss ? &entry->pMbss->WscControl : nullptr;
     return wsc && wsc->EapMsgRunning && same_address(wsc->EntryAddr, entry->Addr);
@@ -141,7 +141,7 @@ bool is_setup_peer(const MAC_TABLE_ENTRY *entry) // of the exchange that runs
 
 // Takes the PMK of a station that joined with a cached one. False: the cache has another station's key in that place by
 // now, and this one has to log in.
-bool recall_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
+bool load_cached_pmk(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     if (!(sec->AuthMode & AKM_WPA2) || entry->PMKIDCacheIdx == PMKID_CACHE_NONE)
         return true;
@@ -173,7 +173,7 @@ void add_pmkid(const VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_E
 
 // Reads the group key's packet number for the message that brings the key: the station drops group frames up to this
 // number. It is 0 until the chip has the key, which then starts at 0.
-void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
+void read_group_key_pn(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 {
     os_zero_mem(state->TxTsc, sizeof state->TxTsc);
     if (wdev->SecConfig.GtkInstalled)
@@ -183,7 +183,7 @@ void tell_group_number(VSMP_ADAPTER *pAd, WDEV *wdev, SEC_HANDSHAKE *state)
 // --- received messages -----------------------------------------------------------------------------------------------
 const EapolKey &key_of(std::span<const u8> packet) { return *reinterpret_cast<const EapolKey *>(packet.data()); }
 
-void stop_retrying(SEC_HANDSHAKE *state) { VSMPCancelTimer(&state->MsgRetryTimer, nullptr); }
+void stop_retry_timer(SEC_HANDSHAKE *state) { VSMPCancelTimer(&state->MsgRetryTimer, nullptr); }
 
 void log_port(const char *who, const MAC_TABLE_ENTRY *entry)
 {
@@ -191,7 +191,7 @@ void log_port(const char *who, const MAC_TABLE_ENTRY *entry)
         entry->wcid, STA_REC_STATE_PORT_SECURE);
 }
 
-void remember_pmk(VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry)
+void cache_pmk(VSMP_ADAPTER *pAd, const SEC_CONFIG *sec, const MAC_TABLE_ENTRY *entry)
 {
     u8 pmkid[LEN_PMKID];
     calculate_pmkid(sec, pmkid);
@@ -226,30 +226,30 @@ void VSMPToWirelessSta(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const u8 *head
 void end_handshake(SEC_CONFIG *sec)
 {
     BhOff guard;
-    stop_retrying(&sec->Handshake);
+    stop_retry_timer(&sec->Handshake);
     VSMPCancelTimer(&sec->Start2WayTimer, nullptr);
-    end_candidate(sec, false);
+    finish_candidate_ptk(sec, false);
     os_zero_mem(sec->PTK, sizeof sec->PTK);
     os_zero_mem(sec->InstalledTK, sizeof sec->InstalledTK);
-    sec->HasInstalledTK = sec->PortWaits = FALSE;
+    sec->HasInstalledTK = sec->PortAwaitsKey = FALSE;
 }
 
 // --- as authenticator ------------------------------------------------------------------------------------------------
 void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
-    if (!may_start(pAd, entry))
+    if (!may_start_handshake(pAd, entry))
         return;
     SEC_HANDSHAKE &state = sec->Handshake;
-    if (is_setup_peer(entry)) {
+    if (is_wps_peer(entry)) {
         state.WpaState = WPA_STATE_NONE;
         LOG(LOG_PMF, LOG_TRACE, "This is a WSC-Enrollee. Not expect calling WPAStart4WayHS here \n");
         return;
     }
-    if (!recall_pmk(pAd, sec, entry))
+    if (!load_cached_pmk(pAd, sec, entry))
         return;
 
-    count_up(state.ReplayCounter);
+    increment_counter(state.ReplayCounter);
     GenRandom(pAd, state.AAddr, state.ANonce);
     state.MsgType = EAPOL_PAIR_MSG_1;
     EAPOL_KEY_FRAME frame;
@@ -259,7 +259,7 @@ void WPABuildPairMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     state.WpaState = WPA_STATE_MSG1_SENT;
     state.GroupKeyState = GROUP_KEY_STATE_NONE;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
-    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
+    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg1 of 4-way \n", __func__);
 }
 
@@ -267,17 +267,17 @@ bool PeerPairMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    const std::span<u8> packet = packet_of(Elem);
-    if (state.WpaState < WPA_STATE_MSG1_SENT || !eapol_key_is_whole(packet) ||
-        !replay_counter_fits(key_of(packet), EAPOL_PAIR_MSG_2, sec))
+    const std::span<u8> packet = eapol_packet_of(Elem);
+    if (state.WpaState < WPA_STATE_MSG1_SENT || !is_complete_eapol_key(packet) ||
+        !is_valid_replay_counter(key_of(packet), EAPOL_PAIR_MSG_2, sec))
         return false;
-    derive_candidate(sec, state.ANonce, key_of(packet).Nonce);
+    derive_candidate_ptk(sec, state.ANonce, key_of(packet).Nonce);
     const bool proved = WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_2, sec, entry);
-    end_candidate(sec, proved);
+    finish_candidate_ptk(sec, proved);
     if (!proved)
         return false;
     os_move_mem(state.SNonce, key_of(packet).Nonce, sizeof state.SNonce);
-    stop_retrying(&state);
+    stop_retry_timer(&state);
     state.MsgRetryCounter = 0;
     state.WpaState = WPA_STATE_PTK_NEGOTIATING;
     WPABuildPairMsg3(pAd, sec, entry);
@@ -288,8 +288,8 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    count_up(state.ReplayCounter);
-    tell_group_number(pAd, entry->wdev, &state);
+    increment_counter(state.ReplayCounter);
+    read_group_key_pn(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_PAIR_MSG_3;
     VSMPModTimer(&state.MsgRetryTimer, RETRY_MS);
     EAPOL_KEY_FRAME frame;
@@ -297,7 +297,7 @@ void WPABuildPairMsg3(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
     if ((!has_link && !install_pairwise_key(pAd, sec, entry, true)) ||
         !WPAConstructEapolMsg(entry, EAPOL_PAIR_MSG_3, sec, &entry->wdev->SecConfig, &frame))
         return;
-    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_secured(pAd, entry));
+    send_message(pAd, entry, state.SAddr, state.AAddr, frame, !is_port_secured(pAd, entry));
     LOG(LOG_PMF, LOG_TRACE, "<=== %s: send Msg3 of 4-way \n", __func__);
 }
 
@@ -307,13 +307,13 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     SEC_HANDSHAKE &state = sec->Handshake;
     // Only one message 4 counts: it isn't encrypted, and any device could repeat it and keep the firmware busy.
     if (state.WpaState != WPA_STATE_PTK_NEGOTIATING || !sec->HasInstalledTK || entry->func_tb_idx >= MAX_MBSSID_NUM ||
-        !entry->pMbss || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
+        !entry->pMbss || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_PAIR_MSG_4, sec, entry) ||
         !install_pairwise_key(pAd, sec, entry, true)) // where message 3 has not done it
         return false;
     // True: the server was asked, and the key is cached anew. With a cached key it isn't: a station that comes back in
     // time would never have to log in again.
     const bool has_logged_in = entry->PMKIDCacheIdx == PMKID_CACHE_NONE;
-    stop_retrying(&state);
+    stop_retry_timer(&state);
     state.WpaState = WPA_STATE_PTK_DONE;
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     entry->PMKIDCacheIdx = PMKID_CACHE_NONE; // the next log-in brings a key of its own
@@ -326,7 +326,7 @@ bool PeerPairMsg4Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
         return true;
     }
     if (sec->AuthMode & AKM_WPA2 && has_logged_in)
-        remember_pmk(pAd, sec, entry);
+        cache_pmk(pAd, sec, entry);
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF, "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s, wcid=%d from %pMU\n\n",
         GetAuthModeStr(sec->AuthMode), GetEncryModeStr(sec->PairwiseCipher), GetEncryModeStr(sec->GroupCipher),
@@ -338,10 +338,10 @@ void WPABuildGroupMsg1(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entr
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    count_up(state.ReplayCounter);
-    tell_group_number(pAd, entry->wdev, &state);
+    increment_counter(state.ReplayCounter);
+    read_group_key_pn(pAd, entry->wdev, &state);
     state.MsgType = EAPOL_GROUP_MSG_1;
-    VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_REST_MS);
+    VSMPModTimer(&state.MsgRetryTimer, state.MsgRetryCounter < GROUP_TRIES ? RETRY_MS : GROUP_RETRY_PAUSE_MS);
     EAPOL_KEY_FRAME frame;
     if (!WPAConstructEapolMsg(entry, EAPOL_GROUP_MSG_1, sec, &entry->wdev->SecConfig, &frame))
         return;
@@ -354,9 +354,9 @@ bool PeerGroupMsg2Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *
     SEC_HANDSHAKE &state = sec->Handshake;
     const bool is_in = state.WpaState == WPA_STATE_PTK_DONE || has_secured_link(pAd, entry);
     const bool was_asked = state.MsgType == EAPOL_GROUP_MSG_1; // and no other log-in has begun since
-    if (!is_in || !was_asked || !WpaMessageSanity(pAd, packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
+    if (!is_in || !was_asked || !WpaMessageSanity(pAd, eapol_packet_of(Elem), EAPOL_GROUP_MSG_2, sec, entry))
         return false;
-    stop_retrying(&state);
+    stop_retry_timer(&state);
     state.GroupKeyState = GROUP_KEY_STATE_DONE;
     const u8 *a = entry->Addr;
     LOG(LOG_PMF, LOG_OFF, "AP SETKEYS DONE - AKMMap=%s, PairwiseCipher=%s, GroupCipher=%s from %pMU\n\n",
@@ -371,12 +371,12 @@ bool PeerPairMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s \n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    const std::span<u8> packet = packet_of(Elem);
+    const std::span<u8> packet = eapol_packet_of(Elem);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_1, sec, entry))
         return false;
     if (!sec->HasCandidatePTK)
         GenRandom(pAd, state.SAddr, state.SNonce);
-    derive_candidate(sec, key_of(packet).Nonce, state.SNonce);
+    derive_candidate_ptk(sec, key_of(packet).Nonce, state.SNonce);
     if (state.WpaState < WPA_STATE_PTK_NEGOTIATING)
         state.WpaState = WPA_STATE_PTK_NEGOTIATING;
 
@@ -402,7 +402,7 @@ static bool accept_new_key(VSMP_ADAPTER *pAd, std::span<u8> packet, SEC_CONFIG *
     if (!sec->HasCandidatePTK) // the key would be all zeros, and any device could make the MIC
         return false;
     const u8 *const nonce = key_of(packet).Nonce;
-    derive_candidate(sec, nonce, sec->Handshake.SNonce);
+    derive_candidate_ptk(sec, nonce, sec->Handshake.SNonce);
     if (!WpaMessageSanity(pAd, packet, EAPOL_PAIR_MSG_3, sec, entry))
         return false;
     os_move_mem(sec->Handshake.ANonce, nonce, sizeof sec->Handshake.ANonce);
@@ -426,8 +426,8 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
     SEC_HANDSHAKE &state = sec->Handshake;
-    const std::span<u8> packet = packet_of(Elem);
-    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || !eapol_key_is_whole(packet))
+    const std::span<u8> packet = eapol_packet_of(Elem);
+    if (state.WpaState < WPA_STATE_PTK_NEGOTIATING || !is_complete_eapol_key(packet))
         return false;
     const bool is_new = accept_new_key(pAd, packet, sec, entry);
     if (!is_new && !accept_retransmission(pAd, packet, sec, entry))
@@ -435,7 +435,7 @@ bool PeerPairMsg3Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *s
     os_move_mem(state.ReplayCounter, key_of(packet).ReplayCounter, sizeof state.ReplayCounter);
     WPABuildPairMsg4(pAd, sec, entry);
     if (is_new && sec->HasInstalledTK) // else it has to come again
-        end_candidate(sec, false);
+        finish_candidate_ptk(sec, false);
     return sec->HasInstalledTK;
 }
 
@@ -461,7 +461,7 @@ void WPABuildPairMsg4(VSMP_ADAPTER *pAd, SEC_CONFIG *sec, MAC_TABLE_ENTRY *entry
 bool PeerGroupMsg1Action(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, SEC_CONFIG *sec, MLME_QUEUE_ELEM *Elem)
 {
     LOG(LOG_PMF, LOG_TRACE, "===> %s\n", __func__);
-    const std::span<u8> packet = packet_of(Elem);
+    const std::span<u8> packet = eapol_packet_of(Elem);
     if (sec->Handshake.WpaState != WPA_STATE_PTK_DONE || !WpaMessageSanity(pAd, packet, EAPOL_GROUP_MSG_1, sec, entry))
         return false;
     os_move_mem(sec->Handshake.ReplayCounter, key_of(packet).ReplayCounter, sizeof sec->Handshake.ReplayCounter);

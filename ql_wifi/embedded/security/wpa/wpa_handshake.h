@@ -25,7 +25,7 @@ void WPABuildGroupMsg2(VSMP_ADAPTER *, SEC_CONFIG *, MAC_TABLE_ENTRY *);
 void end_handshake(SEC_CONFIG *);
 
 // The EAPOL packet in a queue element's message, or nothing if the message is too short for one.
-std::span<u8> packet_of(MLME_QUEUE_ELEM *);
+std::span<u8> eapol_packet_of(MLME_QUEUE_ELEM *);
 
 // Handle an EAPOL-Key frame of the peer, at byte 32 of the queue element's message. Bottom halves are off here, too.
 // True: the peer has logged in, and the caller opens its port.

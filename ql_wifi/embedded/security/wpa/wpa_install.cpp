@@ -50,8 +50,8 @@ static bool mark_port_open(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     BhOff guard;
     SEC_CONFIG &sec = entry->SecConfig;
-    sec.PortWaits = sec.KeyInChip != sec.KeysSent;
-    if (sec.PortWaits)
+    sec.PortAwaitsKey = sec.KeyInChip != sec.KeysSent;
+    if (sec.PortAwaitsKey)
         return false;
     u8 &port = pAd->MacTab.tr_entry[entry->wcid].PortSecured;
     const bool is_new = port != PORT_SECURED && entry->EntryType == ENTRY_TYPE_STA_CLIENT;
@@ -68,7 +68,7 @@ void open_port(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         WifiSysUpdatePortSecur(pAd, entry);
 }
 
-void key_has_arrived(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
+void handle_installed_key(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
 {
     if (key.Wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -77,7 +77,7 @@ void key_has_arrived(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST &key)
     if (entry.Leaving || key.Number != sec.KeysSent || !os_equal_mem(entry.Addr, key.PeerAddr, ADDR_LEN))
         return;
     sec.KeyInChip = key.Number;
-    if (sec.PortWaits)
+    if (sec.PortAwaitsKey)
         open_port(pAd, &entry);
 }
 
@@ -86,7 +86,7 @@ bool has_secured_link(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED && entry->SecConfig.HasInstalledTK;
 }
 
-void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
+void disconnect_peer(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -99,7 +99,7 @@ void shut_out(VSMP_ADAPTER *pAd, u8 wcid, const u8 *addr)
         entry.SecConfig.HasInstalledTK = FALSE;
         vsmp_tx_swq_exit(pAd, wcid);
     }
-    if (over_client_link(&entry)) { // our link leaves, and joins anew
+    if (is_root_ap(&entry)) { // our link leaves, and joins anew
         request_disconnect(pAd, priv_of(&entry), APCLI_DISCONNECT_SUB_NONE);
         return;
     }

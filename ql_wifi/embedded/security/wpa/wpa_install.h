@@ -15,9 +15,10 @@ bool WPAInstallKey(VSMP_ADAPTER *, SEC_KEY_REQUEST *, u8 is_authenticator);
 
 // The peer has logged in: its data may pass, as soon as the chip has the key that was sent there last.
 void open_port(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void key_has_arrived(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // the chip has taken this key
+void handle_installed_key(VSMP_ADAPTER *, const SEC_KEY_REQUEST &); // the chip has taken this key
 
 // True: the peer's port is open, and it has a pairwise key. That stays so while it logs in anew.
 bool has_secured_link(const VSMP_ADAPTER *, const MAC_TABLE_ENTRY *);
 
-void shut_out(VSMP_ADAPTER *, u8 wcid, const u8 *addr); // disconnects a peer whose key or record the chip refused
+void disconnect_peer(VSMP_ADAPTER *, u8 wcid,
+                     const u8 *addr); // disconnects a peer whose key or record the chip refused

@@ -37,8 +37,8 @@ static std::string attributes(std::span<const u8> element)
 }
 static std::string attributes(const WSC_ELEMENT &element) { return attributes({element.Value, element.ValueLen}); }
 
-struct Announcing : testing::Test, House {
-    Announcing() : House("BssidNum=2\nSSID=ci;guests\nWscV2Support=0;0\n")
+struct WpsElement : testing::Test, House {
+    WpsElement() : House("BssidNum=2\nSSID=ci;guests\nWscV2Support=0;0\n")
     {
         open("vn0");
         wsc.EntryIfIdx = 0;
@@ -52,7 +52,7 @@ struct Announcing : testing::Test, House {
     const std::string uuid = "1047=" + std::string(32, 'E') + " ";
 };
 
-TEST_F(Announcing, ElementsSayWhoIsReady)
+TEST_F(WpsElement, OpenWindowIsAnnouncedUntilWpsIsSwitchedOff)
 {
     WscShowState(pAd, 0, nullptr);
     EXPECT_EQ("104A=10 1044=01 " + uuid + "103C=02 ", attributes(wsc.WscIEBeacon));
@@ -60,7 +60,7 @@ TEST_F(Announcing, ElementsSayWhoIsReady)
     wsc.bEnableWpsV2 = wsc.bWscTrigger = TRUE;
     wsc.WscMode = WSC_PBC_MODE;
     wsc.WscConfigMethods = 0x238C;
-    WscAnnounce(pAd, &wsc);
+    WscAnnounceRegistrar(pAd, &wsc);
     const std::string announced = attributes(wsc.WscIEBeacon);
     EXPECT_EQ("104A=10 1044=01 1041=01 1012=0004 1053=238C " + uuid + "103C=02 1049=00372A0001200106FFFFFFFFFFFF ",
               announced);
@@ -75,7 +75,7 @@ TEST_F(Announcing, ElementsSayWhoIsReady)
     EXPECT_EQ("none", attributes(wsc.WscIEBeacon));
 }
 
-TEST_F(Announcing, LongTextsGiveWay)
+TEST_F(WpsElement, LongTextsAreCutToFit)
 {
     WSC_DEV_INFO &own = wsc.RegData.SelfInfo;
     for (const std::span<char> text :
@@ -95,7 +95,7 @@ TEST_F(Announcing, LongTextsGiveWay)
     EXPECT_EQ(0u, WscBuildAssocRespIE(pAd, 0, {small, 12}));
 }
 
-TEST_F(Announcing, TheDaemonsRegistrarWaitsForItsStationAlone)
+TEST_F(WpsElement, ExternalRegistrarIsAnnouncedWithItsAuthorizedStations)
 {
     const auto select = [&](std::vector<u8> message) { WscSelectedRegistrar(pAd, message, 0); };
     wsc.bEnableWpsV2 = TRUE;
@@ -115,7 +115,7 @@ TEST_F(Announcing, TheDaemonsRegistrarWaitsForItsStationAlone)
     select({0x10, 0x41, 0});
 }
 
-TEST_F(Announcing, WhoeverGuessesThePinIsLockedOut)
+TEST_F(WpsElement, RepeatedWrongPinsLockWps)
 {
     wsc.MaxPinAttack = 3;
     wsc.SetupLockTime = 1;
@@ -141,7 +141,7 @@ TEST_F(Announcing, WhoeverGuessesThePinIsLockedOut)
     EXPECT_TRUE(wsc.bSetupLock);
 }
 
-TEST_F(Announcing, WhoWasLetInIsOnTheListOfThoseWhoMay)
+TEST_F(WpsElement, ConfiguredStationIsAddedToAccessList)
 {
     ACCESS_CONTROL_LIST &list = pAd->ApCfg.MBSSID[0].AccessControlList;
     const auto add = [&](u8 last) {
@@ -158,7 +158,7 @@ TEST_F(Announcing, WhoWasLetInIsOnTheListOfThoseWhoMay)
     EXPECT_EQ(63u, list.Num);
 }
 
-TEST_F(Announcing, OtherAccessPointsButtonsAreRead)
+TEST_F(WpsElement, PushButtonOfNeighbourApIsRead)
 {
     const struct {
         u8 id;

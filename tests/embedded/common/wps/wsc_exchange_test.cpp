@@ -57,8 +57,8 @@ struct Result {
 };
 
 // Two networks on a band, and a third one on the other.
-struct SetupExchange : testing::Test, SetupHouse {
-    SetupExchange()
+struct WpsExchange : testing::Test, SetupHouse {
+    WpsExchange()
         : SetupHouse(
               "BssidNum=3\nSSID=ci;guests;upstairs\nDBDC_MODE=1\nWirelessMode=9;9;14\nChannel=1;1;36\n"
               "AuthMode=WPA2PSK;WPA2PSK;WPA2PSK\n"
@@ -96,7 +96,7 @@ struct SetupExchange : testing::Test, SetupHouse {
 
 } // namespace
 
-TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
+TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
 {
     typePin();
     loseEachOnce();
@@ -111,7 +111,7 @@ TEST_F(SetupExchange, AStationGetsTheKeyThoughEachMessageIsLostOnce)
     EXPECT_TRUE(joins("phone", phone.learned->ssid, phone.learned->key));
 }
 
-TEST_F(SetupExchange, LongMessagesTravelInPieces)
+TEST_F(WpsExchange, LongMessagesAreFragmented)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
     for (const bool are_lost : {false, true}) { // each tenth one, or all come twice
@@ -131,7 +131,7 @@ TEST_F(SetupExchange, LongMessagesTravelInPieces)
 }
 
 // A registrar gives the network a new name and key. It is in the profile, and the others never notice.
-TEST_F(SetupExchange, AStationSetsTheNetworkUpThoughEachMessageIsLostOnce)
+TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
 {
     ASSERT_TRUE(joins("tv", "upstairs", "third key"));
     const u64 tv_since = station("tv").aid;
@@ -154,7 +154,7 @@ TEST_F(SetupExchange, AStationSetsTheNetworkUpThoughEachMessageIsLostOnce)
 }
 
 // The new settings wait for a second, in which their messenger says good-bye.
-TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
+TEST_F(WpsExchange, NewSettingsApplyDespiteNextWindowOrClose)
 {
     EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
     const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
@@ -180,7 +180,7 @@ TEST_F(SetupExchange, WhoeverComesNextLeavesTheNewNetworkAlone)
 }
 
 // Whoever fails is sent away. The next one gets his turn in the same run, unless somebody was guessing the PIN.
-TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
+TEST_F(WpsExchange, FailedStationDoesNotBlockNextOne)
 {
     const struct {
         const char *what, *pin, *its_pin;
@@ -221,7 +221,7 @@ TEST_F(SetupExchange, WhoForgesOrFallsSilentHoldsNobodyUp)
 }
 
 // Others who are there, too, can neither end the exchange nor take part in it.
-TEST_F(SetupExchange, OnlyThePeerIsHeard)
+TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 {
     const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
         Station &lurker = station(name);
@@ -255,7 +255,7 @@ TEST_F(SetupExchange, OnlyThePeerIsHeard)
 
 // The access point waits for a registrar's last message when the daemon sends a message of an unknown type. The
 // registrar may still finish. If it stays silent, the next station is served.
-TEST_F(SetupExchange, TheDaemonKeepsNobodyWaiting)
+TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
 {
     for (const bool is_silent : {false, true}) {
         SCOPED_TRACE(is_silent);
@@ -282,7 +282,7 @@ TEST_F(SetupExchange, TheDaemonKeepsNobodyWaiting)
     }
 }
 
-TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
+TEST_F(WpsExchange, FirstEnrolleeSecuresUnconfiguredNetwork)
 {
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
     pushButton();
@@ -293,7 +293,7 @@ TEST_F(SetupExchange, ANewNetworkGetsItsKeyWithItsFirstGuest)
     EXPECT_TRUE(joins("tv", "guests", "other key"));
 }
 
-TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
+TEST_F(WpsExchange, PbcOverlapAdmitsNoStation)
 {
     pushButton();
     station("tv").supplicant = std::make_unique<air::ProtectedSetup>();
@@ -307,7 +307,7 @@ TEST_F(SetupExchange, TwoPushedButtonsLetNobodyIn)
     EXPECT_TRUE(talk("phone", "").finished);
 }
 
-TEST_F(SetupExchange, WhoGuessesTheAccessPointsPinLocksIt)
+TEST_F(WpsExchange, WrongAccessPointPinsLockWps)
 {
     const air::Credential own{.ssid = "mine", .key = "and mine alone"};
     const auto guess = [&](const std::string &pin) {
@@ -330,7 +330,7 @@ TEST_F(SetupExchange, WhoGuessesTheAccessPointsPinLocksIt)
     EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), own)).learned);
 }
 
-TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
+TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
 {
     SetupDaemon daemon(*this, "vn0");
     SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, ownPin(),
@@ -345,7 +345,7 @@ TEST_F(SetupExchange, TheDaemonsRegistrarSetsTheNetworkUp)
 
 // The access point only carries the messages, or says first that it does not know the PIN itself. A registrar in
 // another house takes its time.
-TEST_F(SetupExchange, TheDaemonsRegistrarLetsAStationIn)
+TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
 {
     const struct {
         const char *roles;

@@ -8,7 +8,7 @@
 
 using air::SetupPartner;
 
-static const Bytes COMES_FOR_SETUP = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+static const Bytes WPS_REQUEST_ELEMENT = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
 
 struct OnBothBands : SetupHouse {
     OnBothBands()
@@ -30,7 +30,7 @@ struct OnTwoCards : SetupHouse {
 
 // --- guests ----------------------------------------------------------------------------------------------------------
 // The button of a router begins a run on each band, or card. The next push is for the next one, wherever he comes.
-static void push_for_one(SetupHouse &&house, const char *second)
+static void expect_one_station_per_push(SetupHouse &&house, const char *second)
 {
     house.pushButton("vn0"), house.pushButton(second);
     EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
@@ -41,14 +41,14 @@ static void push_for_one(SetupHouse &&house, const char *second)
     house.pushButton("vn0"), house.pushButton(second);
     EXPECT_TRUE(air::setUp(house.station("guest"), "five"));
 }
-TEST(SetupGuests, OnePushIsForOne)
+TEST(WpsEnrollee, PushButtonAdmitsOneStation)
 {
-    push_for_one(OnBothBands(), "vn1");
-    push_for_one(OnTwoCards(), "vni0");
+    expect_one_station_per_push(OnBothBands(), "vn1");
+    expect_one_station_per_push(OnTwoCards(), "vni0");
 }
 
 // A laptop hears both, and would take two devices for somebody else's button.
-static void meet_one_device(SetupHouse &&house, const char *first, const char *second)
+static void expect_one_uuid(SetupHouse &&house, const char *first, const char *second)
 {
     house.pushButton(first), house.pushButton(second);
     std::set<Bytes> uuids;
@@ -61,17 +61,17 @@ static void meet_one_device(SetupHouse &&house, const char *first, const char *s
     }
     EXPECT_EQ(1u, uuids.size()) << first << " first";
 }
-TEST(SetupGuests, MeetOneDeviceOnBothRadios)
+TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
 {
-    meet_one_device(OnBothBands(), "vn0", "vn1");
-    meet_one_device(OnBothBands(), "vn1", "vn0");
-    meet_one_device(OnTwoCards(), "vn0", "vni0");
-    meet_one_device(OnTwoCards(), "vni0", "vn0");
+    expect_one_uuid(OnBothBands(), "vn0", "vn1");
+    expect_one_uuid(OnBothBands(), "vn1", "vn0");
+    expect_one_uuid(OnTwoCards(), "vn0", "vni0");
+    expect_one_uuid(OnTwoCards(), "vni0", "vn0");
 }
 
 // A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
 // nothing either, also if he has begun there before, and has only to say message 3.
-static void get_nowhere(SetupHouse &&house, const char *second, bool has_begun)
+static void expect_disclosed_pin_refused(SetupHouse &&house, const char *second, bool has_begun)
 {
     for (const char *device : {"vn0", second})
         house.run({"WscMode=1", std::string("WscPinCode=") + SetupHouse::PIN, "WscGetConf=1"}, device);
@@ -96,18 +96,18 @@ static void get_nowhere(SetupHouse &&house, const char *second, bool has_begun)
     house.run({"WscPinCode=22222220"}); // on the first one alone
     EXPECT_FALSE(air::setUp(house.station("thief"), "five", SetupHouse::PIN));
 }
-TEST(SetupGuests, GetNowhereInWithAPinThatWasToldSomewhere)
+TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
-        get_nowhere(OnBothBands(), "vn1", has_begun);
-        get_nowhere(OnTwoCards(), "vni0", has_begun);
+        expect_disclosed_pin_refused(OnBothBands(), "vn1", has_begun);
+        expect_disclosed_pin_refused(OnTwoCards(), "vni0", has_begun);
     }
 }
 
 // Phones look around under invented addresses. Somebody else who comes meanwhile is another one, and who says that he
 // comes with a PIN is no exception.
-TEST(SetupGuests, AreKnownUnderAnotherAddress)
+TEST(WpsEnrollee, RandomProbeAddressCausesNoPbcOverlap)
 {
     for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
         SetupHouse house;
@@ -131,7 +131,7 @@ TEST(SetupGuests, AreKnownUnderAnotherAddress)
 }
 
 // A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
-TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
+TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
 {
     for (const u8 kind : {0, 5}) {
         SetupHouse house;
@@ -144,7 +144,7 @@ TEST(SetupGuests, ByButtonDoNotPayForOneWithAPin)
 }
 
 // Nor has it the PIN who pushed a button, and message 4 would tell him half of it.
-TEST(SetupGuests, ByPinDoNotPayForOneWithAButton)
+TEST(WpsEnrollee, PbcStationDoesNotEndPinWindow)
 {
     SetupHouse house;
     house.typePin();
@@ -154,7 +154,7 @@ TEST(SetupGuests, ByPinDoNotPayForOneWithAButton)
 
 // A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
 // it reads the settings, and says no more.
-TEST(SetupGuests, DoNotPayForARegistrar)
+TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
 {
     for (const char *status : {"2", "1"})
         for (const std::string pin : {"", SetupHouse::PIN})
@@ -179,7 +179,7 @@ TEST(SetupGuests, DoNotPayForARegistrar)
 }
 
 // The guest's message 3 is lost once, so its exchange is still going on when the television leaves.
-TEST(SetupGuests, ExchangeContinuesWhenAnotherStationLeaves)
+TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
 {
     SetupHouse house;
     ASSERT_TRUE(house.joins("tv", "ci", "open sesame"));
@@ -193,7 +193,7 @@ TEST(SetupGuests, ExchangeContinuesWhenAnotherStationLeaves)
 }
 
 // Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
-TEST(SetupGuests, HaveTwoMinutes)
+TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
 {
     for (const char *said : {"10 41 00 01 01 10 12 00 02 00 00", "10 41 00 01 00"}) {
         SetupHouse house;
@@ -206,7 +206,7 @@ TEST(SetupGuests, HaveTwoMinutes)
 }
 
 // "WPAPSK" acts when the network starts anew.
-TEST(SetupGuests, GetTheKeyThatIsInForce)
+TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
 {
     SetupHouse house;
     house.run({"WPAPSK=a new passphrase"});
@@ -219,7 +219,7 @@ TEST(SetupGuests, GetTheKeyThatIsInForce)
 }
 
 // A printer has its PIN on a label. It was set up with it, somebody else's run by button failed, and now it comes anew.
-TEST(SetupGuests, MayComeAgainWithTheSamePin)
+TEST(WpsEnrollee, SamePinIsAcceptedAgain)
 {
     SetupHouse house;
     house.typePin();
@@ -230,7 +230,7 @@ TEST(SetupGuests, MayComeAgainWithTheSamePin)
 }
 
 // "set_wsc_oob" makes the network as it came out of its box: there to be set up.
-TEST(SetupGuests, ComeToANetworkFromTheBox)
+TEST(WpsEnrollee, PushButtonWorksAfterFactoryReset)
 {
     SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
     u8 *user = house.kernel.userMap(4096, 4096, 4096);
@@ -245,13 +245,13 @@ TEST(SetupGuests, ComeToANetworkFromTheBox)
 
 // --- stations that say two things at once ----------------------------------------------------------------------------
 // Who is not on the access list may come to be set up, but for nothing else.
-TEST(SetupGuests, GetPastTheAccessListByTheirPinAlone)
+TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
 {
     SetupHouse house(
         "SSID=ci\nWscConfMode=7\nWscConfStatus=2\nAccessPolicy0=1\nAccessControlList0=02:11:11:11:11:11\n");
     Station &stranger = house.station("stranger");
     EXPECT_FALSE(stranger.join("ci"));
-    stranger.habits.more_elements = COMES_FOR_SETUP;
+    stranger.habits.more_elements = WPS_REQUEST_ELEMENT;
     stranger.join("ci");
     stranger.say(house.stack("vn0").address(), "let me in");
     house.stack("vn0").send(stranger.address(), "hello");
@@ -268,10 +268,10 @@ TEST(SetupGuests, GetPastTheAccessListByTheirPinAlone)
 }
 
 // A station brings the element of its passphrase, and one that says what else it can do.
-TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
+TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
 {
     SetupHouse house;
-    house.station("tv").habits.more_elements = COMES_FOR_SETUP;
+    house.station("tv").habits.more_elements = WPS_REQUEST_ELEMENT;
     EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
     house.station("phone").habits.more_elements =
         hex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
@@ -280,25 +280,25 @@ TEST(SetupGuests, WhoKnowTheKeyGetTheirHandshake)
 }
 
 // Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
-TEST(SetupGuests, HearWhatIsForAllWhereThereIsNoKey)
+TEST(WpsEnrollee, GroupFramesReachStationInOpenNetwork)
 {
     SetupHouse house("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
     Station &printer = house.station("printer");
-    printer.habits.more_elements = COMES_FOR_SETUP;
+    printer.habits.more_elements = WPS_REQUEST_ELEMENT;
     ASSERT_TRUE(printer.join("ci"));
     house.stack("vn0").send(air::EVERYONE, "who is there?");
     EXPECT_EQ(Texts{"who is there?"}, printer.heard());
 }
 
 // Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
-TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
+TEST(WpsEnrollee, WepNetworkSendsNoUnencryptedData)
 {
     SetupHouse house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
                      "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
     house.pushButton();
     EXPECT_TRUE(house.meetGuest("guest", "").finished);
     Station &thief = house.station("thief");
-    thief.habits.more_elements = COMES_FOR_SETUP;
+    thief.habits.more_elements = WPS_REQUEST_ELEMENT;
     ASSERT_TRUE(thief.join("ci"));
     Stack lan = house.stack("vn0");
     thief.say(lan.address(), "let me in");
@@ -307,7 +307,7 @@ TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
     EXPECT_EQ(Texts{}, thief.heard());
 
     Station &printer = house.station("printer"); // says so always
-    printer.habits = {.more_elements = COMES_FOR_SETUP, .wep_key = {'a', 'b', 'c', 'd', 'e'}};
+    printer.habits = {.more_elements = WPS_REQUEST_ELEMENT, .wep_key = {'a', 'b', 'c', 'd', 'e'}};
     ASSERT_TRUE(printer.join("ci"));
     lan.send(printer.address(), "a page");
     EXPECT_EQ(Texts{"a page"}, printer.heard());
@@ -316,7 +316,7 @@ TEST(SetupGuests, GetNothingInClearWhereTheKeyIsWep)
 
 // --- registrars ------------------------------------------------------------------------------------------------------
 // A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
-TEST(SetupRegistrars, AreNotProvedByAPushedButton)
+TEST(WpsRegistrar, PushButtonDoesNotReplacePin)
 {
     SetupHouse house;
     for (const char *zeros : {"00000000", "0000"}) // are its password
@@ -328,7 +328,7 @@ TEST(SetupRegistrars, AreNotProvedByAPushedButton)
 }
 
 // Message 1 says what is to be proved, whether a button is pushed or a guest by button was here before.
-TEST(SetupRegistrars, AreAskedForThePin)
+TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
 {
     for (const bool is_pushed : {true, false}) {
         SCOPED_TRACE(is_pushed);
@@ -349,7 +349,7 @@ TEST(SetupRegistrars, AreAskedForThePin)
 }
 
 // In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
-TEST(SetupRegistrars, AreToldWhenNothingChanges)
+TEST(WpsRegistrar, UnacceptableSettingsAreRefused)
 {
     const struct {
         const char *setup, *name, *key;
@@ -363,7 +363,7 @@ TEST(SetupRegistrars, AreToldWhenNothingChanges)
     }
 }
 
-TEST(SetupRegistrars, MayOpenTheNetwork)
+TEST(WpsRegistrar, MayOpenTheNetwork)
 {
     constexpr u16 open = 1, none = 1;
     SetupHouse house;
@@ -378,7 +378,7 @@ TEST(SetupRegistrars, MayOpenTheNetwork)
 }
 
 // A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
-TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
+TEST(WpsRegistrar, ExternalOneConfiguresNewNetworkByPushButton)
 {
     for (const bool is_pushed : {true, false}) {
         SCOPED_TRACE(is_pushed);
@@ -397,7 +397,7 @@ TEST(SetupRegistrars, OnTheNetworkSetANewOneUpByButton)
 
 // He looks at the settings, breaks off, and comes back to change them. Later a television asks in vain, and he looks
 // again.
-TEST(SetupRegistrars, OnTheNetworkMayComeAgain)
+TEST(WpsRegistrar, ExternalOneMayReturnAfterAbort)
 {
     SetupHouse house;
     SetupDaemon daemon(house, "vn0");
@@ -421,7 +421,7 @@ TEST(SetupRegistrars, OnTheNetworkMayComeAgain)
 }
 
 // The network has its settings from the box, and nobody has confirmed them yet.
-TEST(SetupRegistrars, OnTheNetworkLetAGuestIntoANewOne)
+TEST(WpsRegistrar, ExternalOneAdmitsStationToUnconfiguredNetwork)
 {
     SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
     SetupDaemon daemon(house, "vn0");

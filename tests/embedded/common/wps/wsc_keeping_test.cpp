@@ -21,8 +21,8 @@ static WSC_CREDENTIAL network(const std::string &ssid, u16 auth, u16 encr, const
     return credential;
 }
 
-struct Keeping : House {
-    explicit Keeping(const std::string &profile) : House("")
+struct WpsProfileTestbed : House {
+    explicit WpsProfileTestbed(const std::string &profile) : House("")
     {
         write(PROFILE, "# Default\n" + profile);
         EXPECT_EQ(0, open("vn0"));
@@ -38,8 +38,11 @@ struct Keeping : House {
     {
         std::ofstream(std::filesystem::path(root) / file) << text;
     }
-    void take(u32 bss, const WSC_CREDENTIAL &credential) { WscWriteConfToPortCfg(pAd, &wsc(bss), &credential); }
-    std::string keep(u32 bss)
+    void applyCredential(u32 bss, const WSC_CREDENTIAL &credential)
+    {
+        WscWriteConfToPortCfg(pAd, &wsc(bss), &credential);
+    }
+    std::string writeProfile(u32 bss)
     {
         pAd->WriteWscCfgToDatFile = 1u << bss;
         WscWriteConfToDatFile(pAd);
@@ -55,7 +58,7 @@ struct Keeping : House {
     }
 };
 
-TEST(SetupTypes, GoThereAndBack)
+TEST(WpsTypes, AuthAndEncryptionTypesConvertToDriverModes)
 {
     EXPECT_EQ(0x22, WscGetAuthType(AKM_WPAPSKWPA2PSK));
     EXPECT_EQ(12, WscGetEncryType(CIPHER_TKIPCCMP128));
@@ -78,7 +81,7 @@ TEST(SetupTypes, GoThereAndBack)
     }
 }
 
-TEST(SetupKeeping, ABssTakesACredentialUpWhenItStartsAnew)
+TEST(WpsProfile, BssAppliesCredentialAtItsRestart)
 {
     const std::string old = "old passphrase", digits(64, 'a'), letters(64, 'x');
     const struct {
@@ -99,11 +102,11 @@ TEST(SetupKeeping, ABssTakesACredentialUpWhenItStartsAnew)
         {"no fifth key", network("n", 1, 2, "fghij", 5), 0, AKM_OPEN, CIPHER_WEP, 0, old},
         {"nor one before the first", network("n", 1, 2, "fghij", 0), 0, AKM_OPEN, CIPHER_WEP, 0, old},
     };
-    Keeping house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
+    WpsProfileTestbed house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
     for (const auto &c : cases) {
         house.wsc(0).bEnableWpsV2 = c.v2;
         sec_set_passphrase(&house.sec(0), old.c_str());
-        house.take(0, c.credential);
+        house.applyCredential(0, c.credential);
         EXPECT_EQ(c.mode, configured_auth_mode(house.sec(0))) << c.what;
         EXPECT_EQ(c.cipher, configured_cipher(house.sec(0))) << c.what;
         EXPECT_EQ(c.key_id, house.sec(0).DefaultKeyId) << c.what;
@@ -113,7 +116,7 @@ TEST(SetupKeeping, ABssTakesACredentialUpWhenItStartsAnew)
     EXPECT_EQ(0, house.sec(0).WepKey[0].KeyLen);
 }
 
-TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
+TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
 {
     const struct {
         const char *what, *before, *after;
@@ -134,10 +137,10 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
          "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
     };
     for (const auto &c : cases) {
-        Keeping house(c.before);
-        house.take(1, network("new", 2, 4, "new passphrase"));
+        WpsProfileTestbed house(c.before);
+        house.applyCredential(1, network("new", 2, 4, "new passphrase"));
         house.wsc(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        EXPECT_EQ(std::string("# Default\n") + c.after, house.keep(1)) << c.what;
+        EXPECT_EQ(std::string("# Default\n") + c.after, house.writeProfile(1)) << c.what;
 
         house.close("vn0");
         ASSERT_EQ(0, house.open("vn0"));
@@ -148,12 +151,12 @@ TEST(SetupKeeping, TheProfileGetsTheNewNetworkAndKeepsAllElse)
     }
 }
 
-TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
+TEST(WpsProfile, OpenedNetworkStaysOpenAfterRestart)
 {
-    Keeping house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
-                  "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
-    house.take(1, network("new", 1, 1, ""));
-    house.keep(1);
+    WpsProfileTestbed house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
+                            "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
+    house.applyCredential(1, network("new", 1, 1, ""));
+    house.writeProfile(1);
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_EQ(AKM_OPEN, house.sec(1).AuthMode);
@@ -162,54 +165,55 @@ TEST(SetupKeeping, ANetworkThatBecameOpenIsNotMixedAgainAtTheNextStart)
     EXPECT_EQ(CIPHER_TKIPCCMP128, house.sec(0).PairwiseCipher);
 }
 
-TEST(SetupKeeping, AFullDiskLeavesTheOldProfile)
+TEST(WpsProfile, FailedWriteKeepsOldProfile)
 {
     const std::string before = "# Default\nSSID=ci\nCountryCode=DE\n";
     for (const u64 writes : {1, 2}) { // that fail: the second one would give the old text back
-        Keeping house("SSID=ci\nCountryCode=DE\n");
-        house.take(0, network("new", 0x20, 8, "new passphrase"));
+        WpsProfileTestbed house("SSID=ci\nCountryCode=DE\n");
+        house.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
         house.kernel.faults.in_a_row = writes;
         house.kernel.faults.file_write = 1;
-        EXPECT_EQ(before, house.keep(0));
+        EXPECT_EQ(before, house.writeProfile(0));
     }
 }
 
 // It may have got lost in a power cut. Its first line has to be there, or the card doesn't start with it.
-TEST(SetupKeeping, AnEmptyProfileBecomesAWholeOne)
+TEST(WpsProfile, EmptyProfileBecomesValid)
 {
-    Keeping house("");
-    house.write(Keeping::PROFILE, "");
-    house.take(0, network("new", 0x20, 8, "new passphrase"));
-    house.keep(0);
+    WpsProfileTestbed house("");
+    house.write(WpsProfileTestbed::PROFILE, "");
+    house.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
+    house.writeProfile(0);
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
     EXPECT_STREQ("new", house.bss(0).Ssid);
 }
 
 // What is left of a longer one is blank, and would be read and written with the rest.
-TEST(SetupKeeping, AProfileDoesNotGrowWithEachRun)
+TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
-    Keeping house("SSID=ci\n");
+    WpsProfileTestbed house("SSID=ci\n");
     const auto size_with = [&house](const std::string &name) {
-        house.take(0, network(name, 0x20, 8, "new passphrase"));
-        return house.keep(0).size();
+        house.applyCredential(0, network(name, 0x20, 8, "new passphrase"));
+        return house.writeProfile(0).size();
     };
     const std::string long_name = "a name as long as can be";
     const std::size_t size = size_with(long_name);
     EXPECT_EQ(size, size_with("short"));
-    const std::filesystem::path path = std::filesystem::path(house.root) / Keeping::PROFILE; // kept elsewhere
+    const std::filesystem::path path = std::filesystem::path(house.root) / WpsProfileTestbed::PROFILE; // kept elsewhere
     std::filesystem::rename(path, path.parent_path() / "kept.dat");
     std::filesystem::create_symlink("kept.dat", path);
     EXPECT_EQ(size, size_with(long_name));
     EXPECT_NE(std::string::npos, house.read().find(long_name));
 }
 
-TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
+TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
 {
-    Keeping house("BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
-                  "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
-    house.take(1, network("new", 1, 2, "ccccc"));
-    const std::string text = house.keep(1);
+    WpsProfileTestbed house(
+        "BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
+        "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
+    house.applyCredential(1, network("new", 1, 2, "ccccc"));
+    const std::string text = house.writeProfile(1);
     EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0\nKey1Str=6161616161;6363636363\n")) << text;
     house.close("vn0");
     ASSERT_EQ(0, house.open("vn0"));
@@ -219,22 +223,22 @@ TEST(SetupKeeping, AWepNetworkKeepsItsKeyAndTheOthersTheirs)
 
 // Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open
 // again after the next start.
-TEST(SetupKeeping, OfANameThatAProfileCantHoldOnlyTheKeyIsKept)
+TEST(WpsProfile, KeyIsWrittenWithoutUnstorableSsid)
 {
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
     for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {
-        Keeping house("BssidNum=2\nSSID=a;b\n");
-        house.take(1, network("good", 0x20, 8, "new\npassphrase"));
-        EXPECT_EQ(before, house.keep(1));
-        house.take(1, network(name, 0x20, 8, "new passphrase"));
+        WpsProfileTestbed house("BssidNum=2\nSSID=a;b\n");
+        house.applyCredential(1, network("good", 0x20, 8, "new\npassphrase"));
+        EXPECT_EQ(before, house.writeProfile(1));
+        house.applyCredential(1, network(name, 0x20, 8, "new passphrase"));
         EXPECT_EQ(before + "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK1=\nWPAPSK2=new passphrase\n"
                            "WscConfStatus=2;0\n",
-                  house.keep(1))
+                  house.writeProfile(1))
             << name;
     }
 }
 
-TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
+TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
 {
     House house("");
     const auto path = [&](const char *band) {
@@ -249,7 +253,7 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
         const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
         wsc.EntryIfIdx = changed;
         WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
-        WscKeepSettings(house.pAd, changed);
+        WscQueueProfileWrite(house.pAd, changed);
     }
     house.wait(10);
     house.close("vn0");
@@ -260,9 +264,9 @@ TEST(SetupKeeping, OfACardWithAFileForEachBandItsOwnIsWritten)
 }
 
 // --- a file that is carried from one device to the next --------------------------------------------------------------
-TEST(SetupFile, GoesFromOneAccessPointToTheNext)
+TEST(WpsXmlFile, ExportedSettingsAreImportedByAnotherBss)
 {
-    Keeping house(
+    WpsProfileTestbed house(
         "BssidNum=2\nSSID=Tom & \"Ann\";b\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=<pass> & 'word'\n");
     ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 0, "/profile.xml"));
     const std::string text = house.read("profile.xml");
@@ -282,10 +286,11 @@ TEST(SetupFile, GoesFromOneAccessPointToTheNext)
     house.pAd->WriteWscCfgToDatFile = 0;
 }
 
-TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
+TEST(WpsXmlFile, DaemonImportsItIntoUnconfiguredBssOnly)
 {
-    Keeping house("BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
-                  "WscConfMode=7;5\nWscConfStatus=2;1\n");
+    WpsProfileTestbed house(
+        "BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
+        "WscConfMode=7;5\nWscConfStatus=2;1\n");
     house.open("vn1");
     SetupDaemon old(house, "vn0"), fresh(house, "vn1");
     EXPECT_EQ(-T_EINVAL, old.set(SetupDaemon::READ_FILE, "/p.xml")) << "it has settings";
@@ -307,7 +312,7 @@ TEST(SetupFile, TheDaemonCarriesItToANetworkWithoutSettings)
 }
 
 // Its owner reads one file into the network of each band.
-TEST(SetupFile, SetsANewBoxUpBandByBand)
+TEST(WpsXmlFile, ImportConfiguresBothBands)
 {
     SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
                      "WscConfStatus=1;1\n",
@@ -324,9 +329,9 @@ TEST(SetupFile, SetsANewBoxUpBandByBand)
     }
 }
 
-TEST(SetupFile, ThatMakesNoSenseChangesNothing)
+TEST(WpsXmlFile, InvalidFileChangesNothing)
 {
-    Keeping house("SSID=ci\n");
+    WpsProfileTestbed house("SSID=ci\n");
     const std::string good = "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
                              "<encryption>AES</encryption><networkKey>passphrase</networkKey>";
     const struct {
@@ -346,7 +351,7 @@ TEST(SetupFile, ThatMakesNoSenseChangesNothing)
     house.pAd->WriteWscCfgToDatFile = 0;
 }
 
-TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
+TEST(WpsProfile, NewSettingsWaitForChannelSwitchAfterRadar)
 {
     RadarHouse house("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -367,7 +372,7 @@ TEST(SetupKeeping, ABandThatRadarDrivesAwayTakesTheNetworkUpWhereItGoes)
 }
 
 // The access point makes the key, and whoever gets it is back with it a second later.
-TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
+TEST(WpsProfile, GeneratedKeySurvivesRestart)
 {
     House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
                 "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\nWscDefaultSSID4=home\n");
@@ -396,7 +401,7 @@ TEST(SetupKeeping, AFreshNetworkStaysAndTheOtherBandDoesNotNotice)
 }
 
 // It is open under one name on both bands. Strangers still came in on the other one, also after the next start.
-TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
+TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
 {
     const struct {
         const char *what, *setup;
@@ -433,7 +438,7 @@ TEST(SetupKeeping, ANewBoxIsClosedOnBothBands)
 }
 
 // One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
-TEST(SetupKeeping, ANetworkWithoutAStatusIsNotNew)
+TEST(WpsProfile, NetworkWithoutStatusCountsAsConfigured)
 {
     SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
                      "WscConfStatus=1\n",
@@ -450,7 +455,7 @@ static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 
 // Of two networks on a band a registrar changes the first one. The guests of the other one stay, and it is what it was
 // also after the next start: with shared keys, or with a setup that rests while it hides.
-TEST(SetupKeeping, ANetworkThatIsSetUpAnewLeavesItsNeighbourAlone)
+TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 {
     SetupHouse house("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
                      "EncrypType=AES;WEP;AES\nWPAPSK1=open sesame\nWPAPSK3=other key\nDefaultKeyID=1;1;1\n"
@@ -476,7 +481,7 @@ TEST(SetupKeeping, ANetworkThatIsSetUpAnewLeavesItsNeighbourAlone)
 }
 
 // Memory is short in the moment when the new network is taken up.
-TEST(SetupKeeping, ANewNetworkComesThoughMemoryIsShort)
+TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 {
     SetupHouse house;
     EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH, 500).finished);
@@ -490,7 +495,7 @@ TEST(SetupKeeping, ANewNetworkComesThoughMemoryIsShort)
 }
 
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
-TEST(SetupKeeping, SettingsThatWereAdoptedStay)
+TEST(WpsProfile, SettingsConfirmedByRegistrarSurviveRestart)
 {
     SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
     EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "ci", .key = "open sesame"}).finished);

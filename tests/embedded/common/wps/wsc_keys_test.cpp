@@ -50,7 +50,7 @@ Bytes prime_less(u32 n)
 
 } // namespace
 
-TEST(WscKeys, PowersAreThoseOfTheGroup)
+TEST(WscKeys, DiffieHellmanPowersMatchLibcrypto)
 {
     BareAdapter board;
     const Bytes ones(192, 0xFF), thin = [] {
@@ -67,7 +67,7 @@ TEST(WscKeys, PowersAreThoseOfTheGroup)
         }
 }
 
-TEST(WscKeys, WhatKeepsNoSecretIsRefused)
+TEST(WscKeys, InvalidDiffieHellmanInputIsRefused)
 {
     BareAdapter board;
     const Bytes one = hex("01"), private_value = hex("12 34 56");
@@ -100,7 +100,7 @@ TEST(WscKeys, WhatKeepsNoSecretIsRefused)
 }
 
 // Numbers of any sign: a = q * b + r.
-TEST(BigInteger, DividesAndComesBack)
+TEST(BigInteger, QuotientTimesDivisorPlusRemainderIsDividend)
 {
     BIG_INTEGER a, b, quotient, remainder, product, sum;
     const Bytes wide(190, 0xA5), narrow = hex("FF 00 00 00 01 02 03");
@@ -123,7 +123,7 @@ TEST(BigInteger, DividesAndComesBack)
     EXPECT_EQ(1, sum.Signed);
 }
 
-TEST(WscKeys, HalvesOfThePinAreProvedOneByOne)
+TEST(WscKeys, EachPinHalfHasItsOwnPsk)
 {
     WSC_REG_DATA data{};
     const Bytes key(32, 0x42);

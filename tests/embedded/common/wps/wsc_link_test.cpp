@@ -19,9 +19,9 @@ struct WithPartner {
     SetupPartner partner;
 };
 
-struct SetUpNextDoor : WithPartner, RootApTestbed {
-    explicit SetUpNextDoor(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
-                           const std::string &more = "")
+struct WpsLinkTestbed : WithPartner, RootApTestbed {
+    explicit WpsLinkTestbed(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
+                            const std::string &more = "")
         : WithPartner{{SetupPartner::Role::Registrar,
                        SetupPartner::Place::AccessPoint,
                        pin,
@@ -43,11 +43,11 @@ struct SetUpNextDoor : WithPartner, RootApTestbed {
 };
 
 // The access point before may have had a WEP key.
-TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
+TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
 {
     for (const char *before : {"ApCliEncrypType=NONE", "ApCliEncrypType=WEP"}) {
         SCOPED_TRACE(before);
-        SetUpNextDoor house("", "caf\xC3\xA9");
+        WpsLinkTestbed house("", "caf\xC3\xA9");
         for (const char *command : {before, "ApCliKey1=0102030405", "WscMode=2", "WscGetConf=1"})
             EXPECT_EQ(0, house.set("apcli0", command));
         for (u32 s = 0; s < 60 && !house.partner.finished; s++)
@@ -61,9 +61,9 @@ TEST(SetupOfALink, ByAButtonItFindsTheOneNetwork)
 }
 
 // It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
-TEST(SetupOfALink, TakesTheRadioToTheOtherSide)
+TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
 {
-    SetUpNextDoor house("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
+    WpsLinkTestbed house("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
     EXPECT_EQ(3, house.qchip.state.bands[0].central_channel);
     EXPECT_EQ(0, house.set("apcli0", "WscMode=2") | house.set("apcli0", "WscGetConf=1"));
     for (u32 s = 0; s < 60 && !house.partner.finished; s++)
@@ -75,7 +75,7 @@ TEST(SetupOfALink, TakesTheRadioToTheOtherSide)
 
 // One button for the whole house: another card waits for guests meanwhile, and is none for our link. Nor is the link
 // one of its guests, of whom only one may have pushed a button.
-TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
+TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
 {
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
                 {.cards = 2});
@@ -99,7 +99,7 @@ TEST(SetupOfALink, ByTheHousesButtonItFindsTheOneNextDoor)
 }
 
 // A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
-TEST(SetupOfALink, IsOneDeviceWithThatOfAnotherCard)
+TEST(WpsLink, LinksOfBothCardsShareOneUuid)
 {
     House house("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
     house.chip(1).listenTo(house.air);
@@ -123,9 +123,9 @@ TEST(SetupOfALink, IsOneDeviceWithThatOfAnotherCard)
     EXPECT_EQ((std::pair{2, 1}), (std::pair{int(links.size()), int(devices.size())}));
 }
 
-TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
+TEST(WpsLink, PinJoinsNamedNetwork)
 {
-    SetUpNextDoor house("12345670");
+    WpsLinkTestbed house("12345670");
     EXPECT_EQ(0, house.set("apcli0", "WscVendorPinCode=12345670"));
     EXPECT_EQ(0, house.set("apcli0", "ApCliWscSsid=next door"));
     EXPECT_EQ(0, house.set("apcli0", "WscMode=1"));
@@ -137,9 +137,9 @@ TEST(SetupOfALink, ByItsPinItJoinsTheNetworkThatItWasTold)
     house.expectTrafficBothWays();
 }
 
-TEST(SetupOfALink, EachMessageMayGetLostOnce)
+TEST(WpsLink, JoinsThoughEachMessageIsLostOnce)
 {
-    SetUpNextDoor house("12345670");
+    WpsLinkTestbed house("12345670");
     std::set<std::size_t> lost; // by their lengths, which three of them share
     house.air.fate = [&](const air::Frame &frame) {
         static const Bytes eap = hex("88 8E 01 00");
@@ -159,7 +159,7 @@ TEST(SetupOfALink, EachMessageMayGetLostOnce)
 }
 
 // Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
-TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
+TEST(WpsLink, FailureRestoresPreviousNetwork)
 {
     const struct {
         const char *what;
@@ -175,7 +175,7 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        SetUpNextDoor house(c.pin);
+        WpsLinkTestbed house(c.pin);
         house.partner.manners.silent_from = c.silent_from;
         house.partner.manners.wrong_in = c.wrong_in;
         for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
@@ -198,7 +198,7 @@ TEST(SetupOfALink, ThatFailsLeavesTheLinkToItsOwner)
 
 // The link's band has stations of its own: it goes nowhere for a network that it can't reach, nor for one that is
 // there.
-TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
+TEST(WpsLink, StationsOfItsBandStayConnected)
 {
     const struct {
         u8 channel;
@@ -232,7 +232,7 @@ TEST(SetupOfALink, LeavesTheStationsOfItsBandAlone)
 
 // It looks for the button piece by piece while somebody surveys 5 GHz. That survey went on with the pieces, from
 // channel 1 on, and 2.4 GHz was never brought back.
-TEST(SetupOfALink, LeavesTheOtherRadioToItsStations)
+TEST(WpsLink, ScanDoesNotDisturbOtherBand)
 {
     House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
     for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
@@ -250,7 +250,7 @@ TEST(SetupOfALink, LeavesTheOtherRadioToItsStations)
 }
 
 // Nobody pushes the other button. A phone takes seconds for its own setup meanwhile, and others are at a call.
-TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
+TEST(WpsLink, ScanLeavesBandMostlyOnItsChannel)
 {
     RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
     ASSERT_TRUE(house.join());
@@ -268,8 +268,8 @@ TEST(SetupOfALink, LeavesMostOfTheTimeToItsBand)
 constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 
 // The link is at home next door. Somebody else's access point would set it up.
-struct SetupLink : RootApTestbed {
-    explicit SetupLink(const std::string &pin = "", u8 channel = 36)
+struct SecondRootApTestbed : RootApTestbed {
+    explicit SecondRootApTestbed(const std::string &pin = "", u8 channel = 36)
         : RootApTestbed({.ssid = "home", .passphrase = "open sesame"}),
           partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
                   {.ssid = "other", .key = "another key"}),
@@ -294,7 +294,7 @@ struct SetupLink : RootApTestbed {
     }
 };
 
-static air::Fate lastWordIsLost(const air::Frame &frame)
+static air::Fate loseEapFailure(const air::Frame &frame)
 {
     static const Bytes failure = hex("88 8E 01 00 00 04 04");
     const auto at = std::search(frame.bytes.begin(), frame.bytes.end(), failure.begin(), failure.end());
@@ -302,7 +302,7 @@ static air::Fate lastWordIsLost(const air::Frame &frame)
 }
 
 // Whatever the run comes to, the link's own network is where it was.
-TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
+TEST(WpsLink, FailureReturnsToOwnChannel)
 {
     const struct {
         const char *what, *pin;
@@ -319,7 +319,7 @@ TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        SetupLink house(c.pin, c.channel);
+        SecondRootApTestbed house(c.pin, c.channel);
         house.partner.manners.silent_from = c.silent_from;
         house.partner.manners.wrong_in = c.wrong_in;
         if (*c.pin)
@@ -338,15 +338,15 @@ TEST(SetupOfALink, ThatFailsReturnsToItsOwnChannel)
 }
 
 // It refuses message 5, which ends the run at once, and its last word gets lost.
-TEST(SetupOfALink, ThatIsRefusedReturnsToItsOwnChannel)
+TEST(WpsLink, RefusalReturnsToOwnChannel)
 {
-    SetupLink house("", 44);
+    SecondRootApTestbed house("", 44);
     house.other.answer = [&](std::span<const u8> eapol) {
         Bytes message(eapol.begin(), eapol.end());
         message.back() ^= u8(!house.partner.heard.empty() && house.partner.heard.back() == 3);
         return house.partner.answer(message);
     };
-    house.air.fate = lastWordIsLost;
+    house.air.fate = loseEapFailure;
     house.pushButton();
     house.wait(130'000);
     EXPECT_FALSE(house.partner.refused.empty());
@@ -355,11 +355,11 @@ TEST(SetupOfALink, ThatIsRefusedReturnsToItsOwnChannel)
 }
 
 // Its owner has changed his mind, before the other network was found or after it.
-TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
+TEST(WpsLink, ClosingInterfaceStopsScan)
 {
     for (const u32 ms : {1000, 20'000}) {
         SCOPED_TRACE(ms);
-        SetupLink house("", 44);
+        SecondRootApTestbed house("", 44);
         house.partner.manners.silent_from = 4;
         house.pushButton();
         house.wait(ms);
@@ -373,9 +373,9 @@ TEST(SetupOfALink, ThatIsClosedSearchesNoMore)
 
 // The link is closed on the other channel, and a factory test begins before the band has returned. Its start takes
 // long.
-TEST(SetupOfALink, ThatATestInterruptsReturnsToItsOwnChannel)
+TEST(WpsLink, FactoryTestReturnsItToOwnChannel)
 {
-    SetupLink house("", 44);
+    SecondRootApTestbed house("", 44);
     house.partner.manners.silent_from = 4;
     house.pushButton();
     house.wait(20'000);
@@ -390,7 +390,7 @@ TEST(SetupOfALink, ThatATestInterruptsReturnsToItsOwnChannel)
 }
 
 // One button of a repeater for both bands, and the router has one on each.
-TEST(SetupOfALink, OfEachBandFindsItsNetwork)
+TEST(WpsLink, PushButtonConnectsBothBands)
 {
     struct Router {
         Router(House &house, u8 channel, const char *ssid)
@@ -421,9 +421,9 @@ TEST(SetupOfALink, OfEachBandFindsItsNetwork)
 }
 
 // Until the other end has proved that it knows the PIN, anybody may be behind its name.
-TEST(SetupOfALink, LetsNobodyIntoTheHouse)
+TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
 {
-    SetupLink house;
+    SecondRootApTestbed house;
     house.partner.manners.silent_from = 4;
     house.pushButton();
     house.kernel.runUntil([&] { return !house.partner.heard.empty(); }, 30'000'000);
@@ -448,12 +448,12 @@ TEST(SetupOfALink, LetsNobodyIntoTheHouse)
 }
 
 // A program that asks for the status ends the run when it reads success. The other end's last word got lost.
-TEST(SetupOfALink, ThatIsStoppedAfterItsSuccessIsInItsNewNetwork)
+TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 {
     for (const char *deed : {"WscStop", "WscConfMode=0"}) {
         SCOPED_TRACE(deed);
-        SetupLink house;
-        house.air.fate = lastWordIsLost;
+        SecondRootApTestbed house;
+        house.air.fate = loseEapFailure;
         house.pushButton();
         house.kernel.runUntil([&] { return house.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
         house.run({deed});
@@ -466,11 +466,11 @@ TEST(SetupOfALink, ThatIsStoppedAfterItsSuccessIsInItsNewNetwork)
 }
 
 // The network that a search found belongs to that run. The next one is for whom its owner names, in either way.
-TEST(SetupOfALink, ByPinAfterAButtonGoesToTheNamedNetwork)
+TEST(WpsLink, PinAfterPushButtonJoinsNamedNetwork)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
         SCOPED_TRACE(name);
-        SetupLink house;
+        SecondRootApTestbed house;
         house.pushButton();
         house.wait(60'000);
         EXPECT_TRUE(house.partner.finished);
@@ -486,7 +486,7 @@ TEST(SetupOfALink, ByPinAfterAButtonGoesToTheNamedNetwork)
 }
 
 // Two networks were handed over, and neither is there. Then the link's owner names his own.
-TEST(SetupOfALink, LeavesItToItsOwner)
+TEST(WpsLink, NewSsidEndsCredentialRetries)
 {
     RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
     WSC_CTRL &wsc = house.link.WscControl;
@@ -501,8 +501,8 @@ TEST(SetupOfALink, LeavesItToItsOwner)
 }
 
 // --- over a power cut ------------------------------------------------------------------------------------------------
-struct RouterWithButton {
-    RouterWithButton(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
+struct PbcRouter {
+    PbcRouter(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
         : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
                   {.ssid = name,
                    .key = key,
@@ -517,10 +517,10 @@ struct RouterWithButton {
     air::RootAp root;
 };
 
-struct HouseWithFiles : House {
+struct TestbedWithFiles : House {
     using Devices = std::vector<const char *>;
     using Files = std::map<std::string, std::string>;
-    explicit HouseWithFiles(const Files &files) : House("")
+    explicit TestbedWithFiles(const Files &files) : House("")
     {
         for (const auto &[name, text] : files) {
             std::filesystem::create_directories(path(name).parent_path());
@@ -542,7 +542,7 @@ struct HouseWithFiles : House {
         for (const char *device : devices)
             EXPECT_EQ(0, open(device)) << device;
     }
-    void pushButtons(const std::string &device, const RouterWithButton &router)
+    void pushButtons(const std::string &device, const PbcRouter &router)
     {
         for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
             EXPECT_EQ(0, set(device, command));
@@ -565,7 +565,7 @@ struct HouseWithFiles : House {
 };
 
 // What the profile says of anything else stays.
-TEST(SetupOfALink, LastsOverAPowerCut)
+TEST(WpsLink, NewNetworkSurvivesReload)
 {
     const std::string file = "etc/wireless/VS5460/VS5460.dat";
     const std::string network = "# Default\nSSID=ci\nWirelessMode=14\nChannel=36\n# by hand\nAuthMode=WPA2PSK\n"
@@ -591,8 +591,8 @@ TEST(SetupOfALink, LastsOverAPowerCut)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.before);
-        HouseWithFiles house(HouseWithFiles::Files{{file, c.before}});
-        RouterWithButton router(house.air, c.before.empty() ? 1 : 36, c.name, c.key);
+        TestbedWithFiles house(TestbedWithFiles::Files{{file, c.before}});
+        PbcRouter router(house.air, c.before.empty() ? 1 : 36, c.name, c.key);
         house.restart({"vn0", "apcli0"});
         house.pushButtons("apcli0", router);
         ASSERT_TRUE(house.isIn(router.root, "apcli0"));
@@ -603,15 +603,15 @@ TEST(SetupOfALink, LastsOverAPowerCut)
 }
 
 // The link on the other band has a home of its own. It stays there, and so does its band.
-TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
+TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
 {
     const std::string home = "ApCliEnable=1\nApCliSsid=home\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"
                              "ApCliWPAPSK=home, sweet home\n";
     const std::string of_5g = "etc/wireless/ql5290/ql5290.1.5G.dat", of_2g = "etc/wireless/ql5290/ql5290.1.2G.dat";
     const struct {
-        HouseWithFiles::Files files;
-        HouseWithFiles::Devices devices; // the last one is set up
-        u8 home, channel;                // home 0: none
+        TestbedWithFiles::Files files;
+        TestbedWithFiles::Devices devices; // the last one is set up
+        u8 home, channel;                  // home 0: none
     } cases[] = {
         {{{"etc/wireless/VS5460/VS5460.dat",
            "Default\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\n" + home}},
@@ -636,10 +636,10 @@ TEST(SetupOfALink, LastsBesideThatOfTheOtherBand)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.devices.back());
-        HouseWithFiles house(c.files);
+        TestbedWithFiles house(c.files);
         air::RootAp old(house.air, RootApTestbed::ROOT, c.home ? c.home : u8(6),
                         {.ssid = "home", .passphrase = "home, sweet home"});
-        RouterWithButton router(house.air, c.channel, "new", "new passphrase");
+        PbcRouter router(house.air, c.channel, "new", "new passphrase");
         house.restart(c.devices);
         house.pushButtons(c.devices.back(), router);
         for (u32 times = 0; times < 2; times++) {

@@ -64,7 +64,7 @@ Bytes without(Bytes message, u16 type)
 
 } // namespace
 
-TEST_F(WscMessages, EachIsReadByTheOtherEndAndNoOtherWay)
+TEST_F(WscMessages, M1WithMissingOrDuplicateAttributeIsRefused)
 {
     const Bytes m1 = built(BuildMessageM1, enrollee), lacks_one = without(m1, WSC_ID_CONFIG_ERROR),
                 has_one_twice = m1 + attribute(WSC_ID_DEVICE_NAME, text("another name")),
@@ -96,7 +96,7 @@ TEST_F(WscMessages, M2IsNotBuiltForInvalidPublicKey)
 }
 
 // Message by message. Before the true one a copy of the reader gets it with something wrong.
-TEST_F(WscMessages, OneFollowsOnTheOther)
+TEST_F(WscMessages, ForgedMessageIsRefusedAtEachStep)
 {
     constexpr u16 LAST_BYTE = 0;
     const struct {
@@ -146,7 +146,7 @@ TEST_F(WscMessages, OneFollowsOnTheOther)
     EXPECT_EQ("home", std::string(enrollee.WscProfile.Profile[0].Ssid, enrollee.WscProfile.Profile[0].SsidLength));
 }
 
-TEST_F(WscMessages, OfACredentialWhatFitsIsTaken)
+TEST_F(WscMessages, InvalidCredentialsAreRefused)
 {
     const Bytes index = attribute(WSC_ID_NETWORK_INDEX, {1}), home = attribute(WSC_ID_SSID, text("home")),
                 wep = attribute(WSC_ID_ENCR_TYPE, {0, 2}), aes = attribute(WSC_ID_ENCR_TYPE, {0, 8}),
@@ -184,7 +184,7 @@ TEST_F(WscMessages, OfACredentialWhatFitsIsTaken)
     }
 }
 
-TEST_F(WscMessages, ALengthOfItsOwn)
+TEST_F(WscMessages, AttributeWithoutRoomIsLeftOut)
 {
     u8 room[300] = {};
     const u8 value[200] = {};

@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(WscPin, EndsWithItsCheckDigitAndComesFromThreeBytesOfTheAddress)
+TEST(WscPin, GeneratedPinsHaveValidChecksum)
 {
     EXPECT_EQ(0u, ComputeChecksum(1234567));
     EXPECT_EQ(0u, ComputeChecksum(0));
@@ -33,7 +33,7 @@ TEST(WscPin, EndsWithItsCheckDigitAndComesFromThreeBytesOfTheAddress)
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[1].WscControl;
     wsc.Wsc4digitPinCode = TRUE;
     for (u32 i = 0; i < 100'000; i++) {
-        draw_own_pin(pAd, &wsc);
+        generate_own_pin(pAd, &wsc);
         ASSERT_NE(0u, wsc.WscEnrolleePinCode) << "it would stand for a pushed button";
     }
 }

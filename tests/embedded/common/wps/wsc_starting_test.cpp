@@ -19,13 +19,13 @@ static const u8 *mac(u8 last)
     return address;
 }
 
-struct Starting : testing::Test, House {
-    Starting() : House("BssidNum=2\nSSID=ci;guests\n") { EXPECT_EQ(0, open("vn0")); }
+struct WpsWindow : testing::Test, House {
+    WpsWindow() : House("BssidNum=2\nSSID=ci;guests\n") { EXPECT_EQ(0, open("vn0")); }
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
 };
 
 // --- who asks --------------------------------------------------------------------------------------------------------
-TEST_F(Starting, WhoAsksIsListedForHalfAMinute)
+TEST_F(WpsWindow, PeerListEntryExpiresAfterThirtySeconds)
 {
     WSC_PEER_LIST &list = wsc.WscPeerList;
     const auto number = [&] {
@@ -44,7 +44,7 @@ TEST_F(Starting, WhoAsksIsListedForHalfAMinute)
     EXPECT_EQ(0, number());
 }
 
-TEST_F(Starting, TwoPushedButtonsAreOneTooMany)
+TEST_F(WpsWindow, TwoPbcStationsCauseSessionOverlap)
 {
     const auto overlap = [&] {
         WscPBCSessionOverlapCheck(pAd);
@@ -60,7 +60,7 @@ TEST_F(Starting, TwoPushedButtonsAreOneTooMany)
     EXPECT_FALSE(overlap()) << "the first one's two minutes are over";
 }
 
-TEST_F(Starting, ProbeRequestsTellWhoWantsToBeSetUp)
+TEST_F(WpsWindow, ProbeRequestWithWpsElementAddsPeer)
 {
     const auto probe = [&](u8 sender, u8 id) {
         u8 frame[24] = {0x40};
@@ -78,7 +78,7 @@ TEST_F(Starting, ProbeRequestsTellWhoWantsToBeSetUp)
     EXPECT_EQ(1, wsc.WscPeerList.Num) << "a button was pushed: nobody's PIN counts";
 }
 
-TEST_F(Starting, ANewNetworksKeyFitsIntoAProfile)
+TEST_F(WpsWindow, GeneratedKeyFitsIntoProfile)
 {
     u8 key[64];
     u16 len;
@@ -97,8 +97,8 @@ TEST_F(Starting, ANewNetworksKeyFitsIntoAProfile)
 }
 
 // --- a link looks for a pushed button --------------------------------------------------------------------------------
-struct Searching : Starting {
-    Searching()
+struct WpsPbcScan : WpsWindow {
+    WpsPbcScan()
     {
         wsc.pAd = pAd;
         wsc.EntryIfIdx = WSC_ENTRY_APCLI;
@@ -126,7 +126,7 @@ struct Searching : Starting {
     }
 };
 
-TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
+TEST_F(WpsPbcScan, DualBandRegistrarCountsOnce)
 {
     wsc.WscPBCBandPref = 1;
     found("two", 6, 1, 7);
@@ -143,7 +143,7 @@ TEST_F(Searching, OneDeviceOnBothBandsIsOneRegistrar)
     EXPECT_STREQ("five", wsc.WscSsid.Ssid) << "this card has no 2.4 GHz";
 }
 
-TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
+TEST_F(WpsPbcScan, MissingNetworkIsReplacedByNextCredential)
 {
     wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
     wsc.bWscTrigger = FALSE;
@@ -158,9 +158,9 @@ TEST_F(Searching, OfTwoNetworksTheOtherIsTriedWhenOneIsNotThere)
     EXPECT_STREQ("one", link.WantedSsid) << "a new run has begun";
 }
 
-TEST_F(Searching, TwoRegistrarsEndTheRun)
+TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
 {
-    wsc.HoldsLink = link.Holds = TRUE;
+    wsc.HasLinkHold = link.Holds = TRUE;
     found("one", 36, 1, 7);
     found("other", 40, 9, 8);
     WscPBCTimeOutAction(pAd, &wsc);
@@ -172,7 +172,7 @@ TEST_F(Searching, TwoRegistrarsEndTheRun)
 }
 
 // --- the daemon ------------------------------------------------------------------------------------------------------
-TEST_F(Starting, TheDaemonGetsLongMessagesInPieces)
+TEST_F(WpsWindow, LongMessageReachesDaemonInFragments)
 {
     SetupDaemon daemon(*this, "vn0");
     const air::Bytes data(250, 'x'), peer(mac(5), mac(5) + ADDR_LEN);
@@ -192,7 +192,7 @@ TEST_F(Starting, TheDaemonGetsLongMessagesInPieces)
     EXPECT_EQ(air::Bytes{}, messages[1].peer) << "an answer names nobody";
 }
 
-TEST_F(Starting, NoRegistrarWantsAStationForLong)
+TEST_F(WpsWindow, StationIsDeauthenticatedAfterM2dTimeout)
 {
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("ci"));
@@ -208,7 +208,7 @@ TEST_F(Starting, NoRegistrarWantsAStationForLong)
 }
 
 // --- commands --------------------------------------------------------------------------------------------------------
-TEST_F(Starting, ARunLastsUntilItIsStoppedOrItsTimeIsOver)
+TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
 {
     EXPECT_NE(0, set("vn0", "WscGetConf=1")) << "it is off";
     EXPECT_EQ(0, set("vn0", "WscConfMode=9"));
@@ -237,7 +237,7 @@ TEST_F(Starting, ARunLastsUntilItIsStoppedOrItsTimeIsOver)
     EXPECT_EQ(0, wsc.WscIEBeacon.ValueLen);
 }
 
-TEST(SetupSecrets, StayOutOfTheLog)
+TEST(WpsSecrets, PinAndPassphraseAreNotLogged)
 {
     std::string log;
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\nWscConfStatus=2\n",

@@ -19,7 +19,7 @@ static SetupPartner registrar() // on the network
 
 // --- who begins ------------------------------------------------------------------------------------------------------
 // A television that is connected asks from time to time.
-TEST(SetupTurns, AreNotForWhoAsksAndNeverBegins)
+TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
 {
     SetupHouse house;
     Station &tv = house.station("tv");
@@ -40,7 +40,7 @@ TEST(SetupTurns, AreNotForWhoAsksAndNeverBegins)
 }
 
 // A registrar on the network waits for one device, and repeats that, but the device never comes.
-TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
+TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 {
     SetupHouse house;
     SetupDaemon daemon(house, "vn0");
@@ -60,7 +60,7 @@ TEST(SetupTurns, AreKeptForTheRegistrarsDeviceForAWhile)
 
 // A television asks again and again, and is at it when the registrar names its device: that one comes next. So it does
 // after a stranger who played registrar and fell silent.
-TEST(SetupTurns, AreTheRegistrarsDevicesBeforeATelevisions)
+TEST(WpsPeerSelection, AuthorizedStationIsServedBeforeOthers)
 {
     for (const bool had_stranger : {false, true}) {
         SCOPED_TRACE(had_stranger);
@@ -92,7 +92,7 @@ TEST(SetupTurns, AreTheRegistrarsDevicesBeforeATelevisions)
 
 // The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
 // his message 3 gets lost once.
-TEST(SetupTurns, AreNotTakenFromWhomTheButtonIsFor)
+TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
@@ -112,7 +112,7 @@ TEST(SetupTurns, AreNotTakenFromWhomTheButtonIsFor)
 
 // Programs on the network ask who the access point is, or answer somebody who has gone, while a guest is being served.
 // His message 5 gets lost once.
-TEST(SetupTurns, AreNotDisturbedFromTheNetwork)
+TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
 {
     const Bytes nonces = hex("10 1A 00 10") + Bytes(16, 0x77) + hex("10 39 00 10") + Bytes(16, 0x78);
     for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
@@ -134,7 +134,7 @@ TEST(SetupTurns, AreNotDisturbedFromTheNetwork)
 }
 
 // A registrar there begins, and says no more. Whoever reads the status would push the button again, or end the run.
-TEST(SetupTurns, AreStillOpenWhenARegistrarOnTheNetworkBreaksOff)
+TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
 {
     SetupHouse house;
     SetupDaemon daemon(house, "vn0");
@@ -150,7 +150,7 @@ TEST(SetupTurns, AreStillOpenWhenARegistrarOnTheNetworkBreaksOff)
 
 // Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
 // begun. He is sent away, and comes again.
-TEST(SetupTurns, AreNotTakenFromTheDaemonsRegistrar)
+TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 {
     for (const bool is_guest : {true, false}) {
         SCOPED_TRACE(is_guest);
@@ -170,7 +170,7 @@ TEST(SetupTurns, AreNotTakenFromTheDaemonsRegistrar)
 }
 
 // A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
-TEST(SetupTurns, LeaveNothingForTheNextOne)
+TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 {
     SetupHouse house;
     house.meetGuest("phone", SetupHouse::PIN, 99, 1000);
@@ -190,7 +190,7 @@ struct End {
 };
 static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
 
-struct SetupEnds : testing::TestWithParam<End> {};
+struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
 static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zeros
 {
@@ -200,7 +200,7 @@ static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zer
     guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
 }
 
-static void end_anothers(SetupHouse &house, Station &guest) // "done", with nonces of nobody
+static void send_unrelated_done(SetupHouse &house, Station &guest) // "done", with nonces of nobody
 {
     const Bytes nonce(16, 0x77), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
                                               "10 22 00 01 0F 10 1A 00 10") +
@@ -211,7 +211,7 @@ static void end_anothers(SetupHouse &house, Station &guest) // "done", with nonc
 
 static const End ends[] = {
     {"Silence", [](SetupHouse &house, Station &) { house.wait(20'000); }},
-    {"SilenceBehindAnothersEnd", end_anothers},
+    {"SilenceBehindAnothersEnd", send_unrelated_done},
     {"Farewell", [](SetupHouse &, Station &guest) { guest.quit(); }},
     {"NewAssociation",
      [](SetupHouse &, Station &guest) {
@@ -246,7 +246,7 @@ static const End ends[] = {
      }},
 };
 
-TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
+TEST_P(WpsExchangeEnd, LetsNextStationIn)
 {
     for (const u8 last : {4, 6, 8}) {
         SCOPED_TRACE("after message " + std::to_string(last));
@@ -280,10 +280,10 @@ TEST_P(SetupEnds, LeaveTheDoorAsItShouldBe)
         EXPECT_EQ(took_it, learned && learned->key == next->key);
     }
 }
-INSTANTIATE_TEST_SUITE_P(By, SetupEnds, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
 
 // A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
-TEST(SetupTurns, BeginAnewWithThePin)
+TEST(WpsPeerSelection, StationRestartsOnceItsPinIsTyped)
 {
     SetupHouse house;
     house.meetGuest("phone", SetupHouse::PIN);
@@ -294,7 +294,7 @@ TEST(SetupTurns, BeginAnewWithThePin)
 }
 
 // The daemon's registrar has taken a station over, which then falls silent.
-TEST(SetupTurns, EndWithSilenceBeforeTheDaemonsRegistrar)
+TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
 {
     SetupHouse house;
     bool falls_silent = true;
@@ -315,7 +315,7 @@ TEST(SetupTurns, EndWithSilenceBeforeTheDaemonsRegistrar)
 
 // --- what the beacon says meanwhile ----------------------------------------------------------------------------------
 // Devices look for the network that says it is ready, by a button of its own or for a registrar's PIN.
-TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
+TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
 {
     enum { FALLS_SILENT, IS_LOCKED, GIVES_UP, IS_READY_TOO };
     for (const auto &[is_button, deed] : std::vector<std::pair<bool, int>>{{true, FALLS_SILENT},
@@ -347,7 +347,7 @@ TEST(SetupTurns, AreAnnouncedAsLongAsTheRunLasts)
 
 // The daemon's registrar waits for a guest by button. Somebody else who plays registrar and falls silent changes
 // nothing: a stranger who comes later, is at it or has gone, or one on the network.
-TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
+TEST(WpsPeerSelection, BeaconAnnouncesDaemonsRegistrarDespiteOthers)
 {
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
     for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {
@@ -387,7 +387,7 @@ TEST(SetupTurns, AreAnnouncedAsTheDaemonSays)
 }
 
 // The daemon's registrar let somebody in by button. The next push is for the next one.
-TEST(SetupTurns, EndWithTheDaemonsGuest)
+TEST(WpsPeerSelection, PushAfterExternalRegistrarServesNextStation)
 {
     SetupHouse house;
     SetupDaemon daemon(house, "vn0");

@@ -53,7 +53,7 @@ const EVP_CIPHER *by_key_length(std::size_t len, const EVP_CIPHER *a, const EVP_
 
 } // namespace
 
-TEST_F(Crypto, HashesAndTheirCodesOfEveryLength)
+TEST_F(Crypto, HashesAndHmacsMatchLibcrypto)
 {
     const struct {
         const EVP_MD *md;
@@ -85,7 +85,7 @@ TEST_F(Crypto, HashesAndTheirCodesOfEveryLength)
     }
 }
 
-TEST_F(Crypto, AesBlocksOfTheStandardAndRandomOnes)
+TEST_F(Crypto, AesBlocksMatchStandardVectors)
 {
     const Bytes plain = hex("00112233445566778899AABBCCDDEEFF");
     const Bytes key = hex("000102030405060708090A0B0C0D0E0F101112131415161718191A1B1C1D1E1F");
@@ -115,7 +115,7 @@ TEST_F(Crypto, AesBlocksOfTheStandardAndRandomOnes)
     EXPECT_EQ(Bytes(16, 7), out);
 }
 
-TEST_F(Crypto, CbcPadsWholeBlocksTooAndRefusesWhatIsBroken)
+TEST_F(Crypto, CbcPadsWholeBlocksAndRefusesInvalidPadding)
 {
     for (u32 len = 0; len < 70; len++) {
         const Bytes key = random(16 + 8 * (len % 3)), iv = random(16), plain = random(len);
@@ -151,7 +151,7 @@ TEST_F(Crypto, CbcPadsWholeBlocksTooAndRefusesWhatIsBroken)
     EXPECT_FALSE(refuses(AES_CBC_Decrypt, sound, 16, 16, 32));
 }
 
-TEST_F(Crypto, CmacOfEveryLength)
+TEST_F(Crypto, CmacMatchesLibcryptoForEachLength)
 {
     const Bytes key = hex("2B7E151628AED2A6ABF7158809CF4F3C");
     Bytes k1(16), k2(16), mac(16);
@@ -173,7 +173,7 @@ TEST_F(Crypto, CmacOfEveryLength)
     }
 }
 
-TEST_F(Crypto, WrappedKeysOpenWithTheirOwnKeyAlone)
+TEST_F(Crypto, KeyUnwrapRefusesAlteredKeys)
 {
     for (u32 len = 16; len <= 248; len += 8) {
         const Bytes kek = random(16 + 8 * (len / 8 % 3)), data = random(len);
@@ -201,7 +201,7 @@ TEST_F(Crypto, WrappedKeysOpenWithTheirOwnKeyAlone)
     EXPECT_EQ(-1, AES_Key_Unwrap(out, 24, out, 20, out, &len));
 }
 
-TEST_F(Crypto, CcmOfTheStandardAndRandomOnes)
+TEST_F(Crypto, CcmMatchesLibcryptoAndRefusesAlteredText)
 {
     const Bytes example = hex("588C979A61C663D2F066D0C2C0F989806D5F6B61DAC38417E8D12CFDF926E0");
     Bytes plain, key, got(31);
@@ -257,7 +257,7 @@ TEST_F(Crypto, CcmOfTheStandardAndRandomOnes)
     EXPECT_EQ(-4, AES_CCM_Encrypt(out, 8, out, 16, out, 13, out, 0, 8, out, &room));
 }
 
-TEST_F(Crypto, Rc4AndWhatIsMadeOfIt)
+TEST_F(Crypto, Rc4AndTkipKeyWrapMatchStandard)
 {
     ARC4_CTX rc4;
     Bytes text = {'P', 'l', 'a', 'i', 'n', 't', 'e', 'x', 't'};
@@ -278,7 +278,7 @@ TEST_F(Crypto, Rc4AndWhatIsMadeOfIt)
     EXPECT_EQ(0xCBF43926, ~VSMP_CALC_FCS32(0xFFFFFFFF, reinterpret_cast<const u8 *>("123456789"), 9));
 }
 
-TEST_F(Crypto, WepFramesOpenWithTheirKeyAndShortOnesNever)
+TEST_F(Crypto, WepDecryptionRefusesAlteredAndShortFrames)
 {
     const Bytes iv = {1, 2, 3};
     for (const u8 key_len : {5, 13, 16}) {
@@ -312,7 +312,7 @@ TEST_F(Crypto, WepFramesOpenWithTheirKeyAndShortOnesNever)
     EXPECT_FALSE(VSMPSoftEncryptWEP(frame, &none, frame + 4, 0));
 }
 
-TEST_F(Crypto, MichaelOfTheStandard)
+TEST_F(Crypto, MichaelMatchesStandardVectors)
 {
     // Each text's key is the result before.
     const std::pair<const char *, Bytes> chain[] = {
@@ -331,7 +331,7 @@ TEST_F(Crypto, MichaelOfTheStandard)
 }
 
 // A station checks the MIC over its own address, the sender's, the priority and all that follows the 802.3 header.
-TEST_F(Crypto, MichaelOfAPacketIsWhatItsReceiverComputes)
+TEST_F(Crypto, MichaelOfPacketMatchesThatOfReceiver)
 {
     Board board;
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));

@@ -22,7 +22,7 @@ constexpr PMF_CONFIG CAPABLE = {.MFPC = 1}, REQUIRED = {.MFPC = 1, .MFPR = 1, .P
 
 } // namespace
 
-TEST(RsnElement, TellsWhatTheInterfaceIsSetTo)
+TEST(RsnElement, DescribesInterfaceSettings)
 {
     DebugLevel = LOG_OFF;
     const struct {
@@ -79,7 +79,7 @@ TEST(RsnElement, TellsWhatTheInterfaceIsSetTo)
 }
 
 // Every part of an element, and of all that are left when it is cut or its counts lie.
-TEST(RsnElement, GivesItsPartsAndNothingBehindItsEnd)
+TEST(RsnElement, ParserReadsNothingBeyondItsEnd)
 {
     DebugLevel = LOG_OFF;
     const Bytes whole = hex("30 2E 0100 000FAC04 0200 000FAC02 000FAC04 0100 000FAC02 8000 0100"
@@ -117,7 +117,7 @@ TEST(RsnElement, GivesItsPartsAndNothingBehindItsEnd)
     EXPECT_EQ(nullptr, WPA_ExtractSuiteFromRSNIE(wpa.data(), 24, RSNIE_CAPABILITIES, &count));
 }
 
-TEST(RsnElement, OfAStationHasToFitTheBss)
+TEST(RsnElement, StationElementMustMatchBss)
 {
     DebugLevel = LOG_OFF;
     const SEC_CONFIG ccmp = {.AuthMode = AKM_WPA2PSK, .PairwiseCipher = CIPHER_CCMP128, .GroupCipher = CIPHER_CCMP128};

@@ -17,7 +17,7 @@ constexpr u8 WCID = 3;
 constexpr u32 ETHERNET_LEN = 14;
 
 // The driver as a client: its root access point is played by the test.
-struct Client : testing::Test {
+struct WpaClient : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[0];
@@ -92,7 +92,7 @@ struct Client : testing::Test {
 
 } // namespace
 
-TEST_F(Client, GetsItsKeysAndAnswersARepetitionWithoutInstallingThemAgain)
+TEST_F(WpaClient, DuplicateMessage3ReinstallsNoKeys)
 {
     tell(EAPOL_PAIR_MSG_1);
     ASSERT_EQ(1u, sent.size());
@@ -117,7 +117,7 @@ TEST_F(Client, GetsItsKeysAndAnswersARepetitionWithoutInstallingThemAgain)
 }
 
 // Message 1 has no MIC: anybody can send one.
-TEST_F(Client, AForgedMessage1LeavesAWorkingLinkAlone)
+TEST_F(WpaClient, ForgedMessage1DoesNotDisturbLink)
 {
     tell(EAPOL_PAIR_MSG_1);
     deriveAsAccessPoint();
@@ -138,7 +138,7 @@ TEST_F(Client, AForgedMessage1LeavesAWorkingLinkAlone)
     EXPECT_EQ(4u, sent.size()) << "the group message is still answered";
 }
 
-TEST_F(Client, ForgedMessages1DoNotPartTheRealOneFromItsMessage3)
+TEST_F(WpaClient, ForgedMessage1DoesNotInvalidateMessage3)
 {
     const auto forge = [&] {
         std::fill_n(ap.Handshake.ANonce, 32, u8{66});
@@ -168,7 +168,7 @@ TEST_F(Client, ForgedMessages1DoNotPartTheRealOneFromItsMessage3)
     EXPECT_NE(old, keyByteOf(WCID));
 }
 
-TEST_F(Client, RefusesMessagesWithoutTheKeysThatTheyShouldBring)
+TEST_F(WpaClient, MessageWithoutExpectedKeysIsRefused)
 {
     tell(EAPOL_PAIR_MSG_1);
     deriveAsAccessPoint();
@@ -187,7 +187,7 @@ TEST_F(Client, RefusesMessagesWithoutTheKeysThatTheyShouldBring)
 }
 
 // Before message 1 there is no key yet, but the zeros in its place.
-TEST_F(Client, AnAccessPointThatDoesNotKnowThePassphraseGivesItNoKeys)
+TEST_F(WpaClient, AccessPointWithWrongPassphraseIsRefused)
 {
     std::fill_n(ap.Handshake.ANonce, 32, u8{0});
     tell(EAPOL_GROUP_MSG_1);

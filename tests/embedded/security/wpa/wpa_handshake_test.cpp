@@ -24,10 +24,10 @@ using Heard = std::vector<u8>;
 const std::string kKey = "open sesame", kNetwork = "SSID=ci\nWPAPSK=" + kKey + "\n";
 const std::string kWpa2 = kNetwork + "AuthMode=WPA2PSK\nEncrypType=AES\n";
 const std::string kWpa = kNetwork + "AuthMode=WPAPSK\nEncrypType=TKIP\n";
-const std::string kGuarded = kWpa2 + "PMFMFPC=1\n";
+const std::string kWpa2Pmf = kWpa2 + "PMFMFPC=1\n";
 
-struct Home : House {
-    explicit Home(const std::string &profile) : House(profile) { EXPECT_EQ(0, open("vn0")); }
+struct WpaTestbed : House {
+    explicit WpaTestbed(const std::string &profile) : House(profile) { EXPECT_EQ(0, open("vn0")); }
 
     Passphrase &with(Station &station, const std::string &key = kKey)
     {
@@ -65,7 +65,7 @@ bool isEapol(const air::Frame &frame) { return frame.carriesData() && air::getNe
 
 } // namespace
 
-TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
+TEST(WpaHandshake, StationExchangesDataOnlyWithKeys)
 {
     const struct {
         const char *name;
@@ -97,12 +97,12 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
          air::Cipher::Tkip,
          air::Cipher::Tkip,
          {1, 3, 5}},
-        {"with guarded management", kGuarded, true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
-        {"and SHA-256", kGuarded + "PMFMFPR=1\n", true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
+        {"with guarded management", kWpa2Pmf, true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
+        {"and SHA-256", kWpa2Pmf + "PMFMFPR=1\n", true, true, air::Cipher::Ccmp, air::Cipher::Ccmp, {1, 3}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
-        Home home(c.profile);
+        WpaTestbed home(c.profile);
         Station &phone = home.station("phone");
         Passphrase &wpa = home.with(phone);
         wpa.manners.wpa2 = c.wpa2, wpa.manners.ccmp = c.ccmp;
@@ -128,9 +128,9 @@ TEST(WpaHandshake, AStationTalksOnceItHasItsKeys)
 }
 
 // It names a later EAPOL version, and puts an element of its maker in front of the one that message 2 repeats.
-TEST(WpaHandshake, AStationOfAnotherMakerGetsIn)
+TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
 {
-    Home home(kWpa2);
+    WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     Passphrase &wpa = home.with(phone);
     wpa.manners.element = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {2}}, true);
@@ -161,9 +161,9 @@ TEST(WpaHandshake, AStationOfAnotherMakerGetsIn)
     EXPECT_EQ("one all up", home.talk(phone));
 }
 
-TEST(WpaHandshake, SecinfoShowsWhoIsSecured)
+TEST(WpaHandshake, SecinfoShowsSecuredStations)
 {
-    Home home(kWpa2);
+    WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     home.with(phone);
     home.join(phone);
@@ -173,7 +173,7 @@ TEST(WpaHandshake, SecinfoShowsWhoIsSecured)
 }
 
 // Three attempts a second apart, then it is sent away.
-TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
+TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
 {
     const struct {
         const char *name;
@@ -197,7 +197,7 @@ TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.name);
-        Home home(kWpa2);
+        WpaTestbed home(kWpa2);
         Station &phone = home.station("phone");
         Passphrase &wpa = home.with(phone, c.name == cases[0].name ? "open barley" : kKey);
         c.behave(wpa);
@@ -211,14 +211,14 @@ TEST(WpaHandshake, WithoutTheKeyNobodyEnters)
     }
 }
 
-TEST(WpaHandshake, LostRepeatedAndLateMessagesDoNoHarm)
+TEST(WpaHandshake, SucceedsDespiteLostOrDuplicateMessage)
 {
     for (const std::string &profile : {kWpa2, kWpa})
         for (const air::Fate fate : {air::Fate::IsLost, air::Fate::ComesTwice})
             for (u32 which = 0; which < (profile == kWpa ? 6u : 4u); which++) {
                 SCOPED_TRACE((profile == kWpa ? "WPA, " : "WPA2, ") + std::string("message ") +
                              std::to_string(which + 1) + (fate == air::Fate::IsLost ? " is lost" : " comes twice"));
-                Home home(profile);
+                WpaTestbed home(profile);
                 Station &phone = home.station("phone");
                 home.with(phone);
                 u32 seen = 0;
@@ -232,9 +232,9 @@ TEST(WpaHandshake, LostRepeatedAndLateMessagesDoNoHarm)
 }
 
 // A station that plays the access point's part would give itself keys.
-TEST(WpaHandshake, AStationCanNotPlayTheAccessPoint)
+TEST(WpaHandshake, Message1FromStationIsIgnored)
 {
-    Home home(kWpa2);
+    WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     Passphrase &wpa = home.with(phone);
     wpa.manners.silent_from = 1;
@@ -251,11 +251,11 @@ TEST(WpaHandshake, AStationCanNotPlayTheAccessPoint)
 }
 
 // The key changes under way; frames in between get through, and number 2 alternates with number 1.
-TEST(WpaHandshake, TheGroupKeyIsRenewed)
+TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
 {
-    for (const std::string &profile : {kGuarded, kWpa}) {
+    for (const std::string &profile : {kWpa2Pmf, kWpa}) {
         SCOPED_TRACE(profile);
-        Home home(profile + "RekeyMethod=TIME\nRekeyInterval=10\n");
+        WpaTestbed home(profile + "RekeyMethod=TIME\nRekeyInterval=10\n");
         Station &phone = home.station("phone"), &laptop = home.station("laptop");
         home.with(phone);
         home.with(laptop);
@@ -274,9 +274,9 @@ TEST(WpaHandshake, TheGroupKeyIsRenewed)
 }
 
 // Else it would hear nothing that is for all until there is another key, in an hour or so.
-TEST(WpaHandshake, WhoWasOutOfReachGetsTheGroupKeyLater)
+TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
 {
-    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
+    WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=200\n");
     Station &phone = home.station("phone");
     home.with(phone);
     home.join(phone);
@@ -290,9 +290,9 @@ TEST(WpaHandshake, WhoWasOutOfReachGetsTheGroupKeyLater)
 }
 
 // A daemon on the host logs the station in; who was here before need not log in again.
-TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
+TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
 {
-    Home home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     Station &phone = home.station("phone");
     const Bytes pmk(32, 0x5A);
     phone.supplicant = std::make_unique<Passphrase>(pmk);
@@ -344,9 +344,9 @@ TEST(WpaHandshake, TheDaemonOf8021XGivesTheKey)
 }
 
 // Anybody can repeat an association request, also under way to a new group key or while frames wait.
-TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
+TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
 {
-    Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+    WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
     Station &phone = home.station("phone");
     Passphrase &wpa = home.with(phone);
     Bytes request;
@@ -373,10 +373,10 @@ TEST(WpaHandshake, AnAssociationEndsWhatTheLastOneBegan)
 }
 
 // Message 3 brought it the old group key, and message 4 comes when there is a new one.
-TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
+TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
 {
     for (const u32 late_ms : {0, 700}) {
-        Home home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
+        WpaTestbed home(kWpa2 + "RekeyMethod=TIME\nRekeyInterval=10\n");
         Station &phone = home.station("phone"), &laptop = home.station("laptop");
         home.with(phone);
         home.with(laptop);
@@ -407,9 +407,9 @@ TEST(WpaHandshake, WhoLogsInWhileTheGroupKeyChangesGetsTheNewOne)
 }
 
 // Whoever has no key can still send EAPOL under a station's name: the handshake may read it, nobody else.
-TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
+TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
 {
-    Home home(kWpa2);
+    WpaTestbed home(kWpa2);
     Station &phone = home.station("phone"), &laptop = home.station("laptop");
     home.with(phone);
     home.with(laptop);
@@ -433,9 +433,9 @@ TEST(WpaHandshake, ClearEapolOfASecuredStationGoesNoFurther)
 
 // Phones say when they join that they know protected setup. Without their key nobody can begin one in their name, whose
 // end would send them away.
-TEST(WpaHandshake, NobodyBeginsASetupForASecuredStation)
+TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
 {
-    Home home(kGuarded + "WscConfMode=7\nWscConfStatus=2\n");
+    WpaTestbed home(kWpa2Pmf + "WscConfMode=7\nWscConfStatus=2\n");
     Station &phone = home.station("phone");
     phone.habits.more_elements = {0xDD, 9, 0x00, 0x50, 0xF2, 0x04, 0x10, 0x4A, 0, 1, 0x10};
     Passphrase &wpa = home.with(phone);
@@ -448,11 +448,11 @@ TEST(WpaHandshake, NobodyBeginsASetupForASecuredStation)
 }
 
 // Whatever there is no memory for during the handshake: nobody is let in without a key in the hardware.
-TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
+TEST(WpaHandshake, SucceedsAfterFailedAllocation)
 {
     for (u32 nth = 1; nth <= 12; nth++) {
         SCOPED_TRACE(nth);
-        Home home(kWpa2);
+        WpaTestbed home(kWpa2);
         Station &phone = home.station("phone");
         home.with(phone);
         u32 seen = 0;
@@ -469,9 +469,9 @@ TEST(WpaHandshake, WithoutMemoryItTakesLongerButNothingLeavesInClear)
 }
 
 // Nothing renews the key later: it has to come in the first place.
-TEST(WpaHandshake, TheGroupKeyThatThereWasNoMemoryForComesASecondLater)
+TEST(WpaHandshake, GroupKeyIsInstalledLaterAfterFailedAllocation)
 {
-    Home home(kWpa2 + "RekeyMethod=DISABLE\n");
+    WpaTestbed home(kWpa2 + "RekeyMethod=DISABLE\n");
     WDEV &wdev = home.pAd->ApCfg.MBSSID[0].wdev;
     const auto reserve = std::exchange(home.pAd->HwCtrl.ReserveHead, nullptr);
     home.kernel.faults.allocation = 1;
@@ -488,9 +488,9 @@ TEST(WpaHandshake, TheGroupKeyThatThereWasNoMemoryForComesASecondLater)
     EXPECT_FALSE(kern::timer_pending(wdev.SecConfig.GroupRekeyTimer.os_timer));
 }
 
-TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
+TEST(WpaHandshake, StationIsDeauthenticatedWhenFirmwareRefusesKey)
 {
-    Home home(kWpa2);
+    WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     home.with(phone);
     chip::Firmware &firmware = *home.qchip.firmware;
@@ -511,9 +511,9 @@ TEST(WpaHandshake, NobodyEntersWithAKeyThatTheFirmwareRefuses)
 }
 
 // It forgets the log-in of somebody who comes back without a farewell.
-TEST(WpaHandshake, TheDaemonHearsThatAStationBeginsAnew)
+TEST(WpaHandshake, Dot1xDaemonLearnsOfNewAssociation)
 {
-    Home home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    WpaTestbed home("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
     Station &phone = home.station("phone");
     phone.supplicant = std::make_unique<Passphrase>(Bytes(32, 0x5A));
     const auto timesTold = [&] {
@@ -530,9 +530,9 @@ TEST(WpaHandshake, TheDaemonHearsThatAStationBeginsAnew)
 }
 
 // Two within a minute, and the network is quiet for another.
-TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
+TEST(WpaHandshake, ForgedMicFailureReportsAreIgnored)
 {
-    Home home(kWpa);
+    WpaTestbed home(kWpa);
     Station &phone = home.station("phone"), &laptop = home.station("laptop");
     Passphrase &wpa = home.with(phone);
     home.with(laptop);
@@ -559,9 +559,10 @@ TEST(WpaHandshake, OnlyAStationWithTheKeyCanReportAttacksOnTkip)
 }
 
 // One network closes while another stays: what waited for all would leave in clear.
-TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
+TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
 {
-    Home home("SSID1=open\nSSID2=ci\nBssidNum=2\nWPAPSK2=" + kKey + "\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n");
+    WpaTestbed home("SSID1=open\nSSID2=ci\nBssidNum=2\nWPAPSK2=" + kKey +
+                    "\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\n");
     EXPECT_EQ(0, home.open("vn1"));
     Station &phone = home.station("phone");
     home.with(phone);
@@ -576,9 +577,9 @@ TEST(WpaHandshake, FramesForAllGoWithTheirNetwork)
 }
 
 // It comes in clear, and opens the port in the firmware, which has other work.
-TEST(WpaHandshake, TheLastMessageCountsOnce)
+TEST(WpaHandshake, DuplicateMessage4IsIgnored)
 {
-    Home home(kGuarded);
+    WpaTestbed home(kWpa2Pmf);
     Station &phone = home.station("phone"), &villain = home.station("villain");
     home.with(phone);
     Bytes last;
@@ -600,12 +601,12 @@ TEST(WpaHandshake, TheLastMessageCountsOnce)
 
 // A villain without the key says again what others said, as it was or changed. Nothing leaves in clear for that, no
 // packet number is used twice, and who protects his management frames stays.
-TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
+TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
 {
     for (u32 seed = 0; seed < 6; seed++) {
         SCOPED_TRACE(seed);
         const bool guarded = seed % 2;
-        Home home((guarded ? kGuarded : kWpa2) + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
+        WpaTestbed home((guarded ? kWpa2Pmf : kWpa2) + "RekeyMethod=TIME\nRekeyInterval=10\nFragThreshold=600;600\n");
         Station *const guests[] = {&home.station("phone"), &home.station("laptop")}, &villain = home.station("villain");
         std::mt19937 dice(seed);
         std::vector<Bytes> said;
@@ -657,10 +658,11 @@ TEST(WpaHandshake, WhatOthersSaidHelpsNobody)
 }
 
 // Kept for somebody who dozes, frames outlast any patience: they go with the station.
-TEST(WpaHandshake, AnAssociationInASleepersNameShowsNobodyItsFrames)
+TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
 {
     for (const bool wep : {false, true}) {
-        Home home(wep ? "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n" : kWpa2);
+        WpaTestbed home(wep ? "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
+                            : kWpa2);
         Station &phone = home.station("phone");
         if (wep)
             phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
@@ -693,9 +695,9 @@ TEST(WpaHandshake, AnAssociationInASleepersNameShowsNobodyItsFrames)
 }
 
 // What a television sends uses the key up as well.
-TEST(WpaHandshake, GroupFramesCountForTheirKey)
+TEST(WpaHandshake, GroupKeyIsRenewedAfterItsNumberOfFrames)
 {
-    Home house(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
+    WpaTestbed house(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
     Station &phone = house.station("phone");
     house.with(phone);
     ASSERT_TRUE(phone.join("ci"));

@@ -8,7 +8,7 @@
 
 static const u8 *text(const char *chars) { return reinterpret_cast<const u8 *>(chars); }
 
-TEST(WpaKeys, PassphrasesOfTheStandardAndWhatIsNone)
+TEST(WpaKeys, PmkMatchesStandardAndInvalidPassphraseIsRefused)
 {
     DebugLevel = LOG_OFF;
     const std::string digits = "000102030405060708090A0b0c0d0e0f101112131415161718191a1b1c1d1eFF";
@@ -39,7 +39,7 @@ TEST(WpaKeys, PassphrasesOfTheStandardAndWhatIsNone)
     EXPECT_EQ(0, WPAPasswordHash(digits.c_str(), text("any"), 3, pmk));
 }
 
-TEST(WpaKeys, DerivationsWriteWhatIsAskedForAndNotAByteMore)
+TEST(WpaKeys, DerivationWritesRequestedLengthOnly)
 {
     const Bytes key(20, 0x0B), want = hex("BCD4C650B30B9684951829E0D75F9D54B862175ED9F00606E17D8DA35402FFEE"
                                           "75DF78C3D31E0F889F012120C0862BEB67753E7439AE242EDB8373698356CF5A");
@@ -58,7 +58,7 @@ TEST(WpaKeys, DerivationsWriteWhatIsAskedForAndNotAByteMore)
     EXPECT_EQ(expected + Bytes(8, 0xEE), out);
 }
 
-TEST(WpaKeys, BothSidesGetTheSamePairwiseKey)
+TEST(WpaKeys, BothPeersDeriveTheSamePairwiseKey)
 {
     const Bytes pmk(32, 1), aa = hex("020000000001"), sa = hex("02000000000A"), anonce = Bytes(31, 7) + Bytes{9},
                             snonce = Bytes(31, 7) + Bytes{0xF0};
