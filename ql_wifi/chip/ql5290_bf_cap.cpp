@@ -7,7 +7,7 @@ namespace {
 enum : u32 { BF_OFF = 0, BF_BEAMFORMER = 2, BF_BEAMFORMEE = 3 }; // ETxBfEnCond; anything else is both
 
 // Bits of a capabilities field, from the first one on.
-constexpr void put(u32 *field, u32 first, u32 width, u32 value)
+constexpr void set_cap_bits(u32 *field, u32 first, u32 width, u32 value)
 {
     const u32 mask = ((1u << width) - 1) << first;
     *field = (*field & ~mask) | (value << first & mask);
@@ -24,17 +24,17 @@ void ql5290_setETxBFCap(VSMP_ADAPTER *, const TXBF_CAP_CFG *cfg)
     }
     const u32 paths = cfg->RxPathNum;
     u32 cap = *field;
-    put(&cap, 2, 1, 0);                                               // receives staggered sounding
-    put(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER);               // receives NDPs
-    put(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2); // sends NDPs
-    put(&cap, 9, 1, 0);                                               // non-compressed steering
-    put(&cap, 10, 1, 1);                                              // compressed steering
-    put(&cap, 13, 2, 0);                                              // non-compressed feedback
-    put(&cap, 15, 2, 2);                                              // compressed feedback
-    put(&cap, 17, 2, 3);                                              // minimal grouping
-    put(&cap, 21, 2, 0);                                              // antennas, non-compressed
-    put(&cap, 23, 2, 3);                                              // antennas, compressed
-    put(&cap, 27, 2, paths - 1);                                      // channel estimation
+    set_cap_bits(&cap, 2, 1, 0);                                               // receives staggered sounding
+    set_cap_bits(&cap, 3, 1, cfg->ETxBfEnCond != BF_BEAMFORMER);               // receives NDPs
+    set_cap_bits(&cap, 4, 1, cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2); // sends NDPs
+    set_cap_bits(&cap, 9, 1, 0);                                               // non-compressed steering
+    set_cap_bits(&cap, 10, 1, 1);                                              // compressed steering
+    set_cap_bits(&cap, 13, 2, 0);                                              // non-compressed feedback
+    set_cap_bits(&cap, 15, 2, 2);                                              // compressed feedback
+    set_cap_bits(&cap, 17, 2, 3);                                              // minimal grouping
+    set_cap_bits(&cap, 21, 2, 0);                                              // antennas, non-compressed
+    set_cap_bits(&cap, 23, 2, 3);                                              // antennas, compressed
+    set_cap_bits(&cap, 27, 2, paths - 1);                                      // channel estimation
     *field = cap;
 }
 
@@ -43,7 +43,7 @@ void ql5290_setVHTETxBFCap(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG *cfg)
     le32 *field = reinterpret_cast<le32 *>(cfg->pVhtCapInfo);
     u32 cap = *field;
     if (cfg->ETxBfEnCond == BF_OFF) {
-        put(&cap, 11, 10, 0);
+        set_cap_bits(&cap, 11, 10, 0);
         *field = cap;
         return;
     }
@@ -52,15 +52,15 @@ void ql5290_setVHTETxBFCap(VSMP_ADAPTER *pAd, const TXBF_CAP_CFG *cfg)
     const bool beamformer = cfg->ETxBfEnCond != BF_BEAMFORMEE && paths >= 2;
     const bool beamformee = cfg->ETxBfEnCond != BF_BEAMFORMER;
     const u32 sts = pAd->CommonCfg.vht_bw < VHT_BW_160M ? 3 : 1;
-    put(&cap, 11, 1, beamformer);
-    put(&cap, 12, 1, beamformee);
-    put(&cap, 13, 3, beamformee ? sts : 0);
-    put(&cap, 16, 3, paths - 1); // sounding dimensions
+    set_cap_bits(&cap, 11, 1, beamformer);
+    set_cap_bits(&cap, 12, 1, beamformee);
+    set_cap_bits(&cap, 13, 3, beamformee ? sts : 0);
+    set_cap_bits(&cap, 16, 3, paths - 1); // sounding dimensions
 
     const u32 mu = pAd->CommonCfg.MUTxRxEnable; // bit 0 beamformer, bit 1 beamformee
     if (mu <= 3) {
-        put(&cap, 19, 1, beamformer && mu & 1);
-        put(&cap, 20, 1, beamformee && mu & 2);
+        set_cap_bits(&cap, 19, 1, beamformer && mu & 1);
+        set_cap_bits(&cap, 20, 1, beamformee && mu & 2);
     } else {
         LOG(LOG_ANY, LOG_ERROR, "%s: set wrong parameters", __func__);
     }

@@ -11,7 +11,7 @@ void ql_chip_bcn_parameter_init(VSMP_ADAPTER *pAd)
 }
 
 // The bits of address byte 3 that stay. The others take the number of the BSS.
-static u8 kept_bits(u8 bss_num)
+static u8 kept_address_bits(u8 bss_num)
 {
     if (bss_num < 3)
         return 0xEF;
@@ -20,10 +20,10 @@ static u8 kept_bits(u8 bss_num)
     return bss_num <= 8 ? 0x8F : 0x0F;
 }
 
-static void derive_address(VSMP_ADAPTER *pAd, u8 idx)
+static void derive_bss_address(VSMP_ADAPTER *pAd, u8 idx)
 {
     const u8 *own = pAd->CurrentAddress;
-    const u8 kept = kept_bits(pAd->ApCfg.BssidNum);
+    const u8 kept = kept_address_bits(pAd->ApCfg.BssidNum);
     u8 addr[ADDR_LEN];
     os_move_mem(addr, own, ADDR_LEN);
     addr[0] |= 0x02;
@@ -35,7 +35,7 @@ static void derive_address(VSMP_ADAPTER *pAd, u8 idx)
 
 // The profile may give one address to two networks of the card, say to one on each band: no station would get into the
 // second.
-static bool is_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
+static bool is_bss_address_taken(const VSMP_ADAPTER *pAd, int idx, const u8 *addr)
 {
     bool taken = os_equal_mem(addr, pAd->CurrentAddress, ADDR_LEN);
     for (int i = 1; i < idx; i++)
@@ -49,8 +49,8 @@ void QlAsicSetMbssWdevIfAddrGen2(VSMP_ADAPTER *pAd, int idx, u8 *if_addr, int)
         os_move_mem(if_addr, pAd->CurrentAddress, ADDR_LEN);
     } else {
         u8 *entry = pAd->MbssAddress[idx];
-        if (is_zero_addr(entry) || is_taken(pAd, idx, entry))
-            derive_address(pAd, u8(idx));
+        if (is_zero_addr(entry) || is_bss_address_taken(pAd, idx, entry))
+            derive_bss_address(pAd, u8(idx));
         os_move_mem(if_addr, entry, ADDR_LEN);
     }
     LOG(LOG_FW, LOG_INFO, "%s-%s mbss_idx = %d, if_addr = %x %x %x %x %x %x\n", "ql5290_bss", __func__, idx, if_addr[0],

@@ -21,7 +21,7 @@ constexpr u16 K_AllFreq[] = {
 constexpr u32 K_ALL_SIZE = std::size(K_AllFreq), DPD_ALL_SIZE = 47;
 constexpr std::span<const u16> K_A40Freq{K_AllFreq + 3, 18}, K_A80Freq{K_AllFreq + 21, 9};
 
-constexpr std::array<u16, DPD_ALL_SIZE> list_dpd()
+constexpr std::array<u16, DPD_ALL_SIZE> list_dpd_frequencies()
 {
     constexpr struct {
         u16 first, last;
@@ -34,7 +34,7 @@ constexpr std::array<u16, DPD_ALL_SIZE> list_dpd()
     }
     return list;
 }
-constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = list_dpd();
+constexpr std::array<u16, DPD_ALL_SIZE> DPD_AllFreq = list_dpd_frequencies();
 static_assert(K_ALL_SIZE == 34 && DPD_AllFreq.back() == 2462);
 
 constexpr u32 DPD_RECORDS_IN_FIRST_BUFFER = 36;
@@ -48,7 +48,7 @@ constexpr u32 freq_of(u8 channel) { return 5000 + 5 * channel; }
 constexpr bool is_split(u8 bw) { return bw == BW_160 || bw == BW_8080; }
 constexpr u32 distance(u32 a, u32 b) { return a > b ? a - b : b - a; }
 
-s32 index_of(std::span<const u16> list, u32 freq)
+s32 find_frequency_index(std::span<const u16> list, u32 freq)
 {
     for (u32 i = 0; i < list.size(); i++) {
         if (list[i] == freq)
@@ -57,7 +57,7 @@ s32 index_of(std::span<const u16> list, u32 freq)
     return -1;
 }
 
-bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
+bool has_cal_store(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (pAd->E2pAccessMode == E2P_FLASH_MODE || pAd->E2pAccessMode == E2P_BIN_MODE)
         return true;
@@ -66,7 +66,7 @@ bool store_has_cal(VSMP_ADAPTER *pAd, const char *caller)
 }
 
 // True: the record was never calibrated.
-bool is_blank(std::span<const u8> record)
+bool is_uncalibrated(std::span<const u8> record)
 {
     const auto only = [record](u8 value) {
         return std::all_of(record.begin(), record.end(), [value](u8 byte) { return byte == value; });
@@ -104,7 +104,7 @@ DcocFreq dcoc_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
         return {freq, false};
     case BW_40:
     case BW_80:
-        if (index_of(cfg.Bw == BW_40 ? K_A40Freq : K_A80Freq, freq) >= 0)
+        if (find_frequency_index(cfg.Bw == BW_40 ? K_A40Freq : K_A80Freq, freq) >= 0)
             return {freq, true};
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d]@BW[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
             "ql5290_apply_dcoc", freq, cfg.Bw);
@@ -139,7 +139,7 @@ void log_reload_160(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segmen
         segment_centre, cfg.Bw, freq, offset);
 }
 
-CAL_TARGET target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary, u32 freq)
+CAL_TARGET cal_target_of(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary, u32 freq)
 {
     return {.Freq = u16(freq),
             .CentralChannel = is_split(cfg.Bw) ? segment_centre : cfg.CentralChannel,
@@ -177,7 +177,7 @@ std::span<const u16> dpd_frequencies() { return DPD_AllFreq; }
 
 void ql5290_apply_cal_data(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 {
-    if (!store_has_cal(pAd, __func__))
+    if (!has_cal_store(pAd, __func__))
         return;
     u16 flags = 0;
     vs54xx_eeprom_read16(pAd, EEPROM_CAL_FLAGS, &flags);
@@ -194,11 +194,11 @@ void ql5290_apply_cal_data(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
 
 void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
 {
-    if (!store_has_cal(pAd, __func__))
+    if (!has_cal_store(pAd, __func__))
         return;
     const auto [freq, has_record] = dcoc_freq(cfg, segment_centre);
-    const s32 index = has_record ? index_of(K_AllFreq, freq) : -1;
-    CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);
+    const s32 index = has_record ? find_frequency_index(K_AllFreq, freq) : -1;
+    CAL_TARGET target = cal_target_of(cfg, segment_centre, is_secondary, freq);
     DCOC_RESULT result{};
     if (has_record && index < 0)
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED. FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ", __func__,
@@ -206,7 +206,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
 
     // Without stored data the firmware measures anew.
     const u32 at = index < 0 ? 0 : sizeof(result.data) * index;
-    target.Online = index < 0 || !pAd->bDCOCReloaded || is_blank({pAd->CalDcocBuffer + at, sizeof(result.data)});
+    target.Online = index < 0 || !pAd->bDCOCReloaded || is_uncalibrated({pAd->CalDcocBuffer + at, sizeof(result.data)});
     if (!target.Online) {
         if (is_split(cfg.Bw))
             log_reload_160(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
@@ -221,7 +221,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
 
 void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u8 is_secondary)
 {
-    if (!store_has_cal(pAd, __func__))
+    if (!has_cal_store(pAd, __func__))
         return;
     if (cfg.CentralChannel == 14) {
         LOG(LOG_HW, LOG_TRACE, "%s() : CH 14 don't need DPD , return!!! ", __func__);
@@ -230,8 +230,8 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
 
     const bool illegal = is_5g_channel(cfg.CentralChannel) && ql5290_dpd_check_illegal(pAd, cfg, segment_centre);
     const u32 freq = illegal ? 0 : dpd_freq(cfg, segment_centre);
-    const s32 index = index_of(DPD_AllFreq, freq);
-    CAL_TARGET target = target_of(cfg, segment_centre, is_secondary, freq);
+    const s32 index = find_frequency_index(DPD_AllFreq, freq);
+    CAL_TARGET target = cal_target_of(cfg, segment_centre, is_secondary, freq);
     DPD_RESULT result{};
     if (!illegal && index < 0)
         LOG(LOG_HW, LOG_ERROR, "%s : UNEXPECTED ONLINE CAL, FREQ[%d] CANT FIND LEGAL CHANNEL TO APPLY, PLEASE CHECK!! ",
@@ -240,7 +240,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
     const bool in_first = u32(index) < DPD_RECORDS_IN_FIRST_BUFFER;
     const u8 *records = in_first ? pAd->CalDpdBuffer1 : pAd->CalDpdBuffer2;
     const u32 at = index < 0 ? 0 : sizeof(result.data) * (in_first ? index : index - DPD_RECORDS_IN_FIRST_BUFFER);
-    target.Online = index < 0 || !pAd->bDPDReloaded || is_blank({records + at, sizeof(result.data)});
+    target.Online = index < 0 || !pAd->bDPDReloaded || is_uncalibrated({records + at, sizeof(result.data)});
     if (!target.Online) {
         const u32 offset = sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index;
         if (is_split(cfg.Bw))
@@ -260,14 +260,14 @@ int ql5290_dpd_check_illegal(VSMP_ADAPTER *, const CHANNEL_SWITCH_CFG &cfg, u8 s
     bool legal = true;
     switch (cfg.Bw) {
     case BW_20:
-        legal = index_of(DPD_AllFreq, freq) >= 0;
+        legal = find_frequency_index(DPD_AllFreq, freq) >= 0;
         break;
     case BW_40:
-        legal = index_of(K_A40Freq, freq) >= 0;
+        legal = find_frequency_index(K_A40Freq, freq) >= 0;
         break;
     case BW_80:
     case BW_8080:
-        legal = index_of(K_A80Freq, freq) >= 0;
+        legal = find_frequency_index(K_A80Freq, freq) >= 0;
         break;
     case BW_160:
         legal = segment_centre != NO_CENTRE;
@@ -298,7 +298,7 @@ int find_both_central_for_bw160(u8 control_channel, u8 centre, u8 *primary, u8 *
 
 void ShowDCOCData(VSMP_ADAPTER *pAd, const DCOC_RESULT *result)
 {
-    if (!store_has_cal(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
+    if (!has_cal_store(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
         return;
     for (u32 i = 0; i < 4; i++) {
         const u8 *entry = result->data + i;
@@ -313,7 +313,7 @@ void ShowDCOCData(VSMP_ADAPTER *pAd, const DCOC_RESULT *result)
 
 void ShowDPDData(VSMP_ADAPTER *pAd, const DPD_RESULT *result)
 {
-    if (!store_has_cal(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
+    if (!has_cal_store(pAd, __func__) || !log_wanted(LOG_HW, LOG_TRACE))
         return;
     struct Gains {
         le32 gain[6];

@@ -24,7 +24,7 @@ constexpr s8 kBackOffs[3][BF_BACKOFF_NUM] = {
 
 // Up to three attempts, and no more after the second refusal. A missing answer is no refusal: the chip may have
 // switched.
-int switch_until_refused_twice(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
+int send_channel_switch_with_retries(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg)
 {
     constexpr u32 attempts = 3, refusals_max = 2;
     int status = STATUS_FAIL;
@@ -93,7 +93,7 @@ int ql5290_switch_channel(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg)
     if (cfg.Bw == BW_8080 && (apart == 16 || apart == -16))
         cfg.Bw = BW_160;
 
-    const int status = switch_until_refused_twice(pAd, cfg);
+    const int status = send_channel_switch_with_retries(pAd, cfg);
     if (status != 0) {
         LOG(LOG_HW, LOG_OFF, "%s(): the firmware did not switch to channel %d (centre %d), status %d", __func__,
             cfg.ControlChannel, cfg.CentralChannel, status);

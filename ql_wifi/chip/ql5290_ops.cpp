@@ -23,7 +23,7 @@
 namespace {
 
 // A new card's EEPROM image: the chip's id, an address, and four paths each way.
-constexpr std::array<u8, EEPROM_SIZE> default_image(u8 card)
+constexpr std::array<u8, EEPROM_SIZE> default_eeprom_image(u8 card)
 {
     std::array<u8, EEPROM_SIZE> image{};
     const u8 head[] = {0x90, 0x52, 0x00, 0x00, 0x00, 0x51, 0x4C, 0x52, 0x9E, u8(0x10 * (card + 1))};
@@ -32,9 +32,9 @@ constexpr std::array<u8, EEPROM_SIZE> default_image(u8 card)
     image[0x34] = 0x44;
     return image;
 }
-constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage1_ePAeLNA = default_image(0);
-constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage2_ePAeLNA = default_image(1);
-constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage3_ePAeLNA = default_image(2);
+constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage1_ePAeLNA = default_eeprom_image(0);
+constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage2_ePAeLNA = default_eeprom_image(1);
+constexpr std::array<u8, EEPROM_SIZE> QL5290_E2PImage3_ePAeLNA = default_eeprom_image(2);
 
 struct DefaultImage {
     const u8 *image;
@@ -58,7 +58,7 @@ constexpr u16 kCalFreeOffsets[] = {
 constexpr std::span<const u16> kNeverBlank{kCalFreeOffsets, 70};
 static_assert(std::size(kCalFreeOffsets) == 81);
 
-int efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value) // 0, or why there is none
+int read_efuse_byte(VSMP_ADAPTER *pAd, u16 offset, u8 *value) // 0, or why there is none
 {
     u16 word = 0;
     const int status = vsmp_ee_efuse_read16(pAd, offset & ~1, &word);
@@ -77,7 +77,7 @@ constexpr u32 HEART_BEAT_ROUNDS = 250; // ticks of 100 ms between two looks
 constexpr u32 REG_N9_HEART_BEAT = 0xC2EC;
 constexpr u32 CR4_HEART_BEAT = 0x82000200; // chip address
 
-bool has_stopped(u32 *seen, u32 now)
+bool track_heartbeat(u32 *seen, u32 now)
 {
     if (*seen == ~now)
         return true;
@@ -86,7 +86,7 @@ bool has_stopped(u32 *seen, u32 now)
 }
 
 // Forgets what the last open programmed: the chip has lost it.
-void forget_chip_state(VSMP_ADAPTER *pAd)
+void clear_chip_state(VSMP_ADAPTER *pAd)
 {
     flags_clear(&pAd->OpStatusFlags, OP_STATUS_SHORT_SLOT | OP_STATUS_SHORT_SLOT_BAND1);
     pAd->ExtMbssOffsetBitmap = pAd->ExtTtttOffsetBitmap = 0;
@@ -95,7 +95,7 @@ void forget_chip_state(VSMP_ADAPTER *pAd)
     os_zero_mem(pAd->StaRecHistory, sizeof(pAd->StaRecHistory));
 }
 
-int heart_beat_lost(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
+int handle_lost_heartbeat(VSMP_ADAPTER *pAd, CMDQ_ELEM *cmd)
 {
     const char *reason = reinterpret_cast<const char *>(cmd->data);
     show_fdb_n9_log(pAd, nullptr);
@@ -156,7 +156,7 @@ void ql5290_fw_prepare(VSMP_ADAPTER *pAd)
 
     ql5290_use_built_in_firmware(pAd);
     pAd->chipCap.fw_bin_file_name = "";
-    forget_chip_state(pAd);
+    clear_chip_state(pAd);
 }
 
 int ql5290_init_mac_cr(VSMP_ADAPTER *pAd)
@@ -283,7 +283,7 @@ int ql5290_check_is_cal_free_ic(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kNeverBlank) {
         u8 value = 0;
-        if (efuse_byte(pAd, offset, &value) != 0 || value == 0)
+        if (read_efuse_byte(pAd, offset, &value) != 0 || value == 0)
             return 0;
     }
     return 1;
@@ -297,7 +297,7 @@ int ql5290_cal_free_data_get(VSMP_ADAPTER *pAd)
     u8 values[std::size(kCalFreeOffsets)];
     for (u32 i = 0; i < std::size(values); i++) {
         values[i] = pAd->e2p_buffer[kCalFreeOffsets[i]]; // where the eFuse has no block
-        if (efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
+        if (read_efuse_byte(pAd, kCalFreeOffsets[i], &values[i]) == EFUSE_NO_ANSWER)
             return 0;
     }
     for (u32 i = 0; i < std::size(values); i++)
@@ -309,7 +309,7 @@ int ql5290_check_cal_free_merge(VSMP_ADAPTER *pAd)
 {
     for (const u16 offset : kCalFreeOffsets) {
         u8 value = 0;
-        const int status = efuse_byte(pAd, offset, &value);
+        const int status = read_efuse_byte(pAd, offset, &value);
         if (status == EFUSE_NO_ANSWER)
             return EFUSE_NO_ANSWER;
         if (status != 0 || value != pAd->e2p_buffer[offset])
@@ -333,8 +333,8 @@ void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
     if (beat.Stopped || pAd->Mlme.PeriodicRound % HEART_BEAT_ROUNDS)
         return;
 
-    const bool n9 = has_stopped(&beat.N9, reg_read(pAd, REG_N9_HEART_BEAT));
-    const bool cr4 = has_stopped(&beat.Cr4, chip_read(pAd, CR4_HEART_BEAT));
+    const bool n9 = track_heartbeat(&beat.N9, reg_read(pAd, REG_N9_HEART_BEAT));
+    const bool cr4 = track_heartbeat(&beat.Cr4, chip_read(pAd, CR4_HEART_BEAT));
     if (!n9 && !cr4)
         return;
 
@@ -346,4 +346,4 @@ void ql5290_heart_beat_check(VSMP_ADAPTER *pAd)
     VSEnqueueInternalCmd(pAd, CMDTHREAD_HEART_BEAT_LOST, reason, sizeof(reason));
 }
 
-const CMD_HDLR_ROW ql5290_commands[] = {{CMDTHREAD_HEART_BEAT_LOST, heart_beat_lost}, {CMDTHREAD_END}};
+const CMD_HDLR_ROW ql5290_commands[] = {{CMDTHREAD_HEART_BEAT_LOST, handle_lost_heartbeat}, {CMDTHREAD_END}};

@@ -23,28 +23,31 @@ constexpr SMART_CARRIER_SENSE_CTRL kDefaults{
     .FixedOfdmBoundary = 368,
 };
 
-void write_cck(VSMP_ADAPTER *pAd, s32 threshold)
+void write_cck_threshold(VSMP_ADAPTER *pAd, s32 threshold)
 {
     reg_update(pAd, 0x12310, 0x1FE, u32(threshold) << 1);
     reg_update(pAd, 0x12314, 0xFF000000, u32(threshold) << 24);
 }
 
-void write_ofdm(VSMP_ADAPTER *pAd, s32 threshold) { reg_update(pAd, 0x1229C, 0x1FF00000, u32(threshold) << 20); }
+void write_ofdm_threshold(VSMP_ADAPTER *pAd, s32 threshold)
+{
+    reg_update(pAd, 0x1229C, 0x1FF00000, u32(threshold) << 20);
+}
 
-void restore_defaults(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+void restore_default_thresholds(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     if (ctrl->CckPdBlkTh != CCK_DEFAULT) {
         ctrl->CckPdBlkTh = CCK_DEFAULT;
-        write_cck(pAd, CCK_DEFAULT);
+        write_cck_threshold(pAd, CCK_DEFAULT);
     }
     if (ctrl->OfdmPdBlkTh != OFDM_DEFAULT) {
         ctrl->OfdmPdBlkTh = OFDM_DEFAULT;
-        write_ofdm(pAd, OFDM_DEFAULT);
+        write_ofdm_threshold(pAd, OFDM_DEFAULT);
     }
 }
 
 // The hardware BSS with the most retries counts for all.
-void count_rts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
+void read_rts_counts(VSMP_ADAPTER *pAd, SMART_CARRIER_SENSE_CTRL *ctrl)
 {
     ctrl->RtsCount = ctrl->RtsRtyCount = 0;
     for (u32 reg = 0x24900; reg <= 0x24930; reg += 0x10) {
@@ -67,7 +70,7 @@ struct Receiver {
     s32 bound; // a packet of the weakest station must still be heard
 };
 
-s32 raised(const Receiver &rx, s32 now)
+s32 raised_threshold(const Receiver &rx, s32 now)
 {
     if (now == rx.lowest && rx.bound > rx.jump) {
         now = rx.jump;
@@ -79,19 +82,19 @@ s32 raised(const Receiver &rx, s32 now)
     return rx.bound < now ? rx.bound : now;
 }
 
-s32 lowered(const Receiver &rx, s32 now)
+s32 lowered_threshold(const Receiver &rx, s32 now)
 {
     if (now - 2 < rx.lowest)
         return now;
     return rx.bound < now - 2 ? rx.bound : now - 2;
 }
 
-s32 adjusted(const Receiver &rx, const SMART_CARRIER_SENSE_CTRL &ctrl, s32 now)
+s32 adjusted_threshold(const Receiver &rx, const SMART_CARRIER_SENSE_CTRL &ctrl, s32 now)
 {
     if (rx.alarms > rx.up)
-        return ctrl.RtsCount > ctrl.RtsRtyCount + ctrl.RtsRtyCount / 2 ? raised(rx, now) : now;
+        return ctrl.RtsCount > ctrl.RtsRtyCount + ctrl.RtsRtyCount / 2 ? raised_threshold(rx, now) : now;
     if (rx.alarms < rx.low || ctrl.RtsRtyCount > ctrl.RtsCount + ctrl.RtsCount / 2)
-        return lowered(rx, now);
+        return lowered_threshold(rx, now);
     return rx.bound < now ? rx.bound : now;
 }
 
@@ -99,7 +102,7 @@ constexpr s32 smaller(s32 a, s32 b) { return a < b ? a : b; }
 
 } // namespace
 
-void ql5290_scs_defaults(VSMP_ADAPTER *pAd)
+void ql5290_scs_set_defaults(VSMP_ADAPTER *pAd)
 {
     for (SMART_CARRIER_SENSE_CTRL &ctrl : pAd->SCSCtrl)
         ctrl = kDefaults;
@@ -108,8 +111,8 @@ void ql5290_scs_defaults(VSMP_ADAPTER *pAd)
 
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *pAd)
 {
-    write_cck(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
-    write_ofdm(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);
+    write_cck_threshold(pAd, pAd->SCSCtrl[0].CckPdBlkTh);
+    write_ofdm_threshold(pAd, pAd->SCSCtrl[0].OfdmPdBlkTh);
 }
 
 void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
@@ -117,14 +120,14 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     SMART_CARRIER_SENSE_CTRL &ctrl = pAd->SCSCtrl[0];
     const MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     const u32 detected = bucket.PdCount[0][bucket.CurrIdx & 1], packets = bucket.MdrdyCount[0][bucket.CurrIdx & 1];
-    count_rts(pAd, &ctrl);
+    read_rts_counts(pAd, &ctrl);
     ctrl.CckFalseCcaCount = false_alarms(u16(detected), u16(packets));
     ctrl.OfdmFalseCcaCount = false_alarms(u16(detected >> 16), u16(packets >> 16));
 
     if (ctrl.SCSEnable > 1)
         return;
     if (!ctrl.SCSEnable) {
-        restore_defaults(pAd, &ctrl);
+        restore_default_thresholds(pAd, &ctrl);
         return;
     }
     const bool traffic = ctrl.RtsCount || ctrl.RtsRtyCount;
@@ -132,7 +135,7 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
     if (!traffic || rx_only) {
         if (ctrl.CckPdBlkTh != CCK_DEFAULT)
             LOG(LOG_HW, LOG_TRACE, "Disable SCS due to RtsCount=%d RxOnly=%d", ctrl.RtsCount, rx_only);
-        restore_defaults(pAd, &ctrl);
+        restore_default_thresholds(pAd, &ctrl);
         return;
     }
 
@@ -143,10 +146,10 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
                        .up = ctrl.CckUpBoundary,
                        .low = ctrl.CckLowBoundary,
                        .bound = smaller(ctrl.FixedCckBoundary, weakest)};
-    const s32 cck_threshold = adjusted(cck, ctrl, ctrl.CckPdBlkTh);
+    const s32 cck_threshold = adjusted_threshold(cck, ctrl, ctrl.CckPdBlkTh);
     if (cck_threshold != ctrl.CckPdBlkTh) {
         ctrl.CckPdBlkTh = cck_threshold;
-        write_cck(pAd, cck_threshold);
+        write_cck_threshold(pAd, cck_threshold);
     }
 
     const Receiver ofdm{.lowest = OFDM_DEFAULT,
@@ -156,10 +159,10 @@ void ql5290_SmartCarrierSense(VSMP_ADAPTER *pAd)
                         .up = ctrl.OfdmUpBoundary,
                         .low = ctrl.OfdmLowBoundary,
                         .bound = smaller(ctrl.FixedOfdmBoundary, 2 * weakest)};
-    const s32 ofdm_threshold = adjusted(ofdm, ctrl, ctrl.OfdmPdBlkTh);
+    const s32 ofdm_threshold = adjusted_threshold(ofdm, ctrl, ctrl.OfdmPdBlkTh);
     if (ofdm_threshold != ctrl.OfdmPdBlkTh) {
         ctrl.OfdmPdBlkTh = ofdm_threshold;
-        write_ofdm(pAd, ofdm_threshold);
+        write_ofdm_threshold(pAd, ofdm_threshold);
     }
 }
 
@@ -176,8 +179,8 @@ void ql5290_SetSCS(VSMP_ADAPTER *pAd, u8 band, u32 value)
     } else if (value == 0) {
         ctrl.SCSEnable = ctrl.SCSStatus = 0;
         if (band == 0) { // the other band's receivers are never changed
-            write_cck(pAd, CCK_DEFAULT);
-            write_ofdm(pAd, OFDM_DEFAULT);
+            write_cck_threshold(pAd, CCK_DEFAULT);
+            write_ofdm_threshold(pAd, OFDM_DEFAULT);
         }
     }
 }

@@ -3,7 +3,7 @@
 
 #include "ql_wifi/records/adapter.h"
 
-void ql5290_scs_defaults(VSMP_ADAPTER *); // both bands' records; on for band 0
+void ql5290_scs_set_defaults(VSMP_ADAPTER *); // both bands' records; on for band 0
 // Writes the thresholds of SCSCtrl[0] to the receivers of band 0. An open calls it, too: the chip has kept the
 // thresholds of the last run.
 void ql5290_scs_write_thresholds(VSMP_ADAPTER *);

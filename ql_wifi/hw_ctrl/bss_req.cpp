@@ -37,9 +37,9 @@ int HW_SET_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
     return queue_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
 }
 
-int HW_ASK_RTS_THLD(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
+int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *pAd, WDEV *wdev, u8 pkt_thld, u32 len_thld)
 {
-    return ask_request(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
+    return send_request_and_wait(pAd, HWCMD_TYPE_RTS, HWCMD_ID_SET_RTS_THLD, RTS_THLD_REQ{wdev, pkt_thld, len_thld});
 }
 
 int set_rts_thld(VSMP_ADAPTER *pAd, const RTS_THLD_REQ &req)
@@ -65,7 +65,7 @@ int HW_BECON_UPDATE(VSMP_ADAPTER *pAd, WDEV *wdev, u8 reason)
 }
 
 // Client links have no beacon that tells the firmware their radio's new width or centre: their BSS records do.
-static void renew_link_records(VSMP_ADAPTER *pAd, const WDEV *changed)
+static void update_link_bss_records(VSMP_ADAPTER *pAd, const WDEV *changed)
 {
     for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
         if (HcGetBandByWdev(&link.wdev) == HcGetBandByWdev(changed))
@@ -81,7 +81,7 @@ void HwCtrlHandleUpdateBeacon(VSMP_ADAPTER *pAd, const BEACON_UPDATE_REQ &req)
             break;
         }
         MakeBeacon(pAd, req.pWdev, FALSE);
-        renew_link_records(pAd, req.pWdev);
+        update_link_bss_records(pAd, req.pWdev);
         break;
     case BCN_REASON_PERIODIC:
         QBSS_LoadUpdate(pAd, VSMP_GetCurrentSystemTick(nullptr));
@@ -98,7 +98,8 @@ int HW_SET_BCN_OFFLOAD(VSMP_ADAPTER *pAd, u8 wdev_idx, u32 len, u8 enable, u8 is
 
 // The beacon may be composed anew at any time. So it is copied with bottom halves off, and with its present length and
 // positions instead of those of the request.
-static bool copy_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req, BCN_OFFLOAD *offload)
+static bool copy_beacon_template(const VSMP_ADAPTER *pAd, const BCN_BUF &buf, const BCN_OFFLOAD_REQ &req,
+                                 BCN_OFFLOAD *offload)
 {
     BhOff guard;
     const NDIS_PACKET *packet = req.IsTim ? buf.tim_buf.TimPkt : buf.BeaconPkt;
@@ -136,7 +137,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
                         .tim_pos = u16(req.TimPos),
                         .csa_count = req.IsTim ? u8(0) : wdev->bcn_buf.CsaCount};
     // Without a whole template the beacon on the air stays as it is. To end a beacon, no template is needed.
-    if (!copy_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
+    if (!copy_beacon_template(pAd, wdev->bcn_buf, req, &offload) && req.Enable) {
         LOG(LOG_HW, LOG_ERROR, "%s(): no template of %d bytes in slot %d", __func__, req.Len, req.WdevIdx);
         return;
     }
@@ -148,7 +149,7 @@ void HwCtrlSetBcnOffload(VSMP_ADAPTER *pAd, const BCN_OFFLOAD_REQ &req)
 }
 
 // --- protection ------------------------------------------------------------------------------------------------------
-static void add_protection(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
+static void add_protection_modes(VSMP_ADAPTER *pAd, u32 modes, PROTECT_CFG *cfg)
 {
     const u8 on_5g = cfg->band; // only the second band has 80 MHz
     if (modes & PROTECT_ERP)
@@ -180,7 +181,7 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         const u32 modes = wdev->asked.ProtectModes | wdev->asked.ManualProtect;
         if (modes & PROTECT_FORCE_RTS) // forced by hand: both bands stay as they are
             return;
-        add_protection(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
+        add_protection_modes(pAd, modes, &cfg[both_bands && HcGetBandByWdev(wdev) == 1]);
     }
 
     int &refused = pAd->HwCtrl.ProtectRefused; // the next second tries again
@@ -189,10 +190,10 @@ void HwCtrlUpdateProtect(VSMP_ADAPTER *pAd)
         refused |= update(pAd, &cfg[1]);
 }
 
-int HW_ASK_PROTECTION(VSMP_ADAPTER *pAd)
+int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *pAd)
 {
     pAd->HwCtrl.ProtectRefused = STATUS_OK; // stays so if protection is forced by hand: nothing is sent then
     const int status = HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-    return status == HWCTRL_STATUS_OK && HW_SETTLE(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
-                                                                            : int(HWCTRL_STATUS_FAIL);
+    return status == HWCTRL_STATUS_OK && HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK ? pAd->HwCtrl.ProtectRefused
+                                                                                       : int(HWCTRL_STATUS_FAIL);
 }

@@ -21,7 +21,7 @@ static HWCTRL_TABLE_ROW *const HwCmdTable[HWCMD_TYPE_END][2] = {
     {pbc_requests},  {rts_requests},
 };
 
-static HWCTRL_TABLE_ROW *find_row(u32 type, u32 id)
+static HWCTRL_TABLE_ROW *find_request_row(u32 type, u32 id)
 {
     if (type >= HWCMD_TYPE_END || id >= HWCMD_ID_END)
         return nullptr;
@@ -38,7 +38,7 @@ static HWCTRL_TABLE_ROW *find_row(u32 type, u32 id)
 static constexpr u32 RESERVE_NUM = 128;
 static constexpr u32 RESERVE_ROOM = std::max(sizeof(WIFISYS_REQ), sizeof(SEC_KEY_REQUEST));
 
-static HWCTRL_REQ *pop(HWCTRL_REQ **list)
+static HWCTRL_REQ *pop_request(HWCTRL_REQ **list)
 {
     HWCTRL_REQ *req = *list;
     if (req)
@@ -59,10 +59,10 @@ static bool put_into_reserve(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 static HWCTRL_REQ *take_from_reserve(HWCTRL_BLOCK &ctl)
 {
     IrqLock guard{ctl.Queue.lock};
-    return pop(&ctl.ReserveHead);
+    return pop_request(&ctl.ReserveHead);
 }
 
-static bool set_reserve_aside(VSMP_ADAPTER *pAd)
+static bool alloc_request_reserve(VSMP_ADAPTER *pAd)
 {
     for (u32 i = 0; i < RESERVE_NUM; i++) {
         HWCTRL_REQ *req;
@@ -100,13 +100,13 @@ static void free_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 
 static void release_data(VSMP_ADAPTER *pAd, u32 type, u32 id, const void *data)
 {
-    const HWCTRL_TABLE_ROW *row = find_row(type, id);
+    const HWCTRL_TABLE_ROW *row = find_request_row(type, id);
     if (data && row && row->Release)
         row->Release(pAd, data);
 }
 
 // --- the end of a request ----------------------------------------------------------------------------------------
-static bool hand_to_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+static bool wake_waiter(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
     IrqLock guard{ctl.Queue.lock};
     if (!req->NeedWait || req->Abandoned)
@@ -120,12 +120,12 @@ static void end_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (!req->Ran)
         release_data(pAd, req->CmdType, req->CmdId, req->pData);
-    if (!hand_to_waiter(pAd->HwCtrl, req))
+    if (!wake_waiter(pAd->HwCtrl, req))
         free_request(pAd->HwCtrl, req);
 }
 
 // False when the request ended between the time-out and the lock.
-static bool abandon(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
+static bool abandon_request(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
 {
     IrqLock guard{ctl.Queue.lock};
     if (req->Ended)
@@ -134,10 +134,10 @@ static bool abandon(HWCTRL_BLOCK &ctl, HWCTRL_REQ *req)
     return true;
 }
 
-static int wait_for_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
+static int wait_for_request_end(VSMP_ADAPTER *pAd, HWCTRL_REQ *req, const HWCTRL_REQ_DESC &desc)
 {
     const u32 ticks = VSMPMsecsToJiffies(desc.WaitTimeMs ? desc.WaitTimeMs : DEFAULT_WAIT_MS);
-    if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon(pAd->HwCtrl, req)) {
+    if (!wait_for_completion_timeout(req->CmdDone, ticks) && abandon_request(pAd->HwCtrl, req)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): HwCtrl CmdTimeout, TYPE:%d,ID:%d!!", "HwCtrlEnqueueCmd", desc.CmdType,
             desc.CmdId);
         return HWCTRL_STATUS_FAIL;
@@ -170,7 +170,7 @@ static HWCTRL_REQ *make_request(VSMP_ADAPTER *pAd, const HWCTRL_REQ_DESC &desc)
     return req;
 }
 
-static bool card_gone(VSMP_ADAPTER *pAd, const char *caller)
+static bool is_card_gone(VSMP_ADAPTER *pAd, const char *caller)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         return false;
@@ -181,7 +181,7 @@ static bool card_gone(VSMP_ADAPTER *pAd, const char *caller)
 int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
 {
     const void *data = desc.DataLen ? desc.pData : nullptr;
-    if (card_gone(pAd, __func__)) {
+    if (is_card_gone(pAd, __func__)) {
         release_data(pAd, desc.CmdType, desc.CmdId, data);
         return HWCTRL_STATUS_FAIL;
     }
@@ -196,7 +196,7 @@ int HwCtrlEnqueueCmd(VSMP_ADAPTER *pAd, HWCTRL_REQ_DESC desc)
         return HWCTRL_STATUS_FAIL;
     }
     VsmpOsCmdUp(&pAd->HwCtrl.Queue.task);
-    return desc.NeedWait ? wait_for_end(pAd, req, desc) : HWCTRL_STATUS_OK;
+    return desc.NeedWait ? wait_for_request_end(pAd, req, desc) : HWCTRL_STATUS_OK;
 }
 
 int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const void *data)
@@ -209,7 +209,7 @@ int HW_CTRL_BASIC_ENQ(VSMP_ADAPTER *pAd, u32 type, u32 id, u32 data_len, const v
 
 int HwCtrlSetFlag(VSMP_ADAPTER *pAd, u32 flags)
 {
-    if (card_gone(pAd, __func__))
+    if (is_card_gone(pAd, __func__))
         return HWCTRL_STATUS_FAIL;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     {
@@ -228,7 +228,7 @@ void HwCtrlRespond(VSMP_ADAPTER *pAd, const HWCTRL_REQ *req, const void *rsp, u3
         os_move_mem(req->pRspBuf, rsp, std::min(len, req->RspBufLen));
 }
 
-int request_too_short(const HWCTRL_REQ *req, u32 expected)
+int refuse_short_request(const HWCTRL_REQ *req, u32 expected)
 {
     LOG(LOG_HW, LOG_ERROR, "CMD %u Type %u has %u bytes of data, not %u", req->CmdId, req->CmdType, req->DataLen,
         expected);
@@ -236,7 +236,7 @@ int request_too_short(const HWCTRL_REQ *req, u32 expected)
 }
 
 // --- the thread --------------------------------------------------------------------------------------------------
-static void run_flags(VSMP_ADAPTER *pAd)
+static void handle_request_flags(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     u32 bits;
@@ -277,7 +277,7 @@ static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         LOG(LOG_HW, LOG_ERROR, "No HwCmdTable entry for this CMD %u Type %u", req->CmdId, req->CmdType);
         return;
     }
-    HWCTRL_TABLE_ROW *row = find_row(req->CmdType, req->CmdId);
+    HWCTRL_TABLE_ROW *row = find_request_row(req->CmdType, req->CmdId);
     if (row)
         row->RfCnt++;
     if (!row || !row->CmdHdlr) {
@@ -291,7 +291,7 @@ static void run_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
         req->CallbackFun(pAd, req->CallbackArg);
 }
 
-static bool chip_is_up(const VSMP_ADAPTER *pAd)
+static bool is_chip_up(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_START_UP) && !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
 }
@@ -300,20 +300,20 @@ static void run_queue(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     while (ctl.Queue.head) {
-        outlast_recovery(pAd);
+        wait_for_recovery_end(pAd);
         if (!is_task_queue_open(ctl.Queue))
             return;
         HWCTRL_REQ *req = dequeue_element(ctl.Queue);
-        if (chip_is_up(pAd))
+        if (is_chip_up(pAd))
             run_request(pAd, req);
         end_request(pAd, req);
     }
 }
 
-static void serve(VSMP_ADAPTER *pAd)
+static void serve_requests(VSMP_ADAPTER *pAd)
 {
-    outlast_recovery(pAd);
-    run_flags(pAd);
+    wait_for_recovery_end(pAd);
+    handle_request_flags(pAd);
     run_queue(pAd);
     pAd->HwCtrl.TotalCnt++;
 }
@@ -321,24 +321,24 @@ static void serve(VSMP_ADAPTER *pAd)
 static int HwCtrlThread(void *task)
 {
     mark_queue_running(static_cast<VSMP_OS_TASK *>(task)->owner->HwCtrl.Queue);
-    run_task_until_stopped(task, serve);
+    run_task_until_stopped(task, serve_requests);
     LOG(LOG_HW, LOG_ERROR, "<---%s", __func__);
     return 0;
 }
 
 // --- start and stop ----------------------------------------------------------------------------------------------
-static void clear(HWCTRL_BLOCK &ctl)
+static void reset_request_block(HWCTRL_BLOCK &ctl)
 {
     open_task_queue(ctl.Queue);
     ctl.FlagPending = 0;
     ctl.FlagBits = 0;
     ctl.TotalCnt = 0;
-    completion_init(ctl.SerOver);
+    completion_init(ctl.SerDone);
 }
 
-static int start(VSMP_ADAPTER *pAd)
+static int start_request_thread(VSMP_ADAPTER *pAd)
 {
-    if (!set_reserve_aside(pAd)) {
+    if (!alloc_request_reserve(pAd)) {
         LOG(LOG_HW, LOG_ERROR, "%s: no memory to set aside for requests", "HwCtrlInit");
         return HWCTRL_STATUS_FAIL;
     }
@@ -351,8 +351,8 @@ static int start(VSMP_ADAPTER *pAd)
 
 int HwCtrlInit(VSMP_ADAPTER *pAd)
 {
-    clear(pAd->HwCtrl);
-    const int status = start(pAd);
+    reset_request_block(pAd->HwCtrl);
+    const int status = start_request_thread(pAd);
     if (status == HWCTRL_STATUS_OK)
         ser_init(pAd); // if it fails, the chip can't recover from errors; all else works
     else
@@ -365,7 +365,7 @@ void HwCtrlExit(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     close_task_queue(ctl.Queue, CMDQ_EXITING);
     ser_exit(pAd);
-    complete(ctl.SerOver); // wakes the senders that wait for the end of a recovery
+    complete(ctl.SerDone); // wakes the senders that wait for the end of a recovery
     stop_task(&ctl.Queue.task);
 
     while (HWCTRL_REQ *req = dequeue_element(ctl.Queue))

@@ -31,7 +31,7 @@ int queue_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 
 // Queues a request, waits 2 s at most and returns its handler's answer. 0: the firmware accepted it.
 template <class Record>
-int ask_request(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
+int send_request_and_wait(VSMP_ADAPTER *pAd, u32 type, u32 id, const Record &record)
 {
     int answer = HWCTRL_STATUS_FAIL;
     const int status = HwCtrlEnqueueCmd(pAd, {.CmdType = type,
@@ -52,14 +52,14 @@ int HwCtrlSetFlag(VSMP_ADAPTER *, u32 flags); // HWCTRL_FLAG_*
 // Writes the answer into the sender's buffer. Does nothing if the sender has stopped waiting, since its buffer is gone.
 void HwCtrlRespond(VSMP_ADAPTER *, const HWCTRL_REQ *, const void *rsp, u32 len);
 
-int request_too_short(const HWCTRL_REQ *, u32 expected);
+int refuse_short_request(const HWCTRL_REQ *, u32 expected);
 
 // Calls the handler with the record that the sender filled. A sender that waits gets the handler's answer.
 template <class Record, auto Handler>
-int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
+int handle_record_request(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 {
     if (req->DataLen < sizeof(Record))
-        return request_too_short(req, sizeof(Record));
+        return refuse_short_request(req, sizeof(Record));
     const Record &record = *static_cast<const Record *>(req->pData);
     if constexpr (std::is_void_v<decltype(Handler(pAd, record))>) {
         Handler(pAd, record);
@@ -73,7 +73,7 @@ int run_on_record(VSMP_ADAPTER *pAd, HWCTRL_REQ *req)
 template <class Answer, class Record>
 constexpr Record record_of(Answer (*)(VSMP_ADAPTER *, const Record &));
 template <auto Handler>
-inline constexpr auto on_record = run_on_record<decltype(record_of(Handler)), Handler>;
+inline constexpr auto on_record = handle_record_request<decltype(record_of(Handler)), Handler>;
 
 // The rows of all requests, each array beside its handlers and ended by a row of HWCMD_ID_END.
 extern HWCTRL_TABLE_ROW asic_requests[], key_requests[], led_requests[], wtbl_requests[], raw_counter_requests[],

@@ -5,7 +5,7 @@
 #include "ql_wifi/hw_ctrl/radio/led.h"
 #include "ql_wifi/hw_ctrl/requests.h"
 
-int HW_SETTLE(VSMP_ADAPTER *pAd)
+int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *pAd)
 {
     return HwCtrlEnqueueCmd(pAd,
                             {.CmdType = HWCMD_TYPE_LED, .CmdId = HWCMD_ID_NOP, .NeedWait = TRUE, .WaitTimeMs = 30'000});
@@ -52,7 +52,7 @@ HWCTRL_TABLE_ROW asic_requests[] = {
     {HWCMD_ID_GET_TEMPERATURE, get_temperature},
     {HWCMD_ID_SET_SLOTTIME, on_record<set_slot_time>},
     {HWCMD_ID_SET_BCN_OFFLOAD, on_record<HwCtrlSetBcnOffload>},
-    {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, forget_pending},
+    {HWCMD_ID_ADD_REPT_ENTRY, on_record<add_rept_entry>, 0, uncount_pending_client},
     {HWCMD_ID_REMOVE_REPT_ENTRY, on_record<remove_rept_entry>},
     {HWCMD_ID_SET_THERMAL_RADIO_OFF, HwCtrlThermalProtRadioOff},
     {HWCMD_ID_RADIO_ON_OFF_CTRL, on_record<switch_radio>},

@@ -5,7 +5,7 @@
 
 struct TX_STATISTIC;
 
-[[nodiscard]] int HW_SETTLE(VSMP_ADAPTER *); // waits until all earlier requests are done, 30 s at most
+[[nodiscard]] int HW_WAIT_FOR_REQUESTS(VSMP_ADAPTER *); // waits until all earlier requests are done, 30 s at most
 
 // --- stations ----------------------------------------------------------------------------------------------------
 // Waits, 2 s at most, if the WCID belongs to a station or a link. WCID 128 is a group entry.
@@ -16,8 +16,8 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_BA_REC(VSMP_ADAPTER *, u8 wcid, u8 tid, u16 sn, u8 win_size, u8 is_add,
                                 u32 session_type); // BA_SESSION_*
 // Asks the firmware for a station's counts; sleeps. It counts from 0 after each answer, so the sums are kept here.
-[[nodiscard]] int ask_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
-[[nodiscard]] int ask_sent_totals(VSMP_ADAPTER *); // of all stations: TxSuccessCount and the counts beside it
+[[nodiscard]] int query_tx_statistic(VSMP_ADAPTER *, u32 fields, u8 wcid, TX_STATISTIC *);
+[[nodiscard]] int query_tx_totals(VSMP_ADAPTER *); // of all stations: TxSuccessCount and the counts beside it
 [[nodiscard]] int HW_GET_TX_STATISTIC(VSMP_ADAPTER *, u32 fields, u8 wcid); // adds up in StaTxCount
 
 // --- interfaces --------------------------------------------------------------------------------------------------
@@ -26,9 +26,9 @@ struct TX_STATISTIC;
 [[nodiscard]] int HW_SET_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
 
 // These three wait. 0: the firmware accepted it.
-[[nodiscard]] int HW_ASK_RTS_THLD(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
-[[nodiscard]] int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *, u32 wcid, u8 on);
-[[nodiscard]] int HW_ASK_PROTECTION(VSMP_ADAPTER *); // of all bands, as their interfaces need it now
+[[nodiscard]] int HW_SET_RTS_THLD_AND_WAIT(VSMP_ADAPTER *, WDEV *, u8 pkt_thld, u32 len_thld);
+[[nodiscard]] int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *, u32 wcid, u8 on);
+[[nodiscard]] int HW_UPDATE_PROTECTION_AND_WAIT(VSMP_ADAPTER *); // of all bands, as their interfaces need it now
 
 [[nodiscard]] int HW_SET_PBC_CTRL(VSMP_ADAPTER *, WDEV *, MAC_TABLE_ENTRY *, u8 type); // null: all of them
 [[nodiscard]] int HW_BECON_UPDATE(VSMP_ADAPTER *, WDEV *, u8 reason);                  // BCN_REASON_*
@@ -42,7 +42,7 @@ struct TX_STATISTIC;
 [[nodiscard]] int VSMP_SET_TX_BURST(VSMP_ADAPTER *, WDEV *, u8 enable); // waits. 0: the chip took it
 // For handlers, at once: sets the burst that each link and station asks for, with priority 0.
 void set_link_tx_burst(VSMP_ADAPTER *, WDEV *, u8 enable);
-void leave_edca_set(VSMP_ADAPTER *, WDEV *); // its bursts end, too
+void release_edca_set(VSMP_ADAPTER *, WDEV *); // its bursts end, too
 
 // --- radio -------------------------------------------------------------------------------------------------------
 constexpr u8 RADIO_CTRL_ON = 1, RADIO_CTRL_OFF = 2;

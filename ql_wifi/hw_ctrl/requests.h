@@ -6,7 +6,7 @@
 
 // Queues a request, and logs nothing if it is refused.
 template <class Record>
-int queue_quietly(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
+int queue_asic_request(VSMP_ADAPTER *pAd, u32 id, const Record &record, u32 wait_ms = 0)
 {
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_ASIC,
                                   .CmdId = id,
@@ -129,6 +129,6 @@ struct REMOVE_REPT_REQ {
 int update_client_bf_cap(VSMP_ADAPTER *, HWCTRL_REQ *);
 void free_cloned_bf_entry(VSMP_ADAPTER *, const MAC_TABLE_ENTRY &);
 void apply_tx_bf(VSMP_ADAPTER *, const u8 &);
-void forget_pending(VSMP_ADAPTER *, const void *);
+void uncount_pending_client(VSMP_ADAPTER *, const void *);
 void add_rept_entry(VSMP_ADAPTER *, const ADD_REPT_REQ &);
 void remove_rept_entry(VSMP_ADAPTER *, const REMOVE_REPT_REQ &);

@@ -24,7 +24,7 @@ int VSMP_STA_ENTRY_ADD(VSMP_ADAPTER *pAd, u32 wcid, const u8 *addr, u8 is_group,
     STA_ENTRY_REQ req{.Wcid = wcid, .IsGroup = is_group, .IsReset = is_reset};
     os_move_mem(req.Addr, addr, ADDR_LEN);
     const u32 type = wcid < MAX_LEN_OF_MAC_TABLE ? pAd->MacTab.Content[wcid].EntryType : ENTRY_TYPE_FREE;
-    return queue_quietly(pAd, HWCMD_ID_STA_ENTRY_ADD, req, can_associate(type) ? LONG_WAIT_MS : 0);
+    return queue_asic_request(pAd, HWCMD_ID_STA_ENTRY_ADD, req, can_associate(type) ? LONG_WAIT_MS : 0);
 }
 
 void add_sta_entry(VSMP_ADAPTER *pAd, const STA_ENTRY_REQ &req)
@@ -56,9 +56,9 @@ int HW_SET_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
     return queue_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
-int HW_ASK_ASIC_WCID_AAD_OM(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
+int HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(VSMP_ADAPTER *pAd, u32 wcid, u8 on)
 {
-    return ask_request(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
+    return send_request_and_wait(pAd, HWCMD_TYPE_WTBL, HWCMD_ID_SET_ASIC_WCID_AAD_OM, AAD_OM_REQ{wcid, on});
 }
 
 int set_aad_om(VSMP_ADAPTER *pAd, const AAD_OM_REQ &req) { return AsicSetWcidAAD_OM(pAd, u8(req.Wcid), req.On); }
@@ -118,7 +118,7 @@ int HW_GET_TX_STATISTIC(VSMP_ADAPTER *pAd, u32 fields, u8 wcid)
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, HWCMD_ID_GET_TX_STATISTIC, TX_STATISTIC_REQ{fields, wcid});
 }
 
-int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
+int query_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return STATUS_FAIL;
@@ -129,7 +129,7 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     BhLock guard{pAd->MacTabLock}; // a command and the thread of requests may both ask
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
     if (entry.EntryType != ENTRY_TYPE_FREE) {
-        add_sent(&entry, sent, failed);
+        add_tx_counts(&entry, sent, failed);
         if (fields & TX_STATISTIC_RATE)
             count_by_mcs(&entry, rate_from_statistic(reply->last_rate), sent + std::exchange(entry.UnratedTxCount, 0),
                          failed + std::exchange(entry.UnratedTxFailCount, 0));
@@ -140,7 +140,7 @@ int ask_tx_statistic(VSMP_ADAPTER *pAd, u32 fields, u8 wcid, TX_STATISTIC *reply
     return STATUS_OK;
 }
 
-int ask_sent_totals(VSMP_ADAPTER *pAd)
+int query_tx_totals(VSMP_ADAPTER *pAd)
 {
     constexpr u8 all_stations = 0;
     TX_STATISTIC sent;
@@ -160,7 +160,7 @@ int ask_sent_totals(VSMP_ADAPTER *pAd)
 void HwCtrlGetTxStatistic(VSMP_ADAPTER *pAd, const TX_STATISTIC_REQ &req)
 {
     TX_STATISTIC reply{};
-    if (ask_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
+    if (query_tx_statistic(pAd, req.Fields, req.Wcid, &reply) != STATUS_OK)
         return;
     const u32 sent = reply.total, failed = reply.failed;
     LOG(LOG_HW, LOG_TRACE, "%s(): wcid(%d), TotalTxCnt(%u) - TotalTxFail(%u) = %u (%s)", __func__, req.Wcid, sent,

@@ -28,8 +28,8 @@ int VSMP_SET_TX_BURST(VSMP_ADAPTER *pAd, WDEV *wdev, u8 enable)
     const u16 txop = burst_txop(pAd);
     LOG(LOG_ANY, LOG_TRACE, "%pS, %s: enable=%x, txop=%x", __builtin_return_address(0), __func__, enable, txop);
     pAd->chipCap.tx_burst_txop = txop;
-    return ask_request(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
-                       TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
+    return send_request_and_wait(pAd, HWCMD_TYPE_ASIC, HWCMD_ID_SET_TX_BURST,
+                                 TX_BURST_REQ{.pWdev = wdev, .Txop = enable ? txop : u16(0), .Enable = enable});
 }
 
 // Merges what all interfaces with this EDCA set ask for. The highest priority wins.
@@ -71,7 +71,7 @@ int HwCtrlSetTxBurst(VSMP_ADAPTER *pAd, const TX_BURST_REQ &req)
     return edca ? merge_tx_burst(pAd, edca) : HWCTRL_STATUS_OK;
 }
 
-void leave_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
+void release_edca_set(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const EDCA_SET *edca = HcGetEdca(pAd, wdev);
     HcReleaseEdca(pAd, wdev);

@@ -20,7 +20,7 @@ constexpr BandRegister AGG_RANGE_LOW{0x248A8, MIB_STRIDE}, AGG_RANGE_HIGH{0x248A
 constexpr BandRegister kRaw[] = {FCS_ERR, FIFO_FULL, MDRDY, AMPDU_MPDUS, AMPDU_SUCCESS, AGG_RANGE_LOW, AGG_RANGE_HIGH};
 
 // A counter's place in the two buckets, and its register. The busy time has no register here, since it has several
-// readers: it is the growth of ch_busy_total().
+// readers: it is the growth of update_ch_busy_total().
 struct Sample {
     u32 (MIB_HALF_BUCKET::*half)[HDEV_BAND_NUM][2];
     u32 (MIB_SECOND_BUCKET::*second)[HDEV_BAND_NUM];
@@ -46,27 +46,27 @@ constexpr u32 PHY_COUNT_MASK = 0x00700000, PHY_COUNT_RESTART = 0x00500000;
 void sample_busy_time(VSMP_ADAPTER *pAd, u32 band)
 {
     MIB_HALF_BUCKET &bucket = pAd->MibBucket;
-    const u32 busy = ch_busy_total(pAd, u8(band));
-    (bucket.*kBusy.half)[band][bucket.CurrIdx] = busy - pAd->MibBusySeen[band];
-    pAd->MibBusySeen[band] = busy;
+    const u32 busy = update_ch_busy_total(pAd, u8(band));
+    (bucket.*kBusy.half)[band][bucket.CurrIdx] = busy - pAd->MibLastBusyTotal[band];
+    pAd->MibLastBusyTotal[band] = busy;
 }
 
 // One write restarts the airtime of other networks on both bands, so it comes after both were read.
 void restart_others_airtime(VSMP_ADAPTER *pAd) { reg_update(pAd, REG_OBSS_CTRL, OBSS_RESTART, OBSS_RESTART); }
-void restart_preambles(VSMP_ADAPTER *pAd, u32 band)
+void restart_preamble_counters(VSMP_ADAPTER *pAd, u32 band)
 {
     reg_update(pAd, PHY_COUNT_CTRL.offset + band * PHY_COUNT_CTRL.stride, PHY_COUNT_MASK, PHY_COUNT_RESTART);
 }
 
 template <std::size_t N>
-void take_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
+void read_airtime_samples(VSMP_ADAPTER *pAd, const Sample (&samples)[N], u32 band)
 {
     MIB_HALF_BUCKET &bucket = pAd->MibBucket;
     for (const Sample &sample : samples)
         (bucket.*sample.half)[band][bucket.CurrIdx] = sample.reg.read(pAd, band);
 }
 
-void count_aggregates(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
+void count_ampdus(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
 {
     constexpr u32 mask = 0xFFFFFF;
     const u32 mpdus = raw.AmpduMpdus & mask, success = raw.AmpduSuccess & mask;
@@ -85,12 +85,12 @@ void count_aggregates(MIB_AMPDU_COUNTERS *count, const MIB_RAW &raw)
 void restart_mib_counters(VSMP_ADAPTER *pAd)
 {
     for (u32 band = 0; band < HDEV_BAND_NUM; band++) {
-        pAd->MibBusySeen[band] = ch_busy_total(pAd, u8(band));
+        pAd->MibLastBusyTotal[band] = update_ch_busy_total(pAd, u8(band));
         for (const BandRegister &reg : kRaw)
             reg.read(pAd, band);
         for (const Sample &sample : kAirtimes)
             sample.reg.read(pAd, band);
-        restart_preambles(pAd, band);
+        restart_preamble_counters(pAd, band);
     }
     restart_others_airtime(pAd);
 }
@@ -104,15 +104,15 @@ void Update_Mib_Bucket_500Ms(VSMP_ADAPTER *pAd)
     const u32 bands = HcGetAmountOfBand(pAd);
     for (u32 band = 0; band < bands; band++) {
         sample_busy_time(pAd, band);
-        take_samples(pAd, kAirtimes, band);
+        read_airtime_samples(pAd, kAirtimes, band);
     }
     restart_others_airtime(pAd);
     for (u32 band = 0; band < bands; band++) {
-        take_samples(pAd, kPreambles, band);
+        read_airtime_samples(pAd, kPreambles, band);
         const u32 detected = bucket.PdCount[band][bucket.CurrIdx];
         pAd->CckPreambles[band] += detected & 0xFFFF;
         pAd->OfdmPreambles[band] += detected >> 16;
-        restart_preambles(pAd, band);
+        restart_preamble_counters(pAd, band);
     }
 }
 
@@ -162,7 +162,7 @@ MIB_RAW take_raw_counters(VSMP_ADAPTER *pAd, u32 band, bool all)
         const ATE_MAC_STATISTIC statistic{.RxMacCount = raw.Mdrdy};
         QL_ATEUpdateRxStatistic(pAd, ATE_RX_STAT_MAC, &statistic);
     }
-    count_aggregates(&pAd->Ampdu[band], raw);
+    count_ampdus(&pAd->Ampdu[band], raw);
     return raw;
 }
 

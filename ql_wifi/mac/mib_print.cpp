@@ -100,7 +100,7 @@ struct Counters {
         if (offset != CH_BUSY)
             return reg_read(pAd, block_of(band) + offset);
         const u32 before = u32(pAd->ChBusyTotal[band]);
-        return ch_busy_total(pAd, u8(band)) - before;
+        return update_ch_busy_total(pAd, u8(band)) - before;
     }
 };
 
@@ -117,7 +117,7 @@ void print_rows(const Counters &counters, std::span<const Row> rows)
     }
 }
 
-void print_bsses(VSMP_ADAPTER *pAd, u32 band)
+void print_bss_counters(VSMP_ADAPTER *pAd, u32 band)
 {
     const u32 base = block_of(band);
     PRINT("===Per-BSS Related Tx/Rx Counters===\n");
@@ -135,7 +135,7 @@ void print_bsses(VSMP_ADAPTER *pAd, u32 band)
     }
 }
 
-void print_band(VSMP_ADAPTER *pAd, u32 band)
+void print_band_counters(VSMP_ADAPTER *pAd, u32 band)
 {
     const Counters counters{pAd, band};
     PRINT("Band %d MIB Status\n", band);
@@ -144,7 +144,7 @@ void print_band(VSMP_ADAPTER *pAd, u32 band)
             PRINT(section.title);
         print_rows(counters, section.rows);
     }
-    print_bsses(pAd, band);
+    print_bss_counters(pAd, band);
     PRINT("===Dummy delimiter insertion result===\n");
     print_rows(counters, kDelimiters);
 }
@@ -157,6 +157,6 @@ int dump_dmac_mib_info(VSMP_ADAPTER *pAd, const char *band)
     const u32 wanted = all ? 0 : u32(os_str_tol(band, nullptr, 10));
     for (u32 i = 0; i < HDEV_BAND_NUM; i++)
         if (all || i == wanted)
-            print_band(pAd, i);
+            print_band_counters(pAd, i);
     return TRUE;
 }

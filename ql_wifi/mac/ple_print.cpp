@@ -36,7 +36,7 @@ u32 print_register(VSMP_ADAPTER *pAd, const char *name, u32 offset)
     return value;
 }
 
-void print_configuration(VSMP_ADAPTER *pAd)
+void print_ple_configuration(VSMP_ADAPTER *pAd)
 {
     constexpr u16 pages[16] = {512, 1024, 1024, 2048, 1536, 3072, 2048, 4095};
     constexpr const char *released[] = {"NormalTx", "DropTx", "BCN0", "BCN1"};
@@ -53,7 +53,7 @@ void print_configuration(VSMP_ADAPTER *pAd)
     PRINT("\t\tHostReportQSel/HostReportDisable=%d/%d\n", report & 1, report >> 1 & 1);
 }
 
-void print_pages(VSMP_ADAPTER *pAd)
+void print_ple_pages(VSMP_ADAPTER *pAd)
 {
     constexpr struct {
         const char *name;
@@ -104,7 +104,7 @@ struct Queues { // as they were when the dump began
 struct Content {
     u32 tail, head, count;
 };
-Content look_into(VSMP_ADAPTER *pAd, u32 queue)
+Content read_queue_content(VSMP_ADAPTER *pAd, u32 queue)
 {
     reg_write(pAd, QUEUE_SELECT, 0x80000000 | queue);
     const u32 fids = reg_read(pAd, QUEUE_FIDS), count = reg_read(pAd, QUEUE_COUNT);
@@ -117,7 +117,7 @@ void print_first_frame(VSMP_ADAPTER *pAd, Queues &queues, const Content &content
         queues.with_descriptors = ShowTXDInfo(pAd, content.head);
 }
 
-void print_station_words(const Queues &queues)
+void print_station_queue_words(const Queues &queues)
 {
     for (u32 i = 0; i < AC_NUM * WORDS; i++)
         PRINT("\tAC%d_QUEUE_EMPTY%d(0x%08x): 0x%08x\n", i / WORDS, i % WORDS, PLE_CHIP_ADDRESS + 0x300 + 4 * i,
@@ -146,7 +146,7 @@ void print_global_queues(VSMP_ADAPTER *pAd, Queues &queues)
     for (const auto &queue : named) {
         if (queues.empty >> queue.number & 1)
             continue;
-        const Content content = look_into(pAd, u32(queue.number) << 8 | queue.port);
+        const Content content = read_queue_content(pAd, u32(queue.number) << 8 | queue.port);
         PRINT("\t%s: tail/head fid = 0x%03x/0x%03x, pkt cnt = %x\n", queue.name, content.tail, content.head,
               content.count);
         print_first_frame(pAd, queues, content);
@@ -159,7 +159,7 @@ void print_station_queues(VSMP_ADAPTER *pAd, Queues &queues)
         const u32 ac = i / MAX_LEN_OF_MAC_TABLE, wcid = i % MAX_LEN_OF_MAC_TABLE;
         if (!queues.holds(ac, wcid))
             continue;
-        const Content content = look_into(pAd, 0x8000 | ac << 8 | wcid);
+        const Content content = read_queue_content(pAd, 0x8000 | ac << 8 | wcid);
         const WDEV *wdev = WdevSearchByWcid(pAd, u8(wcid));
         PRINT("\tSTA%d AC%d: tail/head fid = 0x%03x/0x%03x, pkt cnt = %x", wcid, ac, content.tail, content.head,
               content.count);
@@ -193,10 +193,10 @@ int show_mem_proc(VSMP_ADAPTER *pAd, char *text)
 int ShowPLEInfo(VSMP_ADAPTER *pAd, char *with_descriptors)
 {
     Queues queues(pAd, with_descriptors && os_str_tol(with_descriptors, nullptr, 16) != 0);
-    print_configuration(pAd);
-    print_pages(pAd);
+    print_ple_configuration(pAd);
+    print_ple_pages(pAd);
     if (queues.has_station_queues())
-        print_station_words(queues);
+        print_station_queue_words(queues);
     PRINT("Nonempty Q info:\n");
     print_global_queues(pAd, queues);
     if (queues.has_station_queues())

@@ -32,7 +32,7 @@ constexpr Queue kQueues[] = {
     {"HIF Q0", 8, 0x0000}, {"HIF Q1", 9, 0x0100}, {"LMAC Q", 16, 0x8000}, {"RLS Q", 31, 0xDF00},
 };
 
-void print_flow_control(VSMP_ADAPTER *pAd)
+void print_pse_flow_control(VSMP_ADAPTER *pAd)
 {
     const u32 pages = chip_read(pAd, FREE_PAGES), list = chip_read(pAd, FREE_PAGE_LIST);
     PRINT("PSE Page Flow Control:\n");
@@ -51,7 +51,7 @@ void print_flow_control(VSMP_ADAPTER *pAd)
     }
 }
 
-void print_queues(VSMP_ADAPTER *pAd)
+void print_pse_queues(VSMP_ADAPTER *pAd)
 {
     const u32 empty = chip_read(pAd, QUEUE_EMPTY);
     PRINT("PSE Queue Empty Status:\n");
@@ -81,8 +81,8 @@ void dump_dmac_pse_info(VSMP_ADAPTER *pAd)
     PRINT("\t\tPage Offset=%d(in unit of 64KB)\n", ctrl >> 20 & 0xF);
     PRINT("\t\tConfigured Total Page=%d\n", ctrl >> 16 & 0xF);
     PRINT("\t\tAvailable Total Page=%d pages\n", ctrl & 0xFFF);
-    print_flow_control(pAd);
-    print_queues(pAd);
+    print_pse_flow_control(pAd);
+    print_pse_queues(pAd);
 }
 
 void dump_dmac_pse_data(VSMP_ADAPTER *pAd, u32 fid, u32 num)

@@ -61,7 +61,7 @@ struct Rate {
     u8 mode, mcs, nsts, stbc, preamble, bw, ldpc, short_gi;
 };
 
-void set_rate(Words &txd, const Rate &rate)
+void set_txd_rate(Words &txd, const Rate &rate)
 {
     txd.set(txd::bw, rate.bw | BW_IS_SET);
     txd.set(txd::ldpc, rate.ldpc);
@@ -69,7 +69,7 @@ void set_rate(Words &txd, const Rate &rate)
     txd.set(txd::tx_rate, tx_rate_to_tmi_rate(rate.mode, rate.mcs, rate.nsts, rate.stbc, rate.preamble));
 }
 
-void set_kind(Words &txd, u8 type, u8 sub_type)
+void set_frame_type(Words &txd, u8 type, u8 sub_type)
 {
     txd.set(txd::fid_sub_type, sub_type);
     txd.set(txd::fid_frm_type, type);
@@ -78,7 +78,7 @@ void set_kind(Words &txd, u8 type, u8 sub_type)
 // --- management frames -----------------------------------------------------------------------------------
 
 // A station in static power save listens with one chain.
-u8 mcs_that_it_hears(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
+u8 mcs_for_power_save(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_RATE_WORD rate)
 {
     constexpr u8 mmps_static = 0;
     if (!entry || !entry->InUse || entry->MmpsMode != mmps_static || !pAd->CommonCfg.HtMimoPs || ate_running(pAd))
@@ -88,7 +88,7 @@ u8 mcs_that_it_hears(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, TX_R
     return std::min<u8>(rate.MCS, entry->HTPhyMode.MODE == MODE_VHT ? 9 : 7);
 }
 
-bool wants_timing(const VSMP_ADAPTER *pAd, const MGMT_TX_INFO *info)
+bool needs_timing_report(const VSMP_ADAPTER *pAd, const MGMT_TX_INFO *info)
 {
     const TMR_CTRL *tmr = pAd->pTmrCtrlStruct;
     return tmr && tmr->role == TMR_INITIATOR && ((info->ack_req && !info->bm) || info->tmr_req);
@@ -98,7 +98,7 @@ Rate mgmt_rate(const VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const MGMT
 {
     const bool legacy = rate.MODE == MODE_CCK || rate.MODE == MODE_OFDM;
     return {.mode = u8(rate.MODE),
-            .mcs = mcs_that_it_hears(pAd, entry, rate),
+            .mcs = mcs_for_power_save(pAd, entry, rate),
             .nsts = 1,
             .stbc = u8(rate.STBC),
             .preamble = rate.MODE == MODE_CCK ? info->preamble : u8(1),
@@ -197,7 +197,7 @@ u32 data_byte_cnt(const TX_BLK *pTxBlk)
 
 // --- test frames -----------------------------------------------------------------------------------------
 
-u8 test_queue(const TEST_TX_INFO *info)
+u8 test_frame_queue(const TEST_TX_INFO *info)
 {
     if (info->WmmSet < WMM_SET_NUM && info->QueIdx < WMM_QUE_NUM)
         return hw_queue(info->WmmSet, info->QueIdx);
@@ -223,7 +223,7 @@ void set_test_header(Words &txd, const TEST_TX_INFO *info)
         txd.set(txd::HdrPad, info->HdrPad);
 }
 
-void set_test_words(Words &txd, const TEST_TX_INFO *info)
+void set_test_fields(Words &txd, const TEST_TX_INFO *info)
 {
     txd.set(txd::max_tx_time, info->RemainTxTime);
     txd.set(txd::bc_mc_pkt, info->BmcPkt);
@@ -250,14 +250,14 @@ void set_test_words(Words &txd, const TEST_TX_INFO *info)
     if (!info->FixRate)
         return;
     const u8 nss = info->VhtNss ? info->VhtNss : u8(1);
-    set_rate(txd, {.mode = info->PhyMode,
-                   .mcs = info->Mcs,
-                   .nsts = get_nsts_by_mcs(info->PhyMode, info->Mcs, info->Stbc, nss),
-                   .stbc = info->Stbc,
-                   .preamble = info->Preamble,
-                   .bw = info->BandWidth,
-                   .ldpc = info->Ldpc,
-                   .short_gi = info->ShortGI});
+    set_txd_rate(txd, {.mode = info->PhyMode,
+                       .mcs = info->Mcs,
+                       .nsts = get_nsts_by_mcs(info->PhyMode, info->Mcs, info->Stbc, nss),
+                       .stbc = info->Stbc,
+                       .preamble = info->Preamble,
+                       .bw = info->BandWidth,
+                       .ldpc = info->Ldpc,
+                       .short_gi = info->ShortGI});
     txd.set(txd::dyn_bw, 0);
     txd.set(txd::fix_rate_mode, 0);
     txd.set(txd::TxBF, info->ItxBFEnable || info->EtxBFEnable);
@@ -298,7 +298,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     txd.set(txd::bc_mc_pkt, info->bm);
     txd.set(txd::FRAG, info->frag);
     txd.set(txd::ba_disable, 1);
-    txd.set(txd::timing_measure, wants_timing(pAd, info));
+    txd.set(txd::timing_measure, needs_timing_report(pAd, info));
     txd.set(txd::BIP, info->prot == PROT_GROUP_MGMT);
     txd.set(txd::PF, info->prot == PROT_PAIRWISE);
     txd.set(txd::NoAck, !info->ack_req);
@@ -307,7 +307,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
     txd.set(txd::pwr_mgmt, info->psm_by_sw != 0);
     if (!info->auto_rate) {
         txd.set(txd::fix_rate, 1);
-        set_rate(txd, mgmt_rate(pAd, entry, info, rate));
+        set_txd_rate(txd, mgmt_rate(pAd, entry, info, rate));
     }
 
     txd.set(txd::spe_idx, info->ant_pri);
@@ -315,7 +315,7 @@ int write_tmac_info(VSMP_ADAPTER *pAd, TMAC_TXD *out, const MGMT_TX_INFO *info, 
         txd.set(txd::sub_type, info->sub_type);
         txd.set(txd::frm_type, info->type);
     } else {
-        set_kind(txd, info->type, info->sub_type);
+        set_frame_type(txd, info->type, info->sub_type);
     }
     return txd.store(out);
 }
@@ -358,9 +358,9 @@ int write_tmac_info_Data(VSMP_ADAPTER *pAd, TMAC_TXD *out, TX_BLK *pTxBlk)
     set_tx_status(pAd, txd, pTxBlk, wcid);
     if (pTxBlk->blk_flags & TXBLK_F_FIXED_RATE) {
         txd.set(txd::fix_rate, 1);
-        set_rate(txd, data_rate(pAd, pTxBlk->pTxRate));
+        set_txd_rate(txd, data_rate(pAd, pTxBlk->pTxRate));
     }
-    set_kind(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
+    set_frame_type(txd, pTxBlk->frame_type, pTxBlk->frame_subtype);
     return txd.store(out);
 }
 
@@ -386,7 +386,7 @@ int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
     for (u32 i = 0; i < std::size(txd.word); i++)
         txd.word[i] = out->word[i];
     txd.set(txd::PortID, info->PortIdx);
-    txd.set(txd::QueID, test_queue(info));
+    txd.set(txd::QueID, test_frame_queue(info));
     txd.set(txd::wlan_idx, info->Wcid);
     set_test_header(txd, info);
     txd.set(txd::TID, info->UserPriority);
@@ -394,9 +394,9 @@ int QlWriteTMacInfo(VSMP_ADAPTER *pAd, TMAC_TXD *out, const TEST_TX_INFO *info)
     txd.set(txd::TxDFormatType, info->LongFmt != 0);
     txd.set(txd::TxByteCnt, info->PktLen + (info->LongFmt ? TXD_LEN : TXD_SHORT_LEN));
     if (info->LongFmt)
-        set_test_words(txd, info);
+        set_test_fields(txd, info);
     txd.set(txd::spe_idx, info->AntPri);
-    set_kind(txd, info->Type, info->SubType);
+    set_frame_type(txd, info->Type, info->SubType);
     if (info->LongFmt)
         return txd.store(out);
 

@@ -21,7 +21,7 @@ u16 last_sn;
 u32 last_toa;
 
 // False for one that was reported before.
-bool print_frame(const TMR_REPORT *report)
+bool print_new_timing_report(const TMR_REPORT *report)
 {
     const auto get = [report](HwField field) { return field_get(&report->head, field); };
     if (!get(tmr::Ir)) {
@@ -42,7 +42,7 @@ bool print_frame(const TMR_REPORT *report)
     return true;
 }
 
-int set_role(VSMP_ADAPTER *pAd, u8 role)
+int set_tmr_role(VSMP_ADAPTER *pAd, u8 role)
 {
     int status = STATUS_OK;
     for (u8 band = 0; band < HDEV_BAND_NUM; band++)
@@ -59,7 +59,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
         TmrCtrlExit(pAd);
         LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF, "%s: disable TMR report\n", __func__);
         QlSetTmrCR(pAd, role);
-        return set_role(pAd, role);
+        return set_tmr_role(pAd, role);
     }
     const int status = TmrCtrlInit(pAd, role);
     if (status)
@@ -67,7 +67,7 @@ int TmrCtrl(VSMP_ADAPTER *pAd, u8 role)
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF,
             role == TMR_INITIATOR ? "%s: enable TMR report, as Initialiter\n" : "%s: enable TMR report, as Responser\n",
             __func__);
-    return set_role(pAd, role);
+    return set_tmr_role(pAd, role);
 }
 
 int TmrCtrlInit(VSMP_ADAPTER *pAd, u8 role)
@@ -111,7 +111,7 @@ void TmrReportParser(VSMP_ADAPTER *pAd, const TMR_REPORT *report, u32 TOAECalibr
     const auto get = [report](HwField field) { return field_get(&report->head, field); };
     LOG_SUB(LOG_TMR, SUB_CATEGORY, LOG_OFF, "DWORD_0: ByteCnt=%d, NC=%d, TMF=%d, ToaVld=%d, TodVld=%d, tod_fine=%x\n",
             get(tmr::ByteCnt), get(tmr::NC), get(tmr::TMF), get(tmr::ToaVld), get(tmr::TodVld), report->fine & 0x3F);
-    if (!print_frame(report))
+    if (!print_new_timing_report(report))
         return;
 
     const u32 tod_low = report->tod_low, toa_low = report->toa_low;

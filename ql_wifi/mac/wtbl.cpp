@@ -88,7 +88,7 @@ void print_rates(const u32 *words)
     }
 }
 
-void dump_entry_at(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
+void read_and_dump_entry(VSMP_ADAPTER *pAd, u8 wlan_idx, WTBL_ENTRY *entry)
 {
     if (!ql_wtbl_get_entry234(pAd, wlan_idx, entry))
         return;
@@ -137,7 +137,7 @@ void dump_wtbl_info(VSMP_ADAPTER *pAd, u8 wlan_idx)
     PRINT("Dump WTBL info of WLAN_IDX:%d\n", wlan_idx);
     const u8 first = wlan_idx == WCID_NONE ? 0 : wlan_idx, last = wlan_idx == WCID_NONE ? num - 1 : wlan_idx;
     for (u32 i = first; num && i <= last; i++)
-        dump_entry_at(pAd, u8(i), entry);
+        read_and_dump_entry(pAd, u8(i), entry);
     os_free_mem(entry);
 }
 

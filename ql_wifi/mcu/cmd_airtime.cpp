@@ -19,7 +19,7 @@ static int send_record(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, cons
 // --- stations and groups ----------------------------------------------------------------------------------------
 
 template <Wire Record>
-static bool take_share(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool read_airtime_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     if (!copy_reply<0, sizeof(Record)>(msg, reply))
         return false;
@@ -31,16 +31,16 @@ static bool take_share(const char *name, CMD_MSG *msg, std::span<const u8> reply
 }
 static bool QlCmdSetVoWDRRCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_share<VOW_DRR_CTRL_T>(__func__, msg, reply);
+    return read_airtime_reply<VOW_DRR_CTRL_T>(__func__, msg, reply);
 }
 static bool QlCmdSetVoWGroupCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_share<VOW_GROUP_CTRL_T>(__func__, msg, reply);
+    return read_airtime_reply<VOW_GROUP_CTRL_T>(__func__, msg, reply);
 }
 
 // Fails, too, if the firmware answers that it didn't carry the setting out.
 template <Wire Record>
-static int set_share(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
+static int set_airtime_values(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record *record)
 {
     constexpr u8 carried_out = 1;
     op.result = nullptr;
@@ -54,14 +54,14 @@ static int set_share(VSMP_ADAPTER *pAd, const char *name, FwOp op, const Record 
 
 int QlCmdSetVoWDRRCtrl(VSMP_ADAPTER *pAd, const VOW_DRR_CTRL_T *record)
 {
-    return set_share(pAd, __func__, airtime_record<VOW_DRR_CTRL_T>(EXT_CMD_ID_VOW_DRR_CTRL, QlCmdSetVoWDRRCtrlRsp),
-                     record);
+    return set_airtime_values(pAd, __func__,
+                              airtime_record<VOW_DRR_CTRL_T>(EXT_CMD_ID_VOW_DRR_CTRL, QlCmdSetVoWDRRCtrlRsp), record);
 }
 
 int QlCmdSetVoWGroupCtrl(VSMP_ADAPTER *pAd, const VOW_GROUP_CTRL_T *record)
 {
-    return set_share(pAd, __func__,
-                     airtime_record<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
+    return set_airtime_values(
+        pAd, __func__, airtime_record<VOW_GROUP_CTRL_T>(EXT_CMD_ID_VOW_GROUP_CTRL, QlCmdSetVoWGroupCtrlRsp), record);
 }
 
 // --- features ---------------------------------------------------------------------------------------------------
@@ -174,28 +174,28 @@ int QlCmdSetVoWCounterCtrl(VSMP_ADAPTER *pAd, u8 command, u8 value)
 
 // --- early drop and CP ------------------------------------------------------------------------------------------
 
-static int tell_value(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
+static int send_value_to_processor(VSMP_ADAPTER *pAd, const char *name, u8 ext, u16 mcu_dest, u32 value)
 {
     if (mcu_dest != MCU_DEST_N9 && mcu_dest != MCU_DEST_CR4) {
         LOG(LOG_FW, LOG_ERROR, "%s: no processor %d", name, mcu_dest);
         return STATUS_NO_RESOURCE;
     }
-    return send_cmd(pAd, name, fw_tell(ext, mcu_dest), le32(value));
+    return send_cmd(pAd, name, fw_send_only(ext, mcu_dest), le32(value));
 }
 
 int QlCmdSetRedEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 enable)
 {
-    return tell_value(pAd, __func__, EXT_CMD_ID_RED_ENABLE, mcu_dest, enable);
+    return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_ENABLE, mcu_dest, enable);
 }
 int QlCmdSetRedShowSta(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 wcid)
 {
-    return tell_value(pAd, __func__, EXT_CMD_ID_RED_SHOW_STA, mcu_dest, wcid);
+    return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_SHOW_STA, mcu_dest, wcid);
 }
 int QlCmdSetRedTargetDelay(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 delay)
 {
-    return tell_value(pAd, __func__, EXT_CMD_ID_RED_TARGET_DELAY, mcu_dest, delay);
+    return send_value_to_processor(pAd, __func__, EXT_CMD_ID_RED_TARGET_DELAY, mcu_dest, delay);
 }
 int QlCmdSetCPSEnable(VSMP_ADAPTER *pAd, u16 mcu_dest, u32 mode)
 {
-    return tell_value(pAd, __func__, EXT_CMD_ID_CPS_ENABLE, mcu_dest, mode);
+    return send_value_to_processor(pAd, __func__, EXT_CMD_ID_CPS_ENABLE, mcu_dest, mode);
 }

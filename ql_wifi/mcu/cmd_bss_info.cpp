@@ -184,7 +184,7 @@ constexpr struct {
 
 // --- answers ------------------------------------------------------------------------------------------------------
 // False: the reply is too short. The record is null if the firmware refused the command.
-bool read_answer(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
+bool read_record_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply, const RecordHeader **record)
 {
     const auto *answer = reply_at<RecordReply>(reply);
     *record = nullptr;
@@ -202,7 +202,7 @@ bool read_answer(const char *name, CMD_MSG *msg, std::span<const u8> reply, cons
 bool CmdExtBssInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     const RecordHeader *bss;
-    const bool complete = read_answer(__func__, msg, reply, &bss);
+    const bool complete = read_record_reply(__func__, msg, reply, &bss);
     if (bss) {
         const bool active = WifiSysGetBssInfoState(msg->pAd, bss->index) >= BSS_INFO_STATE_ACTIVE;
         WifiSysUpdateBssInfoState(msg->pAd, bss->index, active ? BSS_INFO_STATE_ACTIVE_ACKED : BSS_INFO_STATE_NONE);
@@ -214,7 +214,7 @@ bool CmdExtBssInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 bool CmdExtDevInfoUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
     const RecordHeader *device;
-    const bool complete = read_answer(__func__, msg, reply, &device);
+    const bool complete = read_record_reply(__func__, msg, reply, &device);
     if (device)
         LOG(LOG_FW, LOG_TRACE, "%s::ucOwnMacIdx(%d), u2TotalElementNum(%d)", __func__, device->index,
             u16(device->count));

@@ -75,7 +75,7 @@ int QlCmdSetRlmPorCal(VSMP_ADAPTER *pAd)
 // --- all of them ------------------------------------------------------------------------------------------------
 
 // Each of these may fail: what the cache lacks, or the firmware refuses, is calibrated again.
-static void send_all_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
+static void send_all_cal_items(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
 {
     may_fail(QlCmdSetTxLpfCal(pAd, cache));
     may_fail(QlCmdSetTxIqCal(pAd, cache));
@@ -90,7 +90,7 @@ int rlmCalCacheApply(VSMP_ADAPTER *pAd, const RLM_CAL_CACHE *cache)
     if (!pAd->CommonCfg.CalCacheApply && !pAd->CommonCfg.dbdc_mode)
         return STATUS_OK;
     if (rlmCalCacheDone(cache))
-        send_all_items(pAd, cache);
+        send_all_cal_items(pAd, cache);
     return QlCmdSetRlmPorCal(pAd);
 }
 
@@ -128,7 +128,7 @@ static std::span<const u8> take_record(std::span<const u8> &image, u32 item)
 
 // Copies a record into the cache. The record holds only the channel groups of its map, the cache has room for all. A
 // group that the map names and the record lacks is taken off the map: the firmware would calibrate with zeros.
-static void load_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
+static void load_cal_item(const char *name, std::span<const u8> &image, const StoredItem &row, RLM_CAL_CACHE *cache)
 {
     std::span<const u8> record = take_record(image, row.item);
     if (record.size() < row.header)
@@ -184,10 +184,10 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
         return STATUS_FAIL;
     }
     for (const StoredItem &row : kTransmit)
-        load_item(__func__, image, row, cache);
+        load_cal_item(__func__, image, row, cache);
     load_rx_fd(__func__, image, cache);
-    load_item(__func__, image, kRxFi, cache);
-    send_all_items(pAd, cache);
+    load_cal_item(__func__, image, kRxFi, cache);
+    send_all_cal_items(pAd, cache);
     os_free_mem(cache);
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return STATUS_OK;
@@ -195,7 +195,7 @@ int QlCmdPreCalReStoreProc(VSMP_ADAPTER *pAd, std::span<const u8> image)
 
 // --- trim of the amplifiers -------------------------------------------------------------------------------------
 
-static constexpr FwOp long_setting(u8 ext)
+static constexpr FwOp setting_with_long_wait(u8 ext)
 {
     return {.ext = ext, .flags = FW_SET, .expect = FW_ANY_LENGTH, .rsp = EventExtCmdResult, .wait_ms = 60000};
 }
@@ -218,7 +218,7 @@ int QlCmdPATrimReStoreProc(VSMP_ADAPTER *pAd)
     for (u32 wf = 0; wf < std::size(offsets) / 2; wf++)
         LOG(LOG_FW, LOG_OFF, "\33[32m%s: WF%d = 0x%08x \33[m", __func__, wf,
             cmd.value[2 * wf] | u32(cmd.value[2 * wf + 1]) << 16);
-    FwOp op = long_setting(EXT_CMD_ID_PA_TRIM_RESTORE);
+    FwOp op = setting_with_long_wait(EXT_CMD_ID_PA_TRIM_RESTORE);
     op.log = LOG_ERROR;
     op.result = "%s:(Status = %d)";
     return send_cmd(pAd, __func__, op, cmd);
@@ -248,7 +248,7 @@ struct ChannelCalAnswer {
 };
 
 template <class Result>
-static bool take_result(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+static bool read_cal_result(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     constexpr u32 result_at = offsetof(ChannelCalAnswer, freq);
     const auto *answer = reply_at<ChannelCalAnswer>(reply);
@@ -267,11 +267,11 @@ static bool take_result(const char *name, CMD_MSG *msg, std::span<const u8> repl
 }
 static bool QlCmdGetRXDCOCCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_result<DCOC_RESULT>(__func__, msg, reply);
+    return read_cal_result<DCOC_RESULT>(__func__, msg, reply);
 }
 static bool QlCmdGetTXDPDCalResultRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_result<DPD_RESULT>(__func__, msg, reply);
+    return read_cal_result<DPD_RESULT>(__func__, msg, reply);
 }
 
 template <class Result>
@@ -323,14 +323,15 @@ struct PreCalRun {
 int QlCmdGetPreCalResult(VSMP_ADAPTER *pAd, u8 items, u16 groups)
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", __func__);
-    const int ret = send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
+    const int ret =
+        send_cmd(pAd, __func__, setting_with_long_wait(EXT_CMD_ID_GET_PRECAL_RESULT), PreCalRun{groups, items});
     LOG(LOG_CFG, LOG_TRACE, "%s<-----------------", __func__);
     return ret;
 }
 
 int QlCmdThermalReCalMode(VSMP_ADAPTER *pAd, u8 mode)
 {
-    return send_cmd(pAd, __func__, long_setting(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
+    return send_cmd(pAd, __func__, setting_with_long_wait(EXT_CMD_ID_THERMAL_RECAL_MODE), std::array<u8, 4>{mode});
 }
 
 static bool QlCmdRDCERsp(CMD_MSG *, std::span<const u8> reply)

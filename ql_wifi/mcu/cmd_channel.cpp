@@ -14,7 +14,7 @@ static constexpr u8 NO_LIMIT = 63;
 
 // Calls `use` with the limits of each row that has the channel. If several have it, the last one's limits stay.
 template <class Row, class Use>
-static void for_channel(const char *name, ListLink *list, u8 channel, u8 band, Use use)
+static void for_channel_limits(const char *name, ListLink *list, u8 channel, u8 band, Use use)
 {
     for (POWER_ROW &link : ListEach<&POWER_ROW::list>(list)) {
         const auto &row = static_cast<const Row &>(link);
@@ -70,7 +70,7 @@ static void log_limits(const SKU_LIMITS &limits)
 }
 
 // How much more power each stream may have if fewer than four are sent.
-static u8 stream_offset(const SKU_LIMITS &limits, u8 tx_streams)
+static u8 stream_power_offset(const SKU_LIMITS &limits, u8 tx_streams)
 {
     constexpr const char *texts[] = {"ch->PwrTxStreamDelta[0] = %d ", "ch->PwrTxStreamDelta[1] = %d ",
                                      "ch->PwrTxStreamDelta[2] = %d "};
@@ -88,7 +88,7 @@ void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, 
 {
     const auto fill = [&](const SKU_LIMITS &limits) {
         log_limits(limits);
-        const u8 offset = stream_offset(limits, tx_streams);
+        const u8 offset = stream_power_offset(limits, tx_streams);
         LOG(LOG_FW, LOG_INFO, "TxOffset = %d ", offset);
         const u8 *bytes = reinterpret_cast<const u8 *>(&limits);
         for (u32 rate = 0; rate < TX_POWER_COMP_NUM; rate++) {
@@ -100,7 +100,7 @@ void ql_FillSkuParameter(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 tx_streams, 
         for (u32 i = 0; i < SKU_POWER_NUM; i++)
             LOG(LOG_FW, LOG_INFO, "txPowerSku[%d]: 0x%x ", i, power[i]);
     };
-    for_channel<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
+    for_channel_limits<SINGLE_SKU_CH_POWER>(__func__, &pAd->SingleSkuPwrList, channel, band, fill);
 }
 
 void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
@@ -112,7 +112,7 @@ void ql_FillBFBackoff(VSMP_ADAPTER *pAd, u8 channel, u8 band, u8 power[3])
             LOG(LOG_FW, LOG_INFO, "BFPowerBackOff[%d]: 0x%x ", i, power[i]);
         }
     };
-    for_channel<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
+    for_channel_limits<BF_BACKOFF_CH_POWER>(__func__, &pAd->BfBackOffPwrList, channel, band, fill);
 }
 
 void ql_FillBfBackOffParameter(VSMP_ADAPTER *pAd, u8 nss, u8 gain[4])
@@ -153,7 +153,7 @@ static u8 power_drop(u32 percentage)
     return 0;
 }
 
-static bool has_centre(const char *name, u8 central_channel)
+static bool has_central_channel(const char *name, u8 central_channel)
 {
     if (central_channel == 0)
         LOG(LOG_FW, LOG_ERROR, "%s: central channel = 0 is invalid", name);
@@ -161,7 +161,8 @@ static bool has_centre(const char *name, u8 central_channel)
 }
 
 // If no table has the channel `limits_of`, each rate gets the default limit.
-static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of, u8 default_limit)
+static CmdChanSwitch channel_switch_command(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 limits_of,
+                                            u8 default_limit)
 {
     CmdChanSwitch cmd{.control_channel = cfg.ControlChannel,
                       .central_channel = cfg.CentralChannel,
@@ -179,7 +180,7 @@ static CmdChanSwitch channel_record(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG 
     return cmd;
 }
 
-static void keep_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch &cmd)
+static void store_sent_limits(VSMP_ADAPTER *pAd, const char *name, const CmdChanSwitch &cmd)
 {
     u8(&kept)[TX_POWER_COMP_NUM] = pAd->TxPowerSKU[cmd.band % HDEV_BAND_NUM];
     os_move_mem(kept, cmd.power, sizeof kept);
@@ -198,7 +199,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
                   .wait_ms = 5000,
                   .refusal = Refusal::FailsOpen,
                   .subject = cfg.BandIdx};
-    if (!has_centre(__func__, cfg.CentralChannel))
+    if (!has_central_channel(__func__, cfg.CentralChannel))
         return -1;
     LOG(LOG_FW, LOG_ERROR, "%s: control_chl = %d,control_ch2=%d, central_chl = %d DBDCIdx= %d, Band= %d ", __func__,
         cfg.ControlChannel, cfg.ControlChannel2, cfg.CentralChannel, cfg.BandIdx, cfg.Channel_Band);
@@ -213,7 +214,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
     const u8 band = cfg.BandIdx % HDEV_BAND_NUM;
     DfsSetScanRunning(pAd, band, cfg.bScan != 0);
     CmdChanSwitch cmd =
-        channel_record(pAd, cfg, is_5g_channel(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
+        channel_switch_command(pAd, cfg, is_5g_channel(cfg) ? cfg.ControlChannel : cfg.CentralChannel, NO_LIMIT);
     cmd.outband_freq = cfg.OutbandFreq;
     cmd.tx_power_drop = power_drop(pAd->CommonCfg.TxPowerPercentage[band]);
     LOG(LOG_FW, LOG_INFO, " TxPowerDrop = 0x%x ", cmd.tx_power_drop);
@@ -223,7 +224,7 @@ int QlCmdChannelSwitch(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG cfg, u8 *unanswered
         DfsSetScanRunning(pAd, band, pAd->LastSwitch[band].bScan != 0);
         return status;
     }
-    keep_limits(pAd, __func__, cmd);
+    store_sent_limits(pAd, __func__, cmd);
     pAd->LastSwitch[band] = cfg;
     if (!cfg.bScan)
         pAd->Operating[band] = cfg;
@@ -243,11 +244,11 @@ static u8 rx_path(const CHANNEL_SWITCH_CFG &cfg)
 int QlCmdSetTxRxPath(VSMP_ADAPTER *pAd, CHANNEL_SWITCH_CFG *cfg)
 {
     constexpr u8 no_limit = 255;
-    if (!has_centre(__func__, cfg->CentralChannel))
+    if (!has_central_channel(__func__, cfg->CentralChannel))
         return -1;
     if (cfg->Bw == BW_160 || cfg->Bw == BW_8080) // each stream takes two antennas
         cfg->TxStream = cfg->TxStream == 1 ? 2 : 4;
-    CmdChanSwitch cmd = channel_record(pAd, *cfg, cfg->ControlChannel, no_limit);
+    CmdChanSwitch cmd = channel_switch_command(pAd, *cfg, cfg->ControlChannel, no_limit);
     cmd.rx_streams = rx_path(*cfg);
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_chl = %d,control_ch2=%d, central_chl = %d, BW = %d,TXStream = %d, \t\tRXStream = %d,RXPath = %x, "
@@ -271,7 +272,7 @@ int QlCmdBgndScan(VSMP_ADAPTER *pAd, u32 channel_word, u32 path_word)
                       .rx_streams = byte(path_word, 0),
                       .reason = byte(path_word, 1),
                       .band = byte(path_word, 2)};
-    if (!has_centre(__func__, cmd.central_channel))
+    if (!has_central_channel(__func__, cmd.central_channel))
         return -1;
     LOG(LOG_FW, LOG_TRACE,
         "%s: control_ch = %d, central_chl = %d, BW = %d,TXStream = %d, RXPath = %d, BandIdx = %d, Reason(%d)", __func__,
@@ -309,7 +310,7 @@ static u8 extension_side(u8 control_channel, u8 central_channel, u8 bw)
 int CmdChPrivilege(VSMP_ADAPTER *pAd, u8 request, u8 control_channel, u8 central_channel, u8 bw)
 {
     constexpr FwOp op{.ext = 0, .flags = FW_TELL, .cmd = CMD_ID_CH_PRIVILEGE, .result = FW_RESULT_RET};
-    if (!has_centre(__func__, central_channel))
+    if (!has_central_channel(__func__, central_channel))
         return -1;
     return send_cmd(pAd, __func__, op,
                     ChPrivilege{.request = request,

@@ -4,7 +4,7 @@
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/records/adapter.h"
 
-static constexpr FwOp tell_cr4(u8 ext)
+static constexpr FwOp cr4_command(u8 ext)
 {
     return {.ext = ext, .flags = FW_TELL, .dest = MCU_DEST_CR4, .result = FW_RESULT_RET};
 }
@@ -14,7 +14,7 @@ static constexpr FwOp tell_cr4(u8 ext)
 int CmdMcastCloneEnable(VSMP_ADAPTER *pAd, u8 enable, u8 omac_idx)
 {
     LOG(LOG_FW, LOG_INFO, "%s: omac_idx=%d, en=%d", __func__, omac_idx, enable);
-    return send_cmd(pAd, __func__, tell_cr4(EXT_CMD_ID_MCAST_CLONE), std::array<u8, 4>{enable, omac_idx});
+    return send_cmd(pAd, __func__, cr4_command(EXT_CMD_ID_MCAST_CLONE), std::array<u8, 4>{enable, omac_idx});
 }
 
 struct McastInsert {
@@ -31,7 +31,7 @@ struct McastDelete {
 WIRE_SIZE(McastDelete, 16);
 
 template <class Entry>
-static u8 send_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member, Entry entry)
+static u8 send_mcast_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *group, const u8 *member, Entry entry)
 {
     if (!group)
         return STATUS_FAIL;
@@ -39,20 +39,20 @@ static u8 send_member(VSMP_ADAPTER *pAd, const char *name, u8 ext, const u8 *gro
     if (member)
         os_move_mem(entry.member, member, ADDR_LEN);
     entry.member_count = member != nullptr;
-    return u8(send_cmd(pAd, name, tell_cr4(ext), entry));
+    return u8(send_cmd(pAd, name, cr4_command(ext), entry));
 }
 
 u8 CmdMcastEntryInsert(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, u8 type, const u8 *member, NetDevice *,
                        u8 member_wcid)
 {
-    return send_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_INSERT, group, member,
-                       McastInsert{.bss = bss, .type = type, .member_wcid = member_wcid});
+    return send_mcast_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_INSERT, group, member,
+                             McastInsert{.bss = bss, .type = type, .member_wcid = member_wcid});
 }
 
 u8 CmdMcastEntryDelete(VSMP_ADAPTER *pAd, const u8 *group, u8 bss, const u8 *member, NetDevice *, u8 member_wcid)
 {
-    return send_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_DELETE, group, member,
-                       McastDelete{.bss = bss, .member_wcid = member_wcid});
+    return send_mcast_member(pAd, __func__, EXT_CMD_ID_MCAST_ENTRY_DELETE, group, member,
+                             McastDelete{.bss = bss, .member_wcid = member_wcid});
 }
 
 // --- traffic ----------------------------------------------------------------------------------------------------
@@ -65,7 +65,7 @@ WIRE_SIZE(AutoBa, 8);
 
 int CmdAutoBATrigger(VSMP_ADAPTER *pAd, u8 enable, u32 timeout_ms)
 {
-    return send_cmd(pAd, __func__, tell_cr4(EXT_CMD_ID_AUTO_BA_TRIGGER),
+    return send_cmd(pAd, __func__, cr4_command(EXT_CMD_ID_AUTO_BA_TRIGGER),
                     AutoBa{.enable = enable, .timeout_ms = timeout_ms});
 }
 
@@ -104,10 +104,10 @@ int QlCmdSetBWFEnable(VSMP_ADAPTER *pAd, u8 enable)
 {
     const std::array<u8, 4> cmd{enable};
     LOG(LOG_FW, LOG_ERROR, "%s: send cmd to N9 CmdBWFEnable.ucBwfLwcEnable [%d] Enable[%d]", __func__, cmd[0], enable);
-    if (send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_BWF_LWC_ENABLE), cmd) == STATUS_NO_RESOURCE)
+    if (send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_BWF_LWC_ENABLE), cmd) == STATUS_NO_RESOURCE)
         return STATUS_NO_RESOURCE;
     LOG(LOG_FW, LOG_ERROR, "%s: send cmd to CR4 CmdBWFEnable.ucBwfLwcEnable [%d] Enable[%d]", __func__, cmd[0], enable);
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_BWF_LWC_ENABLE, MCU_DEST_CR4), cmd);
 }
 
 // --- controls ---------------------------------------------------------------------------------------------------

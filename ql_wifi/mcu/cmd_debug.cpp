@@ -65,7 +65,7 @@ struct GeneralTest {
 };
 WIRE_SIZE(GeneralTest, 8);
 
-static int run_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test)
+static int run_general_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test)
 {
     constexpr FwOp op{
         .ext = EXT_CMD_ID_GENERAL_TEST, .flags = FW_SET, .rsp = CmdExtGeneralTestRsp, .result = FW_RESULT_RET};
@@ -75,15 +75,16 @@ static int run_test(VSMP_ADAPTER *pAd, const char *name, const GeneralTest &test
 
 int CmdExtGeneralTestOn(VSMP_ADAPTER *pAd, u8 enable)
 {
-    return run_test(pAd, __func__, {.category = GENERAL_TEST_DETECTION, .action = 1, .value = {enable}});
+    return run_general_test(pAd, __func__, {.category = GENERAL_TEST_DETECTION, .action = 1, .value = {enable}});
 }
 int CmdExtGeneralTestMode(VSMP_ADAPTER *pAd, u8 module, u8 sub_module)
 {
-    return run_test(pAd, __func__, {.category = GENERAL_TEST_DETECTION, .action = 2, .value = {module, sub_module}});
+    return run_general_test(pAd, __func__,
+                            {.category = GENERAL_TEST_DETECTION, .action = 2, .value = {module, sub_module}});
 }
 int CmdExtGeneralTestAPPWS(VSMP_ADAPTER *pAd, u8 action)
 {
-    return run_test(pAd, __func__, {.category = GENERAL_TEST_POWER_SAVE, .action = action});
+    return run_general_test(pAd, __func__, {.category = GENERAL_TEST_POWER_SAVE, .action = action});
 }
 
 // --- whatever a person types ------------------------------------------------------------------------------------

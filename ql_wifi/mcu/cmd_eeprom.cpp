@@ -38,7 +38,7 @@ WIRE_SIZE(EfuseBlock, 24);
 
 static EfuseBlock block_at(u16 offset) { return {.address = u32(offset & ~(EFUSE_BLOCK_SIZE - 1))}; }
 
-static bool log_block(const char *name, std::span<const u8> reply)
+static bool log_efuse_block(const char *name, std::span<const u8> reply)
 {
     const auto *block = reply_at<EfuseBlock>(reply);
     if (!block)
@@ -49,9 +49,9 @@ static bool log_block(const char *name, std::span<const u8> reply)
 }
 static bool CmdEfuseAccessReadCb(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return log_block(__func__, reply) && copy_reply_part(msg, reply, 0, sizeof(EfuseBlock));
+    return log_efuse_block(__func__, reply) && copy_reply_part(msg, reply, 0, sizeof(EfuseBlock));
 }
-static bool CmdEfuseAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return log_block(__func__, reply); }
+static bool CmdEfuseAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return log_efuse_block(__func__, reply); }
 
 int QlCmdEfuseAccessRead(VSMP_ADAPTER *pAd, u16 offset, u8 data[EFUSE_BLOCK_SIZE], u32 *valid)
 {

@@ -84,7 +84,7 @@ int QlCmdSetDbdcCtrl(VSMP_ADAPTER *pAd, const DBDC_BAND_CTRL *ctrl)
     constexpr FwOp op = fw_set(EXT_CMD_ID_DBDC_CTRL);
     const BAND_CTRL_ENTRY &first = ctrl->Entry[0];
     const u16 subject = ctrl->TotalNum == 1 ? u16(first.Type | first.Index << 8) : u16(0xFFFF); // 0xFFFF: several
-    return send_cmd(pAd, __func__, ctrl->TotalNum ? needed(op, subject) : op, band_ctrl(ctrl, true));
+    return send_cmd(pAd, __func__, ctrl->TotalNum ? needed_by_open(op, subject) : op, band_ctrl(ctrl, true));
 }
 
 // Copies at most as many entries as the caller's record asked for.
@@ -132,7 +132,7 @@ int QlCmdSetSnifferMode(VSMP_ADAPTER *pAd, std::span<const u8, 8> record)
 
 // --- header translation of received frames ----------------------------------------------------------------------
 
-static bool log_translation(const char *name, std::span<const u8> reply)
+static bool log_header_translation(const char *name, std::span<const u8> reply)
 {
     const auto *result = reply_at<ExtCmdResult>(reply);
     if (!result)
@@ -144,10 +144,16 @@ static bool log_translation(const char *name, std::span<const u8> reply)
         LOG(LOG_FW, LOG_TRACE, "%s: EventExtCmdResult.u4Status = 0x%x", name, u32(result->status));
     return true;
 }
-static bool CmdRxHdrTransUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
-static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply) { return log_translation(__func__, reply); }
+static bool CmdRxHdrTransUpdateRsp(CMD_MSG *, std::span<const u8> reply)
+{
+    return log_header_translation(__func__, reply);
+}
+static bool CmdRxHdrTransBLUpdateRsp(CMD_MSG *, std::span<const u8> reply)
+{
+    return log_header_translation(__func__, reply);
+}
 
-static constexpr FwOp header_translation(RspHandler rsp, u16 subject)
+static constexpr FwOp header_translation_command(RspHandler rsp, u16 subject)
 {
     return {.ext = EXT_CMD_ID_RX_HDR_TRANS,
             .flags = FW_SET,
@@ -162,7 +168,7 @@ enum : u8 { TRANSLATION_SETTINGS = 0, TRANSLATION_BLACK_LIST = 1 }; // types
 int CmdRxHdrTransUpdate(VSMP_ADAPTER *pAd, u8 enable, u8 bssid, u8 sta, u8 rm_vlan, u8 swap)
 {
     const u8 keep_order = swap == 0;
-    return send_cmd(pAd, __func__, header_translation(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
+    return send_cmd(pAd, __func__, header_translation_command(CmdRxHdrTransUpdateRsp, TRANSLATION_SETTINGS),
                     std::array<u8, 8>{TRANSLATION_SETTINGS, enable, bssid, sta, rm_vlan, keep_order});
 }
 
@@ -176,7 +182,7 @@ WIRE_SIZE(BlackListEntry, 8);
 int CmdRxHdrTransBLUpdate(VSMP_ADAPTER *pAd, u32 index, u8 enable, u32 ether_type)
 {
     return send_cmd(pAd, __func__,
-                    header_translation(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
+                    header_translation_command(CmdRxHdrTransBLUpdateRsp, u16(TRANSLATION_BLACK_LIST | index << 8)),
                     BlackListEntry{.type = TRANSLATION_BLACK_LIST,
                                    .value = 1,
                                    .index = u8(index),
@@ -193,7 +199,7 @@ int QlCmdMuarConfigSet(VSMP_ADAPTER *pAd, const CMD_MUAR *muar)
     if (muar->count > std::size(muar->entry))
         return STATUS_FAIL;
     const u32 length = offsetof(CMD_MUAR, entry) + muar->count * sizeof(MuarEntry);
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_MUAR_CONFIG),
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_MUAR_CONFIG),
                     std::span(reinterpret_cast<const u8 *>(muar), length));
 }
 

@@ -26,7 +26,7 @@ int send_mu(VSMP_ADAPTER *pAd, const char *name, const MU_REQUEST &request, std:
     return finish_cmd(pAd, name, op, msg);
 }
 
-bool take_mu_answer(const char *name, CMD_MSG *msg, std::span<const u8> reply)
+bool read_mu_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     if (reply.size() <= sizeof(le32)) {
         LOG(LOG_BF, LOG_ERROR, "%s: error !! event fill null!!", name);

@@ -122,4 +122,4 @@ struct MU_ANSWER { // what a query waits for; its handler finds it in place of a
     std::span<u8> values;
 };
 // For the handlers of answers: hands the values to the caller that waits. False: they are another event's, or too few.
-bool take_mu_answer(const char *name, CMD_MSG *, std::span<const u8> reply);
+bool read_mu_reply(const char *name, CMD_MSG *, std::span<const u8> reply);

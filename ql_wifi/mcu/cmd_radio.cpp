@@ -45,7 +45,7 @@ int QlCmdExtPwrMgtBitWifi(VSMP_ADAPTER *pAd, u32 wlan_idx_and_bit)
 int QlCmdExtGreenAPOnOffCtrl(VSMP_ADAPTER *pAd, u32 band_and_on)
 {
     const u8 band = u8(band_and_on), on = u8(band_and_on >> 8) != 0;
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_GREENAP_CTRL), std::array<u8, 4>{band, on});
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_GREENAP_CTRL), std::array<u8, 4>{band, on});
 }
 
 int QlCmdWiFiRxDisable(VSMP_ADAPTER *pAd)
@@ -66,7 +66,7 @@ int QlCmdWifiHifCtrl(VSMP_ADAPTER *pAd, u8 band, u8 operation, le32 reply[2])
                       .flags = FW_SET,
                       .expect = sizeof(ExtCmdResult),
                       .rsp = CmdWifiHifCtrlRsp,
-                      .reads_result = true};
+                      .wants_generic_result = true};
     if (pAd->ChipID != CHIP_ID_QL5290)
         return STATUS_OK;
     return send_cmd(pAd, __func__, op, std::array<u8, 8>{operation, band}, std::span(reply, 2));
@@ -134,7 +134,7 @@ int QlCmdRddCtrl(VSMP_ADAPTER *pAd, u8 control, u8 detector, u8 input)
 
 int QlCmdEDCCACtrl(VSMP_ADAPTER *pAd, u8 band, u8 on)
 {
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_EDCCA_CTRL), std::array<u8, 4>{on, band});
 }
 
 // --- timing measurement -----------------------------------------------------------------------------------------
@@ -161,11 +161,11 @@ int CmdExtSetTmrCR(VSMP_ADAPTER *pAd, u8 role, u8 band)
 
 int QlCmdTmrCal(VSMP_ADAPTER *pAd, u8 mode, u8 is_5g, u8 setting, u8 value4, u8 value5)
 {
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_TMR_CAL),
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_TMR_CAL),
                     std::array<u8, 8>{mode, is_5g, setting, value4, value5});
 }
 
 int QlCmdTOAECalCtrl(VSMP_ADAPTER *pAd, u8 control)
 {
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_TOAE_CAL_CTRL), std::array<u8, 4>{control});
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_TOAE_CAL_CTRL), std::array<u8, 4>{control});
 }

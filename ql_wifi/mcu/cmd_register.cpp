@@ -20,7 +20,7 @@ int QlCmdRFRegAccessRead(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 *value)
 
 int QlCmdRFRegAccessWrite(VSMP_ADAPTER *pAd, u32 rf_idx, u32 offset, u32 value)
 {
-    return send_cmd(pAd, __func__, fw_tell(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
+    return send_cmd(pAd, __func__, fw_send_only(EXT_CMD_ID_RF_REG_ACCESS), RfRegister{rf_idx, offset, value});
 }
 
 // --- several at once --------------------------------------------------------------------------------------------
@@ -48,18 +48,24 @@ static bool CmdMultipleMacRegAccessReadCb(CMD_MSG *msg, std::span<const u8> repl
     return true;
 }
 
-static bool log_write(const char *name, std::span<const u8> reply)
+static bool log_register_write(const char *name, std::span<const u8> reply)
 {
     const auto *status = reply_at<le32>(reply, offsetof(RegisterList, entry));
     if (!status || *status)
         LOG(LOG_FW, LOG_ERROR, "%s: fail", name);
     return status != nullptr;
 }
-static bool CmdMultipleMacRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return log_write(__func__, reply); }
-static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply) { return log_write(__func__, reply); }
+static bool CmdMultipleMacRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
+{
+    return log_register_write(__func__, reply);
+}
+static bool CmdMultipleRfRegAccessWriteCb(CMD_MSG *, std::span<const u8> reply)
+{
+    return log_register_write(__func__, reply);
+}
 
 template <class Entry>
-static int send_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, u32 num, FwReply reply, Entry entry)
+static int send_register_list(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, u32 num, FwReply reply, Entry entry)
 {
     CMD_MSG *msg = start_cmd(pAd, op, num * sizeof(RegisterEntry), reply);
     for (u32 i = 0; msg && i < num; i++)
@@ -72,28 +78,30 @@ int QlCmdMultipleMacRegAccessRead(VSMP_ADAPTER *pAd, REG_ACCESS *list, u32 num)
     const FwOp op =
         fw_read(EXT_CMD_ID_MULTIPLE_REG_ACCESS, u16(offsetof(RegisterList, entry) + num * sizeof(RegisterEntry)),
                 CmdMultipleMacRegAccessReadCb);
-    return send_list(pAd, __func__, op, num, std::span(list, num),
-                     [list](u32 i) { return RegisterEntry{.address = list[i].Address}; });
+    return send_register_list(pAd, __func__, op, num, std::span(list, num),
+                              [list](u32 i) { return RegisterEntry{.address = list[i].Address}; });
 }
 
-static constexpr FwOp write_list(RspHandler rsp)
+static constexpr FwOp register_write_command(RspHandler rsp)
 {
     return {.ext = EXT_CMD_ID_MULTIPLE_REG_ACCESS, .flags = FW_SET, .expect = sizeof(RegisterList), .rsp = rsp};
 }
 
 int QlCmdMultipleMacRegAccessWrite(VSMP_ADAPTER *pAd, const REG_ACCESS *list, u32 num)
 {
-    return send_list(pAd, __func__, write_list(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
-        LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
-        return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
-    });
+    return send_register_list(
+        pAd, __func__, register_write_command(CmdMultipleMacRegAccessWriteCb), num, {}, [list](u32 i) {
+            LOG(LOG_FW, LOG_TRACE, "%s: offset: = %x", "QlCmdMultipleMacRegAccessWrite", list[i].Address);
+            return RegisterEntry{.address = list[i].Address, .value = list[i].Value};
+        });
 }
 
 int QlCmdMultipleRfRegAccessWrite(VSMP_ADAPTER *pAd, u8 rf_idx, const REG_ACCESS *list, u32 num)
 {
-    return send_list(pAd, __func__, write_list(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
-        return RegisterEntry{.kind = 1u | rf_idx << 8, .address = list[i].Address, .value = list[i].Value};
-    });
+    return send_register_list(
+        pAd, __func__, register_write_command(CmdMultipleRfRegAccessWriteCb), num, {}, [rf_idx, list](u32 i) {
+            return RegisterEntry{.kind = 1u | rf_idx << 8, .address = list[i].Address, .value = list[i].Value};
+        });
 }
 
 // --- one, whether the firmware runs or not ----------------------------------------------------------------------

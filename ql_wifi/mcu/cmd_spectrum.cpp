@@ -36,7 +36,7 @@ int QlCmdWifiSpectrumParamSet(VSMP_ADAPTER *pAd, const ICAP_PARAM &icap)
     return QlCmdWifiSpectrum(pAd, icap_function(SPECTRUM_SET_PARAM, icap));
 }
 
-static int traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
+static int run_traced(VSMP_ADAPTER *pAd, const char *name, int (*run)(VSMP_ADAPTER *))
 {
     LOG(LOG_CFG, LOG_TRACE, "%s----------------->", name);
     const int ret = run(pAd);
@@ -52,7 +52,7 @@ static constexpr u32 CAPTURE_CONTROL = 0x810C00B8, CAPTURE_ENABLES = 0x1C000000;
 
 // TRUE: it still runs. FALSE: it has ended, and is switched off. CAPTURE_UNKNOWN: the firmware did not read or write a
 // register, so the capture may still run.
-static int capture_runs(VSMP_ADAPTER *pAd)
+static int poll_capture(VSMP_ADAPTER *pAd)
 {
     REG_ACCESS status{CAPTURE_STATUS, 0}, control{CAPTURE_CONTROL, 0};
     if (QlCmdMultipleMacRegAccessRead(pAd, &status, 1))
@@ -65,12 +65,12 @@ static int capture_runs(VSMP_ADAPTER *pAd)
     return QlCmdMultipleMacRegAccessWrite(pAd, &control, 1) == STATUS_OK ? FALSE : CAPTURE_UNKNOWN;
 }
 
-int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, capture_runs); }
+int QlCmdWifiSpectrumResultGet(VSMP_ADAPTER *pAd) { return run_traced(pAd, __func__, poll_capture); }
 
 // --- its samples ------------------------------------------------------------------------------------------------
 
 // Closes the files that are open. 1: the last data of one could not be written; that file is closed, too.
-static int close_files(SPECTRUM_CAPTURE &capture)
+static int close_capture_files(SPECTRUM_CAPTURE &capture)
 {
     int status = STATUS_OK;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
@@ -84,49 +84,49 @@ static int close_files(SPECTRUM_CAPTURE &capture)
     return status;
 }
 
-static int open_files(SPECTRUM_CAPTURE &capture)
+static int open_capture_files(SPECTRUM_CAPTURE &capture)
 {
     constexpr u32 owner_only = 0600;
     for (u32 i = 0; i < SPECTRUM_FILE_NUM; i++) {
         if (VsmpOSFileOpen(&capture.File[i], kPaths[i], OS_FILE_DUMP, owner_only) == 0)
             continue;
         LOG(LOG_ANY, LOG_ERROR, "--> Error opening %s", kPaths[i]);
-        close_files(capture);
+        close_capture_files(capture);
         return STATUS_FAIL;
     }
     return STATUS_OK;
 }
 
-static int dump_samples(VSMP_ADAPTER *pAd)
+static int dump_capture_samples(VSMP_ADAPTER *pAd)
 {
     constexpr u32 wait_ms = 5000;
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
     completion_init(capture.Done);
     capture.WriteFailed = 0;
     Get_Icap_WifiSpec_Capture_Node_Info(pAd);
-    if (open_files(capture))
+    if (open_capture_files(capture))
         return STATUS_FAIL;
     if (QlCmdWifiSpectrum(pAd, RF_TEST_FUNC{.FuncIndex = SPECTRUM_DUMP}) != STATUS_OK) { // no samples will come
         capture.DataCounter = 0;
-        close_files(capture);
+        close_capture_files(capture);
         return STATUS_FAIL;
     }
     if (wait_for_completion_timeout(capture.Done, VSMPMsecsToJiffies(wait_ms)))
         return int(capture.Status);
     LOG(LOG_ANY, LOG_ERROR, "Dump data timeout");
     capture.DataCounter = 0;
-    close_files(capture);
+    close_capture_files(capture);
     return STATUS_FAIL;
 }
 
-int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return traced(pAd, __func__, dump_samples); }
+int QlCmdWifiSpectrumRawDataProc(VSMP_ADAPTER *pAd) { return run_traced(pAd, __func__, dump_capture_samples); }
 
 // How the files show the samples of a captured node. Samples of a node without a form are not written.
 struct SampleForm {
     u8 bits;
     const char *title, *line;
 };
-static const SampleForm *form_of(u32 node)
+static const SampleForm *sample_format_of(u32 node)
 {
     static constexpr SampleForm forms[] = {
         {10, "%s : Dump 1-way RXADC", "%+04d\t%+04d\n"},
@@ -158,7 +158,7 @@ static void write_samples(SPECTRUM_CAPTURE &capture, const SampleForm &form, con
     }
 }
 
-static void take_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
+static void store_sample_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
 {
     constexpr u8 packet_num = 128;
     SPECTRUM_CAPTURE &capture = pAd->Spectrum;
@@ -172,7 +172,7 @@ static void take_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
             capture.DataCounter);
         return;
     }
-    if (const SampleForm *form = form_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
+    if (const SampleForm *form = sample_format_of(Get_Icap_WifiSpec_Capture_Node_Info(pAd)))
         write_samples(capture, *form, packet);
     if (++capture.DataCounter < packet_num)
         return;
@@ -180,7 +180,7 @@ static void take_packet(VSMP_ADAPTER *pAd, const SamplePacket &packet)
     LOG(LOG_ANY, LOG_ERROR, "\33[41mDump 128K done !!\33[m");
     capture.DataCounter = 0;
     capture.Status = capture.WriteFailed;
-    if (close_files(capture) == STATUS_OK)
+    if (close_capture_files(capture) == STATUS_OK)
         complete(capture.Done);
 }
 
@@ -188,6 +188,6 @@ void ExtEventWifiSpectrumRawDataDumpHandler(VSMP_ADAPTER *pAd, std::span<const u
 {
     LOG(LOG_ANY, LOG_TRACE, "%s----------------->", __func__);
     if (const auto *packet = reply_at<SamplePacket>(payload))
-        take_packet(pAd, *packet);
+        store_sample_packet(pAd, *packet);
     LOG(LOG_ANY, LOG_TRACE, "%s<-----------------", __func__);
 }

@@ -95,7 +95,7 @@ void auto_rate(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
         list.add(element);
 }
 
-void auto_rate_common(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+void add_rate_settings(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
 {
     RA_COMMON_INFO info;
     StaRecRaCommCfg element{};
@@ -104,21 +104,21 @@ void auto_rate_common(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &lis
         list.add(element);
 }
 
-void auto_rate_update(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_rate_update(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     StaRecRaUpdate element{};
     if (cfg.pRaParam && StaRecAutoRateUpdate(&cfg.pEntry->RaEntry, cfg.pRaParam, &element) == 0)
         list.add(element);
 }
 
-void beamforming(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_beamforming(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     CMD_STAREC_BF_T element{};
     if (StaRecBfUpdate(cfg.pEntry, &element) == 0)
         list.add(element);
 }
 
-void amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
+void add_amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
 {
     constexpr u8 FEW_FRAMES = 3;
     const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
@@ -129,7 +129,7 @@ void amsdu(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
     list.add(StaRecAmsdu{.limit = is_root_ap(&entry) ? FEW_FRAMES : u8(0)});
 }
 
-void mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     constexpr u32 ALWAYS = 0x1, OF_CLIENT = 0x8, LINK_MODES[] = {0x10, 0x20, 0x40, 0x80};
     const MAC_TABLE_ENTRY *entry = cfg.pEntry;
@@ -142,12 +142,12 @@ void mode_flags(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
     list.add(StaRecModeFlags{.flags = flags});
 }
 
-void ht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_ht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     list.add(StaRecHtInfo{.cap = cfg.pEntry->HtCapInfo});
 }
 
-void vht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
+void add_vht_info(VSMP_ADAPTER *, const STA_REC_CFG &cfg, StaRecList &list)
 {
     const MAC_TABLE_ENTRY &entry = *cfg.pEntry;
     list.add(StaRecVhtInfo{.cap = entry.VhtCapInfo, .rx_mcs_map = entry.VhtRxMcsMap, .tx_mcs_map = entry.VhtTxMcsMap});
@@ -171,18 +171,10 @@ constexpr struct {
     void (*append)(VSMP_ADAPTER *, const STA_REC_CFG &, StaRecList &);
 } kElements[] = {
     // row N is the element with tag N; bit N of EnableFeature asks for it
-    {Needs::Nothing, StaRecUpdateBasic},
-    {Needs::Entry, auto_rate},
-    {Needs::Nothing, auto_rate_common},
-    {Needs::Entry, auto_rate_update},
-    {Needs::Entry, beamforming},
-    {Needs::Entry, amsdu},
-    {Needs::Nothing, nullptr},
-    {Needs::Nothing, nullptr},
-    {Needs::Nothing, mode_flags},
-    {Needs::Entry, ht_info},
-    {Needs::Entry, vht_info},
-    {Needs::Entry, StaRecUpdateApPs},
+    {Needs::Nothing, StaRecUpdateBasic}, {Needs::Entry, auto_rate},       {Needs::Nothing, add_rate_settings},
+    {Needs::Entry, add_rate_update},     {Needs::Entry, add_beamforming}, {Needs::Entry, add_amsdu},
+    {Needs::Nothing, nullptr},           {Needs::Nothing, nullptr},       {Needs::Nothing, add_mode_flags},
+    {Needs::Entry, add_ht_info},         {Needs::Entry, add_vht_info},    {Needs::Entry, StaRecUpdateApPs},
 };
 
 void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list)
@@ -200,7 +192,7 @@ void append_elements(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg, StaRecList &list
 }
 
 // The firmware has disconnected a station. If the driver has already deleted its entry, the WCID is free now.
-void free_left_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
+void free_deleted_station_entry(VSMP_ADAPTER *pAd, u8 wlan_idx)
 {
     if (wlan_idx >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -229,7 +221,7 @@ bool CmdExtStaRecUpdateRsp(CMD_MSG *msg, std::span<const u8> reply)
     const auto *first = reply_at<StaRecBasic>(reply, sizeof(RecordReply));
     if (record.count > 0 && first && first->header.tag == StaRecBasic::TAG &&
         first->connection_state == STA_REC_STATE_DISCONNECT)
-        free_left_entry(msg->pAd, record.wlan_idx);
+        free_deleted_station_entry(msg->pAd, record.wlan_idx);
     return true;
 }
 
@@ -239,14 +231,14 @@ constexpr FwOp kStaRec{.ext = EXT_CMD_ID_STAREC_UPDATE,
                        .rsp = CmdExtStaRecUpdateRsp,
                        .result = nullptr};
 
-struct Outcome {
+struct RecordStatus {
     int status;
     bool built, unanswered;
 };
 
-Outcome send_station(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
+RecordStatus send_station(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
 {
-    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? needed(kStaRec, cfg.WlanIdx) : kStaRec;
+    const FwOp op = cfg.ConnectionType == CONN_TYPE_INFRA_BMC ? needed_by_open(kStaRec, cfg.WlanIdx) : kStaRec;
     StaRecList list;
     append_elements(pAd, cfg, list);
     CMD_MSG *msg =
@@ -276,9 +268,9 @@ int CmdExtStaRecUpdate(VSMP_ADAPTER *pAd, STA_REC_CFG cfg)
     const bool opens_port = cfg.ConnectionState == STA_REC_STATE_PORT_SECURE && !cfg.IsNewSta;
     const bool connects = cfg.EnableFeature & STA_REC_BASIC && !opens_port;
     u32 retries = connects ? 3 : 0;
-    const auto may_retry = [&retries](const Outcome &sent) { return sent.status && !sent.unanswered && retries; };
+    const auto may_retry = [&retries](const RecordStatus &sent) { return sent.status && !sent.unanswered && retries; };
 
-    Outcome sent = send_station(pAd, cfg);
+    RecordStatus sent = send_station(pAd, cfg);
     while (sent.built && may_retry(sent)) {
         do {
             LOG(LOG_FW, LOG_WARN, "%s:(FW Ret = 0x%x retry=%d)", __func__, sent.status, retries);

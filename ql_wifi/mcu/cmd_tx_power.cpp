@@ -22,7 +22,7 @@ enum : u8 { // the first byte of each command
 };
 enum : u8 { TSSI_EPA_CHECK = 0, TSSI_TRACKING = 1, TSSI_FCBW = 2, TSSI_BACKUP = 3, TSSI_CONFIGURE = 4 };
 
-static constexpr FwOp kFeature = fw_tell(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
+static constexpr FwOp kFeature = fw_send_only(EXT_CMD_ID_TX_POWER_FEATURE_CTRL);
 
 // The action, then its arguments in order.
 using PowerAction = std::array<u8, 4>;
@@ -31,7 +31,7 @@ using LongPowerAction = std::array<u8, 8>;
 int QlCmdTxPowerSKUCtrl(VSMP_ADAPTER *pAd, u8 enable, u8 band)
 {
     LOG(LOG_FW, LOG_TRACE, "%s: fgTxPowerSKUEn: %d, BandIdx: %d", __func__, enable, band);
-    const FwOp op = enable ? needed(kFeature, band) : kFeature; // without the legal limits an open fails
+    const FwOp op = enable ? needed_by_open(kFeature, band) : kFeature; // without the legal limits an open fails
     return send_cmd(pAd, __func__, op, PowerAction{TX_POWER_ACTION_SKU_CTRL, enable, band});
 }
 

@@ -114,7 +114,7 @@ struct Summary {
 };
 
 // False: an element's length is less than its header, or more than what is left of the list.
-bool summarize(const char *name, std::span<const u8> list, Summary *summary)
+bool summarize_elements(const char *name, std::span<const u8> list, Summary *summary)
 {
     while (!list.empty()) {
         const auto *header = reply_at<TLV_HEADER>(list);
@@ -131,7 +131,7 @@ bool summarize(const char *name, std::span<const u8> list, Summary *summary)
     return true;
 }
 
-bool is_known_update(u8 operation, bool has_list)
+bool is_valid_update(u8 operation, bool has_list)
 {
     switch (operation) {
     case WTBL_RESET_AND_SET:
@@ -162,7 +162,7 @@ void log_update(const char *name, const UpdateHeader &update, u32 features, std:
 bool CmdExtWtblUpdateCb(CMD_MSG *msg, std::span<const u8> reply)
 {
     if (!msg->attr.rsp_buf)
-        return take_ext_result(msg, __func__, LOG_INFO, reply);
+        return store_ext_result(msg, __func__, LOG_INFO, reply);
     LOG(LOG_FW, LOG_INFO, "%s: Copy query result to buffer", __func__);
     return reply.size() > sizeof(QueryReply) &&
            copy_reply_part(msg, reply, sizeof(QueryReply), u32(reply.size() - sizeof(QueryReply)));
@@ -176,11 +176,11 @@ int CmdExtWtblUpdate(VSMP_ADAPTER *pAd, u8 wlan_idx, u8 operation, void *element
     Summary summary{};
     if (!elements && length)
         LOG(LOG_FW, LOG_ERROR, "%s, pWtblGenericTlv is NULL", __func__);
-    if ((!elements && length) || list.size() > ELEMENTS_MAX || !summarize(__func__, list, &summary)) {
+    if ((!elements && length) || list.size() > ELEMENTS_MAX || !summarize_elements(__func__, list, &summary)) {
         LOG(LOG_FW, LOG_INFO, "%s:(Ret = %d)", __func__, WTBL_LIST_MALFORMED);
         return WTBL_LIST_MALFORMED;
     }
-    if (!is_known_update(operation, elements))
+    if (!is_valid_update(operation, elements))
         return STATUS_FAIL;
 
     const bool query = operation == WTBL_QUERY;

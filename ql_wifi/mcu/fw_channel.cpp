@@ -189,7 +189,7 @@ void DuvozIncErrorCount(DUVOZ_CTRL *ctl, u32 type)
 // --- sending ----------------------------------------------------------------------------------------------------
 
 // The log line for what forbids sending. Null: nothing does.
-static const char *why_not_to_send(const VSMP_ADAPTER *pAd)
+static const char *reason_not_to_send(const VSMP_ADAPTER *pAd)
 {
     if (!flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD))
         return "%s: Could not send in band command due to diablefVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD";
@@ -197,7 +197,7 @@ static const char *why_not_to_send(const VSMP_ADAPTER *pAd)
         return "%s: Could not send in band command due to fVSMP_ADAPTER_NIC_NOT_EXIST";
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_SUSPEND))
         return "%s: Could not send in band command due to fVSMP_ADAPTER_SUSPEND";
-    if (pAd->FwOpen.Deaf)
+    if (pAd->FwOpen.IsSilent)
         return "%s: Could not send in band command to a firmware that does not answer";
     return nullptr;
 }
@@ -212,7 +212,7 @@ static bool may_send(const VSMP_ADAPTER *pAd, const CMD_MSG *msg)
     }
     if (IsStopingPdma(&pAd->SerCurStat))
         return false;
-    if (const char *why = why_not_to_send(pAd)) {
+    if (const char *why = reason_not_to_send(pAd)) {
         LOG(LOG_FW, LOG_ERROR, why, "DuvozSendCmdMsg");
         return false;
     }
@@ -228,7 +228,7 @@ static bool seq_in_use(DUVOZ_CTRL &ctl, u8 seq)
 }
 
 // The next number that no waiting message carries, or 0 when there is none.
-static u8 take_seq(DUVOZ_CTRL &ctl)
+static u8 take_free_seq(DUVOZ_CTRL &ctl)
 {
     BhLock guard{ctl.lock};
     for (u32 tries = 0; tries < SEQ_MAX; tries++) {
@@ -243,11 +243,11 @@ static u8 take_seq(DUVOZ_CTRL &ctl)
 }
 
 // 0: the message is on the chip's ring. Else the caller still owns it.
-static int put_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+static int put_message_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
-    if (why_not_to_send(pAd)) // the card may have gone meanwhile
+    if (reason_not_to_send(pAd)) // the card may have gone meanwhile
         return STATUS_FAIL;
-    if (waits(msg) && (msg->seq = take_seq(pAd->ctl)) == 0)
+    if (waits(msg) && (msg->seq = take_free_seq(pAd->ctl)) == 0)
         return STATUS_FAIL;
 
     pAd->chipOps.FillCmdHeader(msg, msg->net_pkt);
@@ -266,7 +266,7 @@ static int queue_and_send(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     DuvozQueueTailCmdMsg(&ctl.txq, msg, CMD_MSG_TX_START);
     int status = STATUS_OK;
     while (CMD_MSG *next = DuvozDequeueCmdMsg(&ctl, &ctl.txq)) {
-        status = put_on_ring(pAd, next);
+        status = put_message_on_ring(pAd, next);
         if (status)
             DuvozForceFreeCmdMsg(next);
     }
@@ -303,13 +303,13 @@ static void mark_if_card_is_gone(VSMP_ADAPTER *pAd)
 // old data would pass for the answer.
 static int reply_status(const CMD_MSG *msg, bool in_time)
 {
-    const bool is_read = msg->attr.rsp_buf || msg->attr.result_counts;
+    const bool is_read = msg->attr.rsp_buf || msg->attr.returns_firmware_status;
     if (!in_time || (is_read && !msg->answered)) {
         if (msg->attr.unanswered)
             *msg->attr.unanswered = 1;
         return STATUS_FAIL;
     }
-    return msg->attr.result_counts ? int(msg->result) : STATUS_OK;
+    return msg->attr.returns_firmware_status ? int(msg->result) : STATUS_OK;
 }
 
 // While the sender waits, it owns the message. Afterwards the bottom half frees it, or this function if the channel
@@ -336,14 +336,14 @@ static int wait_for_reply(VSMP_ADAPTER *pAd, CMD_MSG *msg)
     LOG(LOG_FW, LOG_INFO, "%s: msg state = %d", "DuvozSendCmdMsg", state);
     DuvozQueueTailCmdMsg(&ctl.tx_doneq, msg, state);
     if (!in_time)
-        mark_if_firmware_is_deaf(pAd);
+        mark_if_firmware_is_silent(pAd);
     return status;
 }
 
 int DuvozSendCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
     if (may_sleep())
-        outlast_recovery(pAd);
+        wait_for_recovery_end(pAd);
     if (!may_send(pAd, msg)) {
         DuvozForceFreeCmdMsg(msg);
         return STATUS_FAIL;
@@ -402,7 +402,7 @@ static void DuvozCmdMsgBh(uptr data)
 
 // --- the channel ------------------------------------------------------------------------------------------------
 
-static bool on_pci(const VSMP_ADAPTER *pAd)
+static bool is_pci_device(const VSMP_ADAPTER *pAd)
 {
     return pAd->infType == INF_TYPE_PCI || pAd->infType == INF_TYPE_PCIE || pAd->infType == INF_TYPE_ON_CHIP;
 }
@@ -410,7 +410,7 @@ static bool on_pci(const VSMP_ADAPTER *pAd)
 int DuvozCtrlInit(VSMP_ADAPTER *pAd)
 {
     DUVOZ_CTRL &ctl = pAd->ctl;
-    if (duvoz_ctrl_up(ctl) || !on_pci(pAd))
+    if (duvoz_ctrl_up(ctl) || !is_pci_device(pAd))
         return STATUS_OK;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
@@ -449,7 +449,7 @@ void DuvozCtrlExit(VSMP_ADAPTER *pAd)
         return;
 
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
-    complete(pAd->HwCtrl.SerOver); // wakes the senders that wait for the end of a recovery
+    complete(pAd->HwCtrl.SerDone); // wakes the senders that wait for the end of a recovery
     DuvozBhSchedule(pAd);
     ctl.state = 0;
     tasklet_kill(ctl.msg_tasklet);

@@ -20,8 +20,8 @@ CMD_MSG *start_cmd(VSMP_ADAPTER *pAd, const FwOp &op, u32 room, FwReply reply)
                               .rsp_buf = reply.buf,
                               .rsp_buf_len = reply.len,
                               .rsp_handler = op.rsp,
-                              .reads_result = op.reads_result,
-                              .result_counts = op.refusal != Refusal::IsLogged});
+                              .wants_generic_result = op.wants_generic_result,
+                              .returns_firmware_status = op.refusal != Refusal::IsLogged});
     return msg;
 }
 
@@ -31,9 +31,9 @@ int finish_cmd(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, CMD_MSG *msg
 {
     const int status = msg ? pAd->chipOps.SendCmdMsg(pAd, msg) : STATUS_NO_RESOURCE;
     if (op.refusal == Refusal::FailsOpen)
-        fw_open_note(pAd, {op.ext, op.subject}, status == STATUS_OK);
+        fw_open_note_result(pAd, {op.ext, op.subject}, status == STATUS_OK);
     if (op.refusal == Refusal::FailsOpenIfKnown)
-        fw_open_note(pAd, {op.ext, op.subject}, taken_or_unknown(status));
+        fw_open_note_result(pAd, {op.ext, op.subject}, taken_or_unknown(status));
     const u32 level = msg ? op.log : std::min<u32>(op.log, LOG_ERROR);
     if (op.result && (status || !op.quiet))
         LOG(op.category, level, op.result, name, status);
@@ -65,7 +65,7 @@ bool log_ext_result(const char *name, u32 level, std::span<const u8> reply)
     return true;
 }
 
-bool take_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const u8> reply)
+bool store_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const u8> reply)
 {
     const auto *result = reply_at<ExtCmdResult>(reply);
     if (result && result->ext_cid == msg->attr.ext_cmd_type) // else the command has an answer of its own
@@ -75,17 +75,17 @@ bool take_ext_result(CMD_MSG *msg, const char *name, u32 level, std::span<const 
 
 bool EventExtCmdResult(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_ext_result(msg, __func__, LOG_INFO, reply);
+    return store_ext_result(msg, __func__, LOG_INFO, reply);
 }
 bool CmdExtPmMgtBitRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_ext_result(msg, __func__, LOG_TRACE, reply);
+    return store_ext_result(msg, __func__, LOG_TRACE, reply);
 }
 bool CmdExtPmStateCtrlRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_ext_result(msg, __func__, LOG_TRACE, reply);
+    return store_ext_result(msg, __func__, LOG_TRACE, reply);
 }
 bool CmdEfuseBufferModeRsp(CMD_MSG *msg, std::span<const u8> reply)
 {
-    return take_ext_result(msg, __func__, LOG_INFO, reply);
+    return store_ext_result(msg, __func__, LOG_INFO, reply);
 }

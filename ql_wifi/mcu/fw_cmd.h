@@ -33,7 +33,7 @@ struct FwOp {
     u16 wait_ms = 0; // 0: 3000
     u16 dest = MCU_DEST_N9;
     u8 cmd = CMD_ID_EXT_CMD;
-    bool reads_result = false; // the generic result is what the caller wants to read
+    bool wants_generic_result = false; // the generic result is what the caller wants to read
     Refusal refusal = Refusal::Fails;
     u16 subject = 0; // the thing that it is about: a band, a station
 
@@ -116,7 +116,7 @@ WIRE_SIZE(ExtCmdResult, 8);
 
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
 // Logs the result, too, and takes its status as the command's. More may follow behind it.
-bool take_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
+bool store_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
 // Handlers that do this, each under its own name.
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);

@@ -349,7 +349,7 @@ static constexpr DUMP_STEP kCr4Dump[] = {
     {REGISTERS, 0, 0, "PDMA1/2 RX pause Threshold"},
 };
 
-static void run_step(VSMP_ADAPTER *pAd, const DUMP_STEP &step)
+static void run_dump_step(VSMP_ADAPTER *pAd, const DUMP_STEP &step)
 {
     if (step.heading)
         PRINT(step.heading);
@@ -365,7 +365,7 @@ void cr4_dump(VSMP_ADAPTER *pAd)
 {
     PRINT("============== cr4 dump start=============");
     for (const DUMP_STEP &step : kCr4Dump)
-        run_step(pAd, step);
+        run_dump_step(pAd, step);
     PRINT("============== cr4 dump end=============");
 }
 
@@ -398,7 +398,7 @@ static RING_STATE read_ring(VSMP_ADAPTER *pAd, u32 rings, u32 number)
     return {word(4), word(8), word(12)};
 }
 
-static void print_info(VSMP_ADAPTER *pAd, const PDMA &pdma)
+static void print_dma_rings(VSMP_ADAPTER *pAd, const PDMA &pdma)
 {
     PRINT(pdma.info_title);
     PRINT("[PDMA Global Cfg]0x%x=0x%x", pdma.global_cfg, read_cr(pAd, pdma.global_cfg));
@@ -418,12 +418,12 @@ void PdmaInfoDump(VSMP_ADAPTER *pAd)
 {
     constexpr u32 irq_mask = 0x82040070, irq_status = 0x820400E0;
     for (const PDMA &pdma : kPdma)
-        print_info(pAd, pdma);
+        print_dma_rings(pAd, pdma);
     PRINT("[IRQ Mask]0x%x=0x%x", irq_mask, read_cr(pAd, irq_mask));
     PRINT("[IRQ_ASTA]0x%x=0x%x", irq_status, read_cr(pAd, irq_status));
 }
 
-static void print_debug_sweep(VSMP_ADAPTER *pAd)
+static void print_dma_debug_values(VSMP_ADAPTER *pAd)
 {
     constexpr u32 select = 0x50000244, shown = 0x50000248;
     for (u32 what = 0x00800000; what <= 0x1F800000; what += 0x01000000) {
@@ -450,7 +450,7 @@ void PdmaCRDump(VSMP_ADAPTER *pAd)
         PRINT(pdma.cr_title);
         if (&pdma == kPdma) {
             PRINT("0x%x=0x%x", pdma.global_cfg, read_cr(pAd, pdma.global_cfg));
-            print_debug_sweep(pAd);
+            print_dma_debug_values(pAd);
         }
         print_ring_use(pAd, pdma);
     }

@@ -80,7 +80,7 @@ static int DuvozRestartCheck(VSMP_ADAPTER *pAd)
 
 static int DuvozResetMcuViaWdt(VSMP_ADAPTER *pAd)
 {
-    fire_mcu_watchdog(pAd);
+    reset_mcu_by_watchdog(pAd);
     constexpr u32 all_bits = 0xFFFFFFFF;
     u32 waited_ms;
     const u32 sync = poll_sync(pAd, all_bits, SYNC_ROM_READY, POLLS + 1, &waited_ms);
@@ -138,7 +138,7 @@ static constexpr IMAGE_PLACE kN9{&CHIP_CAP::fw_image,
                                  "%s(%d), cap->fw_len(%d)"};
 
 // Empty: there is no image. One that was loaded from a file stays in memory until erase_image.
-static std::span<const u8> take_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
+static std::span<const u8> find_firmware_image(VSMP_ADAPTER *pAd, const IMAGE_PLACE &place, const char *name)
 {
     CHIP_CAP &cap = pAd->chipCap;
     if (cap.fw_from_file) {
@@ -179,7 +179,7 @@ static int DuvozQLEraseRomPatch(VSMP_ADAPTER *pAd)
 
 // After a reset of the rings the first received buffers are dropped unread. This ends that, since the ROM code answers
 // now.
-static void read_all_buffers(VSMP_ADAPTER *pAd)
+static void stop_dropping_rx_buffers(VSMP_ADAPTER *pAd)
 {
     pAd->bPdmaReset = 0;
     pAd->RxDropCount = 10;
@@ -286,12 +286,12 @@ static int patch_rom(VSMP_ADAPTER *pAd, std::span<const u8> image)
 
 static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
-    const std::span<const u8> image = take_image(pAd, kRomPatch, __func__);
+    const std::span<const u8> image = find_firmware_image(pAd, kRomPatch, __func__);
     int status = STATUS_FAIL;
     if (image.size() >= sizeof(ROM_PATCH_HEADER)) {
         pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
         pAd->ctl.fw_state = FW_STATE_PATCH_DL_CMD;
-        read_all_buffers(pAd);
+        stop_dropping_rx_buffers(pAd);
         status = patch_rom(pAd, image);
     } else if (!image.empty()) {
         LOG(LOG_FW, LOG_ERROR, "%s: the patch is shorter than its header", __func__);
@@ -300,7 +300,7 @@ static int DuvozQLLoadRomMethodFwDlRing(VSMP_ADAPTER *pAd)
     return status;
 }
 
-static int unknown_method(VSMP_ADAPTER *pAd, const char *name)
+static int log_unknown_download_type(VSMP_ADAPTER *pAd, const char *name)
 {
     LOG(LOG_FW, LOG_ERROR, "%s: unknown download type(%d)", name, pAd->chipCap.fw_dl_type);
     return -1;
@@ -309,7 +309,7 @@ static int unknown_method(VSMP_ADAPTER *pAd, const char *name)
 static int DuvozQLLoadRomPatch(VSMP_ADAPTER *pAd)
 {
     return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadRomMethodFwDlRing(pAd)
-                                                             : unknown_method(pAd, __func__);
+                                                             : log_unknown_download_type(pAd, __func__);
 }
 
 // --- the firmware -----------------------------------------------------------------------------------------------
@@ -321,7 +321,7 @@ struct FIRMWARE {
 };
 
 // Sections lie one behind the other, and their trailers at the image's end. False: they don't fit into it.
-static bool cut_sections(std::span<const u8> image, std::span<FW_SECTION> sections)
+static bool split_image_sections(std::span<const u8> image, std::span<FW_SECTION> sections)
 {
     const std::size_t trailers = sections.size() * sizeof(FW_IMAGE_TRAILER);
     if (image.size() < trailers)
@@ -356,12 +356,12 @@ static u32 data_mode(const FW_SECTION &section, const FW_SECTION &protection)
     return DATA_MODE | (section.trailer->feature_set & 7) | (protection.trailer->feature_set & 1) << 3;
 }
 
-static int announce_section(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
+static int send_section_address(VSMP_ADAPTER *pAd, const FW_SECTION &section, u32 mode)
 {
     return QlCmdAddressLenReq(pAd, section.trailer->address, u32(section.data.size()), mode);
 }
 
-static bool failed(int ret, const char *text)
+static bool log_download_failure(int ret, const char *text)
 {
     if (ret)
         LOG(LOG_FW, LOG_ERROR, text, "DuvozQLLoadFwMethodFwDlRing", ret);
@@ -370,22 +370,25 @@ static bool failed(int ret, const char *text)
 
 static int load_n9(VSMP_ADAPTER *pAd, const FW_SECTION &ilm, const FW_SECTION &dlm)
 {
-    return failed(announce_section(pAd, ilm, data_mode(ilm, ilm)),
-                  "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           failed(QlCmdFwScatters(pAd, ilm.data), "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           failed(announce_section(pAd, dlm, data_mode(dlm, dlm)),
-                  "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
-           failed(QlCmdFwScatters(pAd, dlm.data), "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
-           failed(QlCmdFwStartReq(pAd, 1, ilm.trailer->address), "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
+    return log_download_failure(send_section_address(pAd, ilm, data_mode(ilm, ilm)),
+                                "%s: 1. N9 iLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_download_failure(QlCmdFwScatters(pAd, ilm.data),
+                                "%s: 2. N9 iLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_download_failure(send_section_address(pAd, dlm, data_mode(dlm, dlm)),
+                                "%s: 3. N9 dLm CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_download_failure(QlCmdFwScatters(pAd, dlm.data),
+                                "%s: 4. N9 dLm QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_download_failure(QlCmdFwStartReq(pAd, 1, ilm.trailer->address),
+                                "%s: 5. N9 dLm CmdFwStartReq Fail (Ret = %d)");
 }
 
 static int load_cr4(VSMP_ADAPTER *pAd, const FW_SECTION &cr4, const FW_SECTION &ilm)
 {
     log_section("CR4:", cr4);
-    return failed(announce_section(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
-                  "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
-           failed(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
-           failed(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
+    return log_download_failure(send_section_address(pAd, cr4, data_mode(cr4, ilm) | CR4_MODE),
+                                "%s: 6. CR4 CmdAddressLenReq Command fail (Ret = %d)") ||
+           log_download_failure(QlCmdFwScatters(pAd, cr4.data), "%s: 7. CR4 QlCmdFwScatters Command fail (Ret = %d)") ||
+           log_download_failure(QlCmdFwStartReq(pAd, 4, 0), "%s: 8. CR4 start Fail (Ret = %d)");
 }
 
 static int wait_until_both_run(VSMP_ADAPTER *pAd)
@@ -407,18 +410,18 @@ static int run_firmware(VSMP_ADAPTER *pAd, const FIRMWARE &fw)
     log_section("iLM:", fw.n9[N9_ILM]);
     log_section("dLM:", fw.n9[N9_DLM]);
     pAd->chipOps.KickOutCmdMsg = DuvozQLPciKickOutCmdMsgFwDlRing;
-    read_all_buffers(pAd);
+    stop_dropping_rx_buffers(pAd);
     return DuvozRestartCheck(pAd) || load_n9(pAd, fw.n9[N9_ILM], fw.n9[N9_DLM]) ||
            load_cr4(pAd, fw.cr4[0], fw.n9[N9_ILM]) || wait_until_both_run(pAd);
 }
 
 static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
 {
-    const std::span<const u8> n9 = take_image(pAd, kN9, __func__);
+    const std::span<const u8> n9 = find_firmware_image(pAd, kN9, __func__);
     const std::span<const u8> cr4{pAd->chipCap.cr4_fw_image, pAd->chipCap.cr4_fw_len};
     FIRMWARE fw;
     int status = STATUS_FAIL;
-    if (cut_sections(n9, fw.n9) && cut_sections(cr4, fw.cr4))
+    if (split_image_sections(n9, fw.n9) && split_image_sections(cr4, fw.cr4))
         status = run_firmware(pAd, fw);
     else if (!n9.empty())
         LOG(LOG_FW, LOG_ERROR, "%s: an image is shorter than its sections", __func__);
@@ -429,7 +432,7 @@ static int DuvozQLLoadFwMethodFwDlRing(VSMP_ADAPTER *pAd)
 static int DuvozQLLoadFw(VSMP_ADAPTER *pAd)
 {
     return pAd->chipCap.fw_dl_type == FW_DL_BY_DOWNLOAD_RING ? DuvozQLLoadFwMethodFwDlRing(pAd)
-                                                             : unknown_method(pAd, __func__);
+                                                             : log_unknown_download_type(pAd, __func__);
 }
 
 // --- hooks, and their callers -----------------------------------------------------------------------------------

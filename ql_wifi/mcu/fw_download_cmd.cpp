@@ -66,16 +66,16 @@ static bool CmdReStartDLRsp(CMD_MSG *, std::span<const u8> reply)
 // --- commands ---------------------------------------------------------------------------------------------------
 
 // Fails, too, if the ROM code answers that it refused the step.
-static int ask(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
+static int send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, std::span<const u8> payload)
 {
     u8 refused = 0;
     const int status = send_cmd(pAd, name, op, payload, &refused);
     return status == STATUS_OK && refused ? STATUS_FAIL : status;
 }
 template <Wire P>
-static int ask(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload)
+static int send_download_step(VSMP_ADAPTER *pAd, const char *name, const FwOp &op, const P &payload)
 {
-    return ask(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload));
+    return send_download_step(pAd, name, op, std::span(reinterpret_cast<const u8 *>(&payload), sizeof payload));
 }
 
 struct AddressLen {
@@ -91,7 +91,7 @@ int QlCmdAddressLenReq(VSMP_ADAPTER *pAd, u32 address, u32 length, u32 data_mode
                   .rsp = CmdAddrellLenRsp,
                   .cmd = patch ? CMD_ID_PATCH_ADDRESS_LEN_REQ : CMD_ID_ADDRESS_LEN_REQ,
                   .log = LOG_OFF};
-    return ask(pAd, __func__, op, AddressLen{address, length, data_mode});
+    return send_download_step(pAd, __func__, op, AddressLen{address, length, data_mode});
 }
 
 int QlCmdFwScatter(VSMP_ADAPTER *pAd, std::span<const u8> data, u32 index)
@@ -124,7 +124,7 @@ int QlCmdFwStartReq(VSMP_ADAPTER *pAd, u32 override_option, u32 address)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdStartDLRsp, .cmd = CMD_ID_FW_START_REQ};
     LOG(LOG_FW, LOG_OFF, "%s: override = %d, address = %d", __func__, override_option, address);
-    return ask(pAd, __func__, op, FwStart{override_option, address});
+    return send_download_step(pAd, __func__, op, FwStart{override_option, address});
 }
 
 int QlCmdPatchSemGet(VSMP_ADAPTER *pAd, u32 get)
@@ -138,7 +138,7 @@ int QlCmdPatchFinishReq(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = CmdPatchFinishRsp, .cmd = CMD_ID_PATCH_FINISH_REQ};
     LOG(LOG_FW, LOG_OFF, "%s", __func__);
-    return ask(pAd, __func__, op, {});
+    return send_download_step(pAd, __func__, op, {});
 }
 
 int QlCmdRestartDLReq(VSMP_ADAPTER *pAd)
@@ -155,5 +155,5 @@ WIRE_SIZE(HifLoopBack, 4);
 int QlCmdHIFLoopBackTest(VSMP_ADAPTER *pAd, u16 start, u16 flag)
 {
     constexpr FwOp op{.flags = ROM_FLAGS, .rsp = copy_reply<0, 1>, .cmd = CMD_ID_CH_PRIVILEGE};
-    return ask(pAd, __func__, op, HifLoopBack{start, flag});
+    return send_download_step(pAd, __func__, op, HifLoopBack{start, flag});
 }

@@ -95,14 +95,14 @@ static const ExtCmdResult *generic_result(const FW_EVENT &event)
 }
 
 // True: the firmware refuses a read. It answers with the generic result, which may have the length of the value.
-static bool refuses_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
+static bool is_refused_read(const FW_EVENT &event, const CMD_MSG_ATTR &attr)
 {
-    return attr.rsp_buf && !attr.reads_result && generic_result(event);
+    return attr.rsp_buf && !attr.wants_generic_result && generic_result(event);
 }
 
 // Takes the short result, which no handler gets. A command of the firmware download passes the status to its caller, as
 // the ROM code's other answers do. For any other command it is the result, but it answers none that reads a value.
-static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
+static void handle_short_result(const FW_EVENT &event, CMD_MSG *msg)
 {
     GenericEventHandler(event.eid, event.payload);
     const auto *result = reply_at<CmdResult>(event.payload);
@@ -114,14 +114,14 @@ static void take_command_result(const FW_EVENT &event, CMD_MSG *msg)
     }
 }
 
-static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
+static void handle_reply(const FW_EVENT &event, CMD_MSG *msg)
 {
     msg->answered = msg->attr.expect_size == 0; // a command that expects no payload is answered by any event
     if (const ExtCmdResult *result = generic_result(event))
         msg->result = result->status;
     if (event.eid == EVENT_ID_CMD_RESULT)
-        take_command_result(event, msg);
-    else if (refuses_read(event, msg->attr))
+        handle_short_result(event, msg);
+    else if (is_refused_read(event, msg->attr))
         GenericEventHandler(event.eid, event.payload);
     else if (is_from_rom_code(event.eid))
         msg->answered = msg->attr.rsp_handler && msg->attr.rsp_handler(msg, event.payload);
@@ -135,7 +135,7 @@ static void take_reply(const FW_EVENT &event, CMD_MSG *msg)
 // firmware sends a value and then confirms the command. Also false: the event is the late result of an earlier command,
 // which was given up. There are only 15 numbers, so a command may wait under that of an earlier one. Only results name
 // their command.
-static bool answers_command(const FW_EVENT &event, const CMD_MSG &waiting)
+static bool is_reply_to_command(const FW_EVENT &event, const CMD_MSG &waiting)
 {
     const ExtCmdResult *result = generic_result(event);
     return !waiting.answered && (!result || result->ext_cid == waiting.attr.ext_cmd_type);
@@ -148,7 +148,7 @@ static CMD_MSG *find_waiting(DUVOZ_CTRL &ctl, const FW_EVENT &event)
         LOG(LOG_FW, LOG_INFO, "%s: msg->seq=%x, field.seq_num=%x, msg->attr.ctrl.expect_size=%d",
             "HandleSeqNonZeroNormalEvents", msg.seq, event.seq, msg.attr.expect_size);
         if (msg.seq == event.seq)
-            return answers_command(event, msg) ? &msg : nullptr;
+            return is_reply_to_command(event, msg) ? &msg : nullptr;
     }
     return nullptr;
 }
@@ -165,7 +165,7 @@ static void HandleSeqNonZeroNormalEvents(VSMP_ADAPTER *pAd, const FW_EVENT &even
     VSMP_GetCurrentSystemTime(&msg->receive_time);
     LOG(LOG_FW, LOG_INFO, "%s: CMD_ID(0x%x 0x%x),total spent %ld ms", __func__, msg->attr.cmd_type,
         msg->attr.ext_cmd_type, (msg->receive_time - msg->send_time) * 1000 / OS_HZ);
-    take_reply(event, msg);
+    handle_reply(event, msg);
     LOG(LOG_FW, LOG_INFO, "%s: need_wait=%d", __func__, msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT ? 1 : 0);
     complete(msg->ack_done);
 }
@@ -212,7 +212,7 @@ static u32 header_len(u8 eid)
 }
 
 // The event within what was received, cut to its own length. Empty when the two don't agree.
-static std::span<const u8> cut_event(std::span<const u8> received)
+static std::span<const u8> trim_event(std::span<const u8> received)
 {
     if (received.size() < SHORT_HEADER)
         return {};
@@ -232,21 +232,21 @@ static FW_EVENT read_header(std::span<const u8> event)
             .payload = event.subspan(header_len(eid))};
 }
 
-static bool is_text(const FW_EVENT &event)
+static bool is_firmware_text(const FW_EVENT &event)
 {
     return event.ext_eid == EXT_EVENT_ID_FW_LOG_2_HOST || event.ext_eid == EXT_EVENT_ID_FW_TEXT_DUMP;
 }
 
 static bool is_reply(const FW_EVENT &event)
 {
-    return event.seq != 0 && !is_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
+    return event.seq != 0 && !is_firmware_text(event) && event.ext_eid != EXT_EVENT_ID_THERMAL_PROTECT;
 }
 
 void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
 {
     if (!duvoz_ctrl_up(pAd->ctl))
         return;
-    const std::span<const u8> received = cut_event({data, pkt->data + pkt->len});
+    const std::span<const u8> received = trim_event({data, pkt->data + pkt->len});
     if (received.empty()) {
         LOG(LOG_FW, LOG_ERROR, "%s: an event's length does not fit its buffer", "DuvozQLRxProcessEvent");
         return;
@@ -259,7 +259,7 @@ void DuvozQLRxEventHandler(VSMP_ADAPTER *pAd, const u8 *data, NDIS_PACKET *pkt)
     DuvozAppendCmdMsg(copy, "", 1);
 
     const FW_EVENT event = read_header(copy ? std::span<const u8>{copy->net_pkt->data, length} : received);
-    if (!copy && is_text(event))
+    if (!copy && is_firmware_text(event))
         return;
     LOG(LOG_FW, LOG_INFO, "%s: seq_num=%d, ext_eid=%x", "DuvozQLRxProcessEvent", event.seq, event.ext_eid);
     if (is_reply(event))

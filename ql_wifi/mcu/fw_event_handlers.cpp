@@ -20,12 +20,12 @@
 
 #include <cstring>
 
-static void command_result(VSMP_ADAPTER *, const FW_EVENT &event)
+static void handle_command_result(VSMP_ADAPTER *, const FW_EVENT &event)
 {
     log_ext_result("EventExtCmdResult", LOG_TRACE, event.payload);
 }
 
-static void rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_rf_test(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     QL_ATERFTestCB(pAd, event.payload.data(), u32(event.payload.size()));
 }
@@ -54,7 +54,7 @@ static void ExtEventFwLog2HostHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 }
 
 // Prints what the firmware says after an assertion: the first 130 lines since the driver was loaded.
-static void text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
+static void handle_text_dump(VSMP_ADAPTER *, const FW_EVENT &event)
 {
     constexpr u32 LINES_MAX = 130;
     static u32 max_line = LINES_MAX;
@@ -127,7 +127,7 @@ static void radar_found(VSMP_ADAPTER *pAd, const FW_EVENT &event) { WrapDfsRddRe
 static void cac_end(VSMP_ADAPTER *pAd, const FW_EVENT &event) { DfsCacEndHandle(pAd, event.payload[0]); }
 
 // The firmware has counted a channel switch down in its beacons, so the driver's own countdown ends at once.
-static void csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     WDEV *wdev = WdevSearchByOmacIdx(pAd, event.payload[0]);
     if (!wdev)
@@ -139,7 +139,7 @@ static void csa_countdown(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     ChannelSwitchingCountDownProc(pAd);
 }
 
-static void timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     constexpr u32 calibration_at = 48;
     TmrReportParser(pAd, reply_at<TMR_REPORT>(event.payload), *reply_at<le32>(event.payload, calibration_at));
@@ -147,7 +147,7 @@ static void timing_report(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 
 // --- stations ---------------------------------------------------------------------------------------------------
 
-static void ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_ba_trigger(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     constexpr u8 tids = 8;
     const u8 wcid = event.payload[0], tid = event.payload[1];
@@ -195,7 +195,7 @@ static void ExtEventBssAcQPktNumHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event
 
 // --- measurements: files are written by the command thread ------------------------------------------------------
 
-static void spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_spectrum_data(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     VSEnqueueInternalCmd(pAd, CMDTHREAD_WIFI_SPECTRUM_RAW_DATA_DUMP, event.payload.data(), u32(event.payload.size()));
 }
@@ -214,7 +214,7 @@ static constexpr CAL_INFO kRxFd{"P_RXFD_CAL_INFO", CMDTHREAD_PRECAL_RXFD, RlmCal
 
 // Results of a factory run are stored for good, others only in the calibration cache.
 template <const CAL_INFO &Info>
-static void calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+static void handle_calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 {
     const u8 *data = event.payload.data();
     const u32 len = u32(event.payload.size());
@@ -229,25 +229,25 @@ static void calibration(VSMP_ADAPTER *pAd, const FW_EVENT &event)
 }
 
 static constexpr FW_EVENT_ROW kRows[] = {
-    {EXT_EVENT_ID_CMD_RESULT, sizeof(ExtCmdResult), command_result},
-    {EXT_EVENT_ID_RF_TEST, 4, rf_test},
+    {EXT_EVENT_ID_CMD_RESULT, sizeof(ExtCmdResult), handle_command_result},
+    {EXT_EVENT_ID_RF_TEST, 4, handle_rf_test},
     {EXT_EVENT_ID_FW_LOG_2_HOST, 1, ExtEventFwLog2HostHandler},
     {EXT_EVENT_ID_BEACON_LOST, sizeof(BeaconLost), ExtEventBeaconLostHandler},
     {EXT_EVENT_ID_THERMAL_PROTECT, 3, EventThermalProtect},
-    {EXT_EVENT_ID_FW_TEXT_DUMP, 1, text_dump},
+    {EXT_EVENT_ID_FW_TEXT_DUMP, 1, handle_text_dump},
     {EXT_EVENT_ID_THROUGHPUT_BURST, 1, ExtEventThroughputBurst},
     {EXT_EVENT_ID_RDD_REPORT, 1, radar_found},
     {EXT_EVENT_ID_CAC_END, 1, cac_end},
-    {EXT_EVENT_ID_BA_TRIGGER, 2, ba_trigger},
-    {EXT_EVENT_ID_CSA_COUNTDOWN, 2, csa_countdown},
-    {EXT_EVENT_ID_WIFI_SPECTRUM_DATA, 1036, spectrum_data},
-    {EXT_EVENT_ID_TMR_REPORT, 52, timing_report},
+    {EXT_EVENT_ID_BA_TRIGGER, 2, handle_ba_trigger},
+    {EXT_EVENT_ID_CSA_COUNTDOWN, 2, handle_csa_countdown},
+    {EXT_EVENT_ID_WIFI_SPECTRUM_DATA, 1036, handle_spectrum_data},
+    {EXT_EVENT_ID_TMR_REPORT, 52, handle_timing_report},
     {EXT_EVENT_ID_BSS_AC_QPKT_NUM, 4, ExtEventBssAcQPktNumHandler},
-    {EXT_EVENT_ID_TXLPF_CAL_INFO, 224, calibration<kTxLpf>},
-    {EXT_EVENT_ID_TXIQ_CAL_INFO, 1300, calibration<kTxIq>},
-    {EXT_EVENT_ID_TXDC_CAL_INFO, 1300, calibration<kTxDc>},
-    {EXT_EVENT_ID_RXFI_CAL_INFO, 868, calibration<kRxFi>},
-    {EXT_EVENT_ID_RXFD_CAL_INFO, 1352, calibration<kRxFd>},
+    {EXT_EVENT_ID_TXLPF_CAL_INFO, 224, handle_calibration<kTxLpf>},
+    {EXT_EVENT_ID_TXIQ_CAL_INFO, 1300, handle_calibration<kTxIq>},
+    {EXT_EVENT_ID_TXDC_CAL_INFO, 1300, handle_calibration<kTxDc>},
+    {EXT_EVENT_ID_RXFI_CAL_INFO, 868, handle_calibration<kRxFi>},
+    {EXT_EVENT_ID_RXFD_CAL_INFO, 1352, handle_calibration<kRxFd>},
     {EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, 2, ExtEventGBand256QamProbeResule},
 };
 constinit const std::span<const FW_EVENT_ROW> fw_event_rows = kRows;

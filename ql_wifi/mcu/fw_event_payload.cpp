@@ -31,7 +31,7 @@ struct PreCalHead {
 };
 
 // A bit for each block of the event's payload, that is for each channel group, that the run stores.
-static u32 blocks_to_keep(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
+static u32 cal_blocks_to_store(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 {
     const u32 limit = pAd->PreCalGroupMask == PRE_CAL_ALL_GROUPS ? CAL_GROUP_NUM : 6;
     if (item == PRE_CAL_RXFD)
@@ -46,7 +46,7 @@ static u32 blocks_to_keep(VSMP_ADAPTER *pAd, u32 item, const PreCalHead &head)
 }
 
 // False, and nothing written, when the event is too short or the buffer is full.
-static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
+static bool append_cal_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> payload)
 {
     const PreCalItem form = item < std::size(kPreCalItems) ? kPreCalItems[item] : PreCalItem{};
     const auto *head = reply_at<PreCalHead>(payload);
@@ -56,7 +56,7 @@ static bool append_record(VSMP_ADAPTER *pAd, u32 item, std::span<const u8> paylo
 
     if (pAd->PreCalWriteOffset == 0) // a new run counts its RXFD groups from 0: one that broke off left its count
         pAd->PreCalRxFdCount = 0;
-    const u32 keep = form.header ? blocks_to_keep(pAd, item, *head) : 0;
+    const u32 keep = form.header ? cal_blocks_to_store(pAd, item, *head) : 0;
     const u32 data_len = form.header + u32(__builtin_popcount(keep)) * form.block;
     if (pAd->PreCalWriteOffset + sizeof(PRE_CAL_RECORD) + data_len > CAL_PRECAL_SIZE)
         return false;
@@ -101,7 +101,7 @@ static void take_result(VSMP_ADAPTER *pAd, const char *name, u32 item, std::span
         LOG(LOG_ANY, LOG_ERROR, "\33[41mPreCalStoreBuffer is NULL !!\33[m");
         return;
     }
-    if (!append_record(pAd, item, payload)) {
+    if (!append_cal_record(pAd, item, payload)) {
         LOG(LOG_ANY, LOG_ERROR, "\33[41m%s: item %d of %d bytes does not fit !!\33[m", name, item, payload.size());
         return;
     }
@@ -194,7 +194,10 @@ static void ExtEventBfStatusRead(VSMP_ADAPTER *pAd, const FW_EVENT &event)
     }
 }
 
-static void EventTxPowerHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event) { take_tx_power_report(pAd, event.payload); }
+static void EventTxPowerHandler(VSMP_ADAPTER *pAd, const FW_EVENT &event)
+{
+    handle_tx_power_report(pAd, event.payload);
+}
 
 static constexpr FW_EVENT_ROW kRows[] = {
     {EXT_EVENT_ID_BF_STATUS_READ, 8, ExtEventBfStatusRead},

@@ -66,7 +66,7 @@ void DuvozQLFillCmdHeader(CMD_MSG *msg, NDIS_PACKET *pkt)
 // --- onto a ring ------------------------------------------------------------------------------------------------
 
 // The ring owns the packet from here on, and frees it when the DMA engine has taken it.
-static void fill_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
+static void fill_ring_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
 {
     RING_CELL &cell = ring.Cell[ring.TxCpuIdx];
     cell.pNdisPacket = pkt;
@@ -78,7 +78,7 @@ static void fill_slot(CTRL_RING &ring, NDIS_PACKET *pkt, u32 pa)
     ring.TxCpuIdx = (ring.TxCpuIdx + 1) % CTRL_RING_SIZE;
 }
 
-static int kick_out(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char *name)
+static int put_command_on_ring(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char *name)
 {
     BhLock guard{ring.lock};
     DUVOZ_CTRL &ctl = pAd->ctl;
@@ -94,7 +94,7 @@ static int kick_out(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char
     if (!pa)
         return STATUS_FAIL;
 
-    fill_slot(ring, pkt, pa);
+    fill_ring_slot(ring, pkt, pa);
     msg->net_pkt = nullptr;
     // The message is on its list before the chip learns of it: the answer may come at once.
     if (msg->attr.ctrl_flags & CMD_FLAG_NEED_WAIT) {
@@ -107,10 +107,13 @@ static int kick_out(VSMP_ADAPTER *pAd, CMD_MSG *msg, CTRL_RING &ring, const char
     return STATUS_OK;
 }
 
-int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg) { return kick_out(pAd, msg, pAd->CtrlRing, __func__); }
+int DuvozQLPciKickOutCmdMsg(VSMP_ADAPTER *pAd, CMD_MSG *msg)
+{
+    return put_command_on_ring(pAd, msg, pAd->CtrlRing, __func__);
+}
 int DuvozQLPciKickOutCmdMsgFwDlRing(VSMP_ADAPTER *pAd, CMD_MSG *msg)
 {
-    return kick_out(pAd, msg, pAd->FwDwloRing, __func__);
+    return put_command_on_ring(pAd, msg, pAd->FwDwloRing, __func__);
 }
 
 // --- the host's side of the channel -----------------------------------------------------------------------------
@@ -143,7 +146,7 @@ void DuvozQLPciFwExit(VSMP_ADAPTER *pAd)
 
 // --- hooks ------------------------------------------------------------------------------------------------------
 
-static void hook_host_interface(VSMP_ADAPTER *pAd)
+static void set_host_interface_ops(VSMP_ADAPTER *pAd)
 {
     CHIP_OPS &ops = pAd->chipOps;
     if (pAd->infType == INF_TYPE_PCIE || pAd->infType == INF_TYPE_ON_CHIP) {
@@ -163,7 +166,7 @@ void ChipOpsMCUHook(VSMP_ADAPTER *pAd, u32 mcu_kind)
     if (!(mcu_kind & MCU_KIND_DOWNLOAD))
         return;
     if (pAd->chipCap.hif_type == HIF_QL)
-        hook_host_interface(pAd);
+        set_host_interface_ops(pAd);
     pAd->chipOps.SendCmdMsg = DuvozSendCmdMsg;
     pAd->chipOps.MCUCtrlInit = DuvozCtrlInit;
     pAd->chipOps.MCUCtrlExit = DuvozCtrlExit;

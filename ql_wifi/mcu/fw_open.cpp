@@ -18,40 +18,40 @@ FwOpenWatch::FwOpenWatch(VSMP_ADAPTER *pAd) : open(pAd->FwOpen)
 FwOpenWatch::~FwOpenWatch()
 {
     if (--open.Depth == 0)
-        open.Deaf = FALSE; // interfaces that were up before go on sending commands
+        open.IsSilent = FALSE; // interfaces that were up before go on sending commands
 }
 
 // --- what is missing --------------------------------------------------------------------------------------------
 
-void fw_open_note(VSMP_ADAPTER *pAd, FW_LOSS command, bool done)
+void fw_open_note_result(VSMP_ADAPTER *pAd, FW_FAILED_CMD command, bool done)
 {
     BhOff guard;
     FW_OPEN &open = pAd->FwOpen;
     if (open.Depth == 0)
         return;
-    FW_LOSS *end = open.Loss + open.LossNum;
-    FW_LOSS *known = std::find_if(open.Loss, end, [&](const FW_LOSS &loss) {
+    FW_FAILED_CMD *end = open.FailedCmds + open.FailedCmdNum;
+    FW_FAILED_CMD *known = std::find_if(open.FailedCmds, end, [&](const FW_FAILED_CMD &loss) {
         return loss.ext_cmd == command.ext_cmd && loss.subject == command.subject;
     });
     if (done && known != end)
-        *known = open.Loss[--open.LossNum];
-    else if (!done && known == end && open.LossNum < FW_LOSS_NUM) // a full list fails the open, too
-        open.Loss[open.LossNum++] = command;
+        *known = open.FailedCmds[--open.FailedCmdNum];
+    else if (!done && known == end && open.FailedCmdNum < FW_FAILED_CMD_NUM) // a full list fails the open, too
+        open.FailedCmds[open.FailedCmdNum++] = command;
 }
 
 bool fw_open_is_whole(VSMP_ADAPTER *pAd)
 {
     const FW_OPEN &open = pAd->FwOpen;
-    for (u32 i = 0; i < open.LossNum; i++)
-        LOG(LOG_FW, LOG_ERROR, "%s: the firmware did not take command %x for %x", __func__, open.Loss[i].ext_cmd,
-            open.Loss[i].subject);
-    return open.LossNum == 0 && !open.Deaf && !open.NoTimer;
+    for (u32 i = 0; i < open.FailedCmdNum; i++)
+        LOG(LOG_FW, LOG_ERROR, "%s: the firmware did not take command %x for %x", __func__, open.FailedCmds[i].ext_cmd,
+            open.FailedCmds[i].subject);
+    return open.FailedCmdNum == 0 && !open.IsSilent && !open.NoTimer;
 }
 
 // --- does the firmware answer? ----------------------------------------------------------------------------------
 
 // Asks for the temperature. True: an answer came, whatever it says, or there was no memory to ask.
-static bool firmware_answers(VSMP_ADAPTER *pAd)
+static bool probe_firmware(VSMP_ADAPTER *pAd)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR,
                       .flags = FW_READ,
@@ -68,16 +68,16 @@ static bool firmware_answers(VSMP_ADAPTER *pAd)
     return !unanswered;
 }
 
-void mark_if_firmware_is_deaf(VSMP_ADAPTER *pAd)
+void mark_if_firmware_is_silent(VSMP_ADAPTER *pAd)
 {
     FW_OPEN &open = pAd->FwOpen;
-    if (!open.Depth || open.Asking || open.Deaf || pAd->ctl.fw_state != FW_STATE_RUNNING ||
+    if (!open.Depth || open.IsProbing || open.IsSilent || pAd->ctl.fw_state != FW_STATE_RUNNING ||
         flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE))
         return;
-    open.Asking = TRUE;
-    if (!firmware_answers(pAd)) {
-        open.Deaf = TRUE;
+    open.IsProbing = TRUE;
+    if (!probe_firmware(pAd)) {
+        open.IsSilent = TRUE;
         LOG(LOG_FW, LOG_ERROR, "%s: the firmware does not answer, the open ends", "firmware_is_there");
     }
-    open.Asking = FALSE;
+    open.IsProbing = FALSE;
 }

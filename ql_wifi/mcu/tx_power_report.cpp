@@ -118,7 +118,7 @@ struct CompTables {
 };
 WIRE_SIZE(CompTables, 396);
 
-void take_tx_power_report(VSMP_ADAPTER *pAd, std::span<const u8> payload)
+void handle_tx_power_report(VSMP_ADAPTER *pAd, std::span<const u8> payload)
 {
     const u8 kind = payload.empty() ? u8(0xFF) : payload[0];
     if (kind == SHOW_INFO) {

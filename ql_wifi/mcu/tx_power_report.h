@@ -7,4 +7,4 @@
 
 struct VSMP_ADAPTER;
 
-void take_tx_power_report(VSMP_ADAPTER *, std::span<const u8> payload);
+void handle_tx_power_report(VSMP_ADAPTER *, std::span<const u8> payload);

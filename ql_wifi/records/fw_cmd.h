@@ -44,9 +44,10 @@ struct CMD_MSG_ATTR {
     void *rsp_buf;
     u16 rsp_buf_len; // what fits there
     RspHandler rsp_handler;
-    u8 reads_result;  // 1: rsp_buf gets the generic result. 0: a generic result in place of data means a refused read
-    u8 result_counts; // a status other than 0 in the generic result is the sender's failure
-    u8 *unanswered;   // or null: set to 1 when the message was sent and no usable reply came
+    u8 wants_generic_result; // 1: rsp_buf gets the generic result. 0: a generic result in place of data means a refused
+                             // read
+    u8 returns_firmware_status; // a status other than 0 in the generic result is the sender's failure
+    u8 *unanswered;             // or null: set to 1 when the message was sent and no usable reply came
 };
 
 // A message with a waiting sender is freed by that sender alone. All other code unlinks it, marks it and completes it.
@@ -101,18 +102,18 @@ struct THERMAL_STATE {
 
 // Commands that the firmware refused or never got during an open. One that succeeds later leaves the list. If any are
 // left at the end, the open fails.
-constexpr u32 FW_LOSS_NUM = 32;
-struct FW_LOSS {
+constexpr u32 FW_FAILED_CMD_NUM = 32;
+struct FW_FAILED_CMD {
     u8 ext_cmd;
     u16 subject; // what the command was about
 };
 struct FW_OPEN {
-    u8 Depth;   // opens in progress: one may run within another. 0: none
-    u8 Asking;  // 1: a command that only tests whether the firmware answers is running
-    u8 Deaf;    // 1: the firmware did not answer. It gets no more commands until the open has ended
-    u8 NoTimer; // 1: there was no memory for a timer, and the open fails
-    u8 LossNum;
-    FW_LOSS Loss[FW_LOSS_NUM];
+    u8 Depth;     // opens in progress: one may run within another. 0: none
+    u8 IsProbing; // 1: a command that only tests whether the firmware answers is running
+    u8 IsSilent;  // 1: the firmware did not answer. It gets no more commands until the open has ended
+    u8 NoTimer;   // 1: there was no memory for a timer, and the open fails
+    u8 FailedCmdNum;
+    FW_FAILED_CMD FailedCmds[FW_FAILED_CMD_NUM];
 };
 
 struct FirmwareChannel {

@@ -163,7 +163,7 @@ struct HostInterface {
     u16 mgmt_seq; // 0 to 4095
     u32 TxDoneCount[4];
     TX_SWQ tx_swq[4];     // by access category
-    u32 TxSwqPlaces;      // taken in all of them
+    u32 TxSwqUsed;        // taken in all of them
     SpinLock TxQueueLock; // bottom halves: tx_swq, and each station's queues with their counts
     u32 DeqNoTxDesc;      // dequeue attempts that found too few free descriptors
 };

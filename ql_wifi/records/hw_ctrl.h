@@ -140,7 +140,7 @@ struct HWCTRL_BLOCK {
     u32 SerEvent;
     u32 SerTime[8];     // us
     u32 SerStart;       // tick at which the recovery began
-    Completion SerOver; // signalled when a recovery ends. Each thread that waits for this wakes the next
+    Completion SerDone; // signalled when a recovery ends. Each thread that waits for this wakes the next
 };
 
 // --- what handlers know --------------------------------------------------------------------------------------------

@@ -43,7 +43,7 @@ struct ReceiveVectors {
 struct MacCounters {
     MIB_SECOND_BUCKET OneSecMibBucket;
     MIB_HALF_BUCKET MibBucket;
-    u32 MibBusySeen[HDEV_BAND_NUM]; // busy total at the last sample
+    u32 MibLastBusyTotal[HDEV_BAND_NUM]; // busy total at the last sample
     MIB_AMPDU_COUNTERS Ampdu[HDEV_BAND_NUM];
     // The busy-time registers restart at every read and have several readers: one running total for each band.
     u64 ChBusyTotal[HDEV_BAND_NUM];

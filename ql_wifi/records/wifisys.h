@@ -128,7 +128,7 @@ struct WIFISYS_REQ { // snapshots: a record with an empty feature word is not se
 
 // A peer that has left the station table while the chip still has frames for it. Its record in the chip stays until
 // these have been returned.
-struct LEAVING {
+struct PEER_REMOVAL {
     WIFISYS_REQ End; // the request that ends the record. pWdev is null: this slot is free
     u8 Addr[ADDR_LEN], ReptCliIdx;
     u16 Frames; // frames that the chip had for it at the last tick
@@ -144,8 +144,8 @@ struct WIFISYS_INFO { // the records in force
     ListLink BssInfoHead;
     u32 StaRecNum;
     ListLink StaRecHead;
-    LEAVING Leaving[MAX_LEN_OF_MAC_TABLE]; // by WCID
-    u32 LeavingNum;
+    PEER_REMOVAL PeerRemovals[MAX_LEN_OF_MAC_TABLE]; // by WCID
+    u32 PeerRemovalNum;
     SpinLock lock; // bottom halves: guards all of these
 
     u8 ApCliBfValid; // 1: a peer of a client link has got beamforming. Repeater clients that come after it get none

@@ -100,7 +100,7 @@ constexpr FUNCTION_ROW kFunctions[] = {
     {ATE_SET_FREQ_OFFSET, NOT_PER_BAND, 0,
      [](VSMP_ADAPTER *pAd, u8) { return QlCmdSetFreqOffset(pAd, pAd->ATECtrl.BkFreqOffset); }},
     {ATE_ANTENNA_PORT, NOT_PER_BAND, 0},
-    {ATE_SLOT_TIME, 6, 0, [](VSMP_ADAPTER *pAd, u8 band) { return AsicRepeatSlotTime(pAd, band); }},
+    {ATE_SLOT_TIME, 6, 0, [](VSMP_ADAPTER *pAd, u8 band) { return AsicResendSlotTime(pAd, band); }},
     {ATE_TXPWR_CTRL, NOT_PER_BAND, TRUE},
     {ATE_BK_CLOCKS, NOT_PER_BAND, 0, [](VSMP_ADAPTER *pAd, u8) { return QlCmdClockSwitchDisable(pAd, FALSE); }},
 };

@@ -307,7 +307,7 @@ int stop_access_point(VSMP_ADAPTER *pAd)
     enable_interrupts(pAd);
     AsicSetWPDMA(pAd, PDMA_TX_RX, TRUE);
     APStop(pAd);
-    status = first_failure(status, HW_SETTLE(pAd));
+    status = first_failure(status, HW_WAIT_FOR_REQUESTS(pAd));
     status = first_failure(status, end_radar_check(pAd));
     flags_clear(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
     MlmePeriodicStop(pAd);

@@ -154,7 +154,7 @@ bool eventDispatcher(CMD_MSG *msg, std::span<const u8> reply)
 
     PRINT(row->line, __func__);
     const bool is_status = row->event == MU_EVENT_STATUS || row->event == MU_EVENT_PQT_STATUS;
-    const bool taken = take_mu_answer(row->callback, msg, reply);
+    const bool taken = read_mu_reply(row->callback, msg, reply);
     if (!has_all_fields(reply.subspan(sizeof *event), row->fields))
         return false;
     if (taken || is_status)

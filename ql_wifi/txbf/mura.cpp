@@ -136,7 +136,7 @@ template <class State, void (*Show)(const State &)>
 static bool print_state_reply(const char *name, CMD_MSG *msg, std::span<const u8> reply)
 {
     const auto *state = reply_at<State>(reply);
-    if (!take_mu_answer(name, msg, reply) || !state)
+    if (!read_mu_reply(name, msg, reply) || !state)
         return false;
     Show(*state);
     return true;

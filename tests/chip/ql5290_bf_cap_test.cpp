@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // Both capability fields, all ones before.
-TEST(BeamformingCaps, AnnounceWhatIsSwitchedOn)
+TEST(BeamformingCaps, OnlyEnabledCapabilitiesAreAnnounced)
 {
     const struct {
         u32 condition;

@@ -12,7 +12,7 @@
 
 static int answer;
 
-TEST(ChannelSwitch, ARefusedOneKeepsThePrimaryChannel)
+TEST(ChannelSwitch, RefusedSwitchKeepsThePrimaryChannelRegister)
 {
     OneCard card;
     card.pAd->chipOps.ChipSwitchChannel = [](VSMP_ADAPTER *, CHANNEL_SWITCH_CFG) { return answer; };
@@ -28,7 +28,7 @@ TEST(ChannelSwitch, ARefusedOneKeepsThePrimaryChannel)
 
 static u16 cal_flags;
 
-TEST(Calibration, EachSegmentTakesTheRecordOfItsNeighbourhood)
+TEST(Calibration, EachSegmentUsesTheRecordOfTheNearestFrequency)
 {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -79,7 +79,7 @@ TEST(Calibration, EachSegmentTakesTheRecordOfItsNeighbourhood)
 
 // The limits lie in a file, the calibration where the flash's would: both arrive in the chip, or what stands in for
 // them.
-struct WholeBoard : testing::Test {
+struct ChannelTuning : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     chip::Firmware &firmware = *card.qchip.firmware;
@@ -103,14 +103,14 @@ struct WholeBoard : testing::Test {
         };
         firmware.asked.calibration.clear();
     }
-    ~WholeBoard()
+    ~ChannelTuning()
     {
         pAd->CalDcocBuffer = pAd->CalDpdBuffer1 = pAd->CalDpdBuffer2 = nullptr;
         card.close("vn0");
     }
 };
 
-TEST_F(WholeBoard, TunesAsAsked)
+TEST_F(ChannelTuning, SwitchSendsWidthPowerLimitsAndCalibration)
 {
     open("Ch6 17 18 19\n"
          "Band: 5\n"
@@ -149,7 +149,7 @@ TEST_F(WholeBoard, TunesAsAsked)
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
-TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
+TEST_F(ChannelTuning, SwitchWorksWithoutLimitsFileAndAfterARefusal)
 {
     open("");
     QlAsicSwitchChannel(pAd, {.ControlChannel = 181, .CentralChannel = 181, .TxStream = 4, .RxStream = 4});
@@ -170,7 +170,7 @@ TEST_F(WholeBoard, GoesOnWithoutFilesAndAfterARefusal)
 }
 
 // Two threads that switch at once, and the first answer comes late: both sides must end on the same channel.
-TEST_F(WholeBoard, TheChipAndTheMacRegisterEndOnTheSameChannel)
+TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndMacOnOneChannel)
 {
     open("");
     pAd->ApCfg.MBSSID[0].wdev.channel = 48; // else its band would be brought back to where it belongs

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(CarrierSense, ThresholdsFollowWhatDisturbsAndWhoIsHeard)
+TEST(CarrierSense, ThresholdsFollowFalseAlarmsAndTheWeakestStation)
 {
     constexpr u32 noisy = 600, quiet = 10, between = 200;
     constexpr u32 answered = 100 | 10 << 16, retried = 10 | 100 << 16, silent = 0;
@@ -38,7 +38,7 @@ TEST(CarrierSense, ThresholdsFollowWhatDisturbsAndWhoIsHeard)
     };
     for (auto &c : cases) {
         BareAdapter bare;
-        ql5290_scs_defaults(bare.pAd);
+        ql5290_scs_set_defaults(bare.pAd);
         SMART_CARRIER_SENSE_CTRL &ctrl = bare.pAd->SCSCtrl[0];
         ctrl.SCSEnable = u8(c.enable);
         ctrl.SCSMinRssi = c.weakest;
@@ -58,7 +58,7 @@ TEST(CarrierSense, ThresholdsFollowWhatDisturbsAndWhoIsHeard)
 }
 
 // Whoever was too weak for the last open's thresholds was not heard in this one either.
-TEST(CarrierSense, BeginsAnewWithEachOpen)
+TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));

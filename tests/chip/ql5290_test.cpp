@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Ql5290, KnowsItsVariants)
+TEST(Ql5290, CapabilitiesDependOnVariantAndRevision)
 {
     const struct {
         u32 top_cfg, version;
@@ -33,7 +33,7 @@ TEST(Ql5290, KnowsItsVariants)
 }
 
 // The chip starts no image that was made for another revision.
-TEST(Ql5290, RunsTheFirmwareOfItsRevision)
+TEST(Ql5290, FirmwareImageMatchesTheRevision)
 {
     for (const u32 revision : {0x00, 0x10, 0x20}) {
         Board board({.load_driver = false});
@@ -47,7 +47,7 @@ TEST(Ql5290, RunsTheFirmwareOfItsRevision)
 
 static u16 antenna_word, shares_word;
 
-TEST(Ql5290, PathsComeFromTheEepromAsFarAsTheChipHasThem)
+TEST(Ql5290, AntennaPathsFromTheEepromAreLimitedToTheChips)
 {
     const struct {
         u16 antenna, shares;
@@ -78,7 +78,7 @@ TEST(Ql5290, PathsComeFromTheEepromAsFarAsTheChipHasThem)
     }
 }
 
-TEST(Ql5290, AProcessorThatStopsIsReportedOnce)
+TEST(Ql5290, StoppedHeartbeatIsLoggedOnce)
 {
     OneCard card;
     card.open("vn0");
@@ -97,7 +97,7 @@ TEST(Ql5290, AProcessorThatStopsIsReportedOnce)
     EXPECT_TRUE(card.kernel.logged("[vn0]:CR4 heart beat stop!!"));
 }
 
-TEST(Bss, HasAnAddressOfItsOwn)
+TEST(BssAddress, EachBssHasItsOwnAddress)
 {
     using Address = std::array<u8, ADDR_LEN>;
     const struct {

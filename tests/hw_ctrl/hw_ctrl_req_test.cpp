@@ -13,13 +13,13 @@
 
 #include <gtest/gtest.h>
 
-static std::string told; // to the chip
+static std::string chip_calls; // to the chip
 template <class... Args>
-static void tell(const char *text, Args... args)
+static void logChipCall(const char *text, Args... args)
 {
     char line[64];
     snprintf(line, sizeof line, text, args...);
-    told += line;
+    chip_calls += line;
 }
 
 // Two interfaces on the first band, which share their queues, and one on the second.
@@ -47,13 +47,13 @@ struct HwCtrlReq : testing::Test {
             pAd->wdev_list[slot] = &wdev;
         }
         HwCtrlInit(pAd);
-        told.clear();
+        chip_calls.clear();
     }
     ~HwCtrlReq() override { HwCtrlExit(pAd); }
     std::string run()
     {
         board.kernel.run(1000);
-        return std::exchange(told, {});
+        return std::exchange(chip_calls, {});
     }
     WDEV *wdev(u32 slot) { return pAd->wdev_list[slot]; }
 
@@ -64,10 +64,10 @@ struct HwCtrlReq : testing::Test {
     VSMP_ADAPTER *pAd = board.pAd;
 };
 
-TEST_F(HwCtrlReq, TheHighestPriorityOfThoseWhoShareQueuesSetsTheTxBurst)
+TEST_F(HwCtrlReq, HighestPriorityRequestOfAWmmSetDecidesTheTxBurst)
 {
     pAd->archOps.archSetWmmParam = [](VSMP_ADAPTER *, u8 set, u32 ac, u32, u32 txop) {
-        tell("set %u ac %u txop %x ", set, ac, txop);
+        logChipCall("set %u ac %u txop %x ", set, ac, txop);
         return 0;
     };
     const struct {
@@ -75,7 +75,7 @@ TEST_F(HwCtrlReq, TheHighestPriorityOfThoseWhoShareQueuesSetsTheTxBurst)
         u8 priority;
         u16 txop;
         u8 enable;
-        const char *told;
+        const char *chip_calls;
     } requests[] = {
         {0, 2, 0x60, TRUE, "set 0 ac 1 txop 60 "}, {1, 4, 0x80, TRUE, "set 0 ac 1 txop 80 "},
         {2, 8, 0x20, TRUE, "set 1 ac 1 txop 20 "}, // has its own
@@ -85,20 +85,21 @@ TEST_F(HwCtrlReq, TheHighestPriorityOfThoseWhoShareQueuesSetsTheTxBurst)
     };
     for (const auto &r : requests) {
         may_fail(HW_SET_TX_BURST(pAd, wdev(r.slot), 2, r.priority, r.txop, r.enable));
-        EXPECT_EQ(r.told, run());
+        EXPECT_EQ(r.chip_calls, run());
     }
 }
 
-TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
+TEST_F(HwCtrlReq, ProtectionModesOfABandsInterfacesAreCombined)
 {
     pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *p) {
-        tell("%u:%u%u%u%u%u%u%u/%u ", p->band, p->long_nav, p->mm, p->gf, p->rifs, p->bw40, p->bw80, p->bw160, p->erp);
+        logChipCall("%u:%u%u%u%u%u%u%u/%u ", p->band, p->long_nav, p->mm, p->gf, p->rifs, p->bw40, p->bw80, p->bw160,
+                    p->erp);
         return 0;
     };
     const struct {
         u32 modes[3];
         u8 dual_band;
-        const char *told;
+        const char *chip_calls;
     } cases[] = {
         {{PROTECT_ERP, PROTECT_HT20, PROTECT_GF}, 1, "0:0000100/31 1:0010010/0 "},
         {{0, PROTECT_RIFS, PROTECT_NON_MEMBER}, 1, "0:1001000/0 1:0110110/0 "},
@@ -110,16 +111,16 @@ TEST_F(HwCtrlReq, EachBandIsProtectedAsItsInterfacesNeed)
             wdev(slot)->asked.ProtectModes = c.modes[slot];
         pAd->CommonCfg.dbdc_mode = c.dual_band;
         HwCtrlSetFlag(pAd, HWCTRL_FLAG_UPDATE_PROTECT);
-        EXPECT_EQ(c.told, run());
+        EXPECT_EQ(c.chip_calls, run());
     }
 }
 
 // 255 clears the whole table, and the numbers below it are nobody's.
-TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
+TEST_F(HwCtrlReq, InvalidWcidsDoNotReachTheStationTable)
 {
-    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return tell("del %u ", wcid), 0; };
+    pAd->archOps.archDelWcidTab = [](VSMP_ADAPTER *, u8 wcid) { return logChipCall("del %u ", wcid), 0; };
     pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO info) {
-        tell("add %u ", info.Wcid);
+        logChipCall("add %u ", info.Wcid);
         return 0;
     };
     for (const u32 wcid : {127, 128, 254, 255, 256})
@@ -130,13 +131,13 @@ TEST_F(HwCtrlReq, WcidsWithoutAnEntryReachNoTable)
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     for (const u32 wcid : {3, 4, 128, 129}) {
         EXPECT_EQ(0, VSMP_STA_ENTRY_ADD(pAd, wcid, addr, 0, 1));
-        EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(told, {})); // a known peer's is waited for
+        EXPECT_EQ(wcid == 3 ? "add 3 " : "", std::exchange(chip_calls, {})); // a known peer's is waited for
         EXPECT_EQ(wcid == 4 ? "add 4 " : wcid == 128 ? "add 128 " : "", run());
     }
 }
 
 // An answer may be lost. Without its entry in the chip a station would be in, and badly served.
-TEST_F(HwCtrlReq, AStationWhoseEntryIsRefusedTwiceIsSentAway)
+TEST_F(HwCtrlReq, StationEntryRefusedTwiceIsReported)
 {
     static int refusals;
     pAd->archOps.archUpdateRxWCIDTable = [](VSMP_ADAPTER *, WCID_TABLE_INFO) { return int(refusals-- > 0); };
@@ -149,7 +150,7 @@ TEST_F(HwCtrlReq, AStationWhoseEntryIsRefusedTwiceIsSentAway)
 }
 
 // 2 means off: taken for "not 0", it would switch the radio on.
-TEST_F(HwCtrlReq, TheRadioObeysBothOfItsSwitches)
+TEST_F(HwCtrlReq, RadioOnOffAndThermalRadioOffAreApplied)
 {
     may_fail(VSMP_RADIO_ON_OFF_CTRL(pAd, 1, RADIO_CTRL_OFF));
     EXPECT_TRUE(board.kernel.logged("DbdcIdx=1 RadioOff"));
@@ -164,7 +165,7 @@ TEST_F(HwCtrlReq, TheRadioObeysBothOfItsSwitches)
     CMDHandler(pAd);
 }
 
-TEST_F(HwCtrlReq, ABeaconIsSentWholeOrNotAtAll)
+TEST_F(HwCtrlReq, InvalidBeaconTemplateIsRefused)
 {
     NDIS_PACKET *packet;
     ASSERT_EQ(0, VSMPAllocateNdisPacket(pAd, &packet, nullptr, 0, nullptr, 636));
@@ -193,7 +194,7 @@ TEST_F(HwCtrlReq, ABeaconIsSentWholeOrNotAtAll)
 }
 
 // The repeater takes no further client while too many are pending: one that is never forgotten stops it for good.
-TEST_F(HwCtrlReq, PendingProxyStationsAreCountedUntilTheyEnd)
+TEST_F(HwCtrlReq, PendingRepeaterClientsAreCountedUntilHandled)
 {
     const u8 addr[ADDR_LEN]{};
     const u32 &pending = pAd->ReptInsertPending[0];
@@ -208,7 +209,7 @@ TEST_F(HwCtrlReq, PendingProxyStationsAreCountedUntilTheyEnd)
     EXPECT_EQ(0u, pending);
 }
 
-TEST(HwCtrlReqOnBoard, WhatTheFirmwareMeasuredComesBackToWhoAsked)
+TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));

@@ -48,7 +48,7 @@ struct HwCtrl : testing::Test {
 
 // Its buffer lies on a stack that is gone when the handler comes to its answer. The kernel's end finds a request that
 // nobody freed, and the sanitizer one that both did.
-TEST_F(HwCtrl, AWaiterThatGivesUpTakesItsBufferAlong)
+TEST_F(HwCtrl, TimedOutCallersBufferIsNotWritten)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
     for (sleep_ms = 80; sleep_ms <= 120; sleep_ms += 2) { // also ends in the very tick of the time-out
@@ -69,7 +69,7 @@ TEST_F(HwCtrl, AWaiterThatGivesUpTakesItsBufferAlong)
 }
 
 // Without this a close finds its records half sent and two handlers at the chip at once, and what the data owned leaks.
-TEST_F(HwCtrl, WhatIsLeftAtTheExitIsGivenBackUnrun)
+TEST_F(HwCtrl, ExitReleasesQueuedRequestsWithoutRunningThem)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
     sleep_ms = 50;
@@ -93,7 +93,7 @@ TEST_F(HwCtrl, WhatIsLeftAtTheExitIsGivenBackUnrun)
     EXPECT_EQ(3u, released);
 }
 
-TEST_F(HwCtrl, OnlyWhatRanIsReportedAsDone)
+TEST_F(HwCtrl, UnknownOrRefusedRequestsFail)
 {
     ASSERT_EQ(0, HwCtrlInit(pAd));
     const struct {
@@ -120,7 +120,7 @@ TEST_F(HwCtrl, OnlyWhatRanIsReportedAsDone)
 }
 
 // A lost close or key request leaves the chip with a station or key that the driver's lists no longer have.
-TEST_F(HwCtrl, RequestsFindRoomWhenMemoryIsShort)
+TEST_F(HwCtrl, ReservedRequestsServeWhenAllocationFails)
 {
     const auto queue_without_memory = [&](u32 size) {
         board.kernel.faults.allocation = 1;
@@ -148,7 +148,7 @@ TEST_F(HwCtrl, RequestsFindRoomWhenMemoryIsShort)
     EXPECT_EQ(1, queue());
 }
 
-TEST_F(HwCtrl, AFlagRaisedTwiceIsServedOnce)
+TEST_F(HwCtrl, FlagSetTwiceIsHandledOnce)
 {
     static u32 programmed;
     pAd->archOps.archUpdateProtect = [](VSMP_ADAPTER *, const PROTECT_CFG *) { return int(programmed++) * 0; };

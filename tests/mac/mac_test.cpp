@@ -10,14 +10,14 @@
 #include <gtest/gtest.h>
 
 // The MAC's tables and counters on the chip that holds them.
-struct Mac : testing::Test {
+struct MacRegisters : testing::Test {
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
     chip::MacTables &mac = *card.qchip.mac;
     std::size_t logged(const char *text) { return card.kernel.countLogged(text); }
 };
 
-TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
+TEST_F(MacRegisters, AirtimeCountsEverythingDespiteOtherReaders)
 {
     pAd->pHdevCfg->BandNum = 2;
     pAd->MibBucket.Enabled = 1;
@@ -34,7 +34,7 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
     mac.count(0, 0x98, 100);
     Update_Mib_Bucket_500Ms(pAd);
     mac.count(0, 0x48, 50);
-    ch_busy_total(pAd, 0); // other readers come in between
+    update_ch_busy_total(pAd, 0); // other readers come in between
     mac.count(0, 0x48, 20);
     dump_dmac_mib_info(pAd, "0");
     mac.count(0, 0x98, 7);
@@ -52,7 +52,7 @@ TEST_F(Mac, AirtimeIsSampledTwiceASecondWhoeverElseReadsIt)
     EXPECT_EQ(107u, pAd->OneSecMibBucket.MyTxAirtime[0]);
 }
 
-TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
+TEST_F(MacRegisters, FrameCountersAccumulateForAllReaders)
 {
     restart_mib_counters(pAd);
     mac.count(0, 0x14, 4);
@@ -81,7 +81,7 @@ TEST_F(Mac, CountersAddUpAndNeverRunBackwards)
 }
 
 // After each start of the firmware, the chip's counters hold any number.
-TEST_F(Mac, CountersBeginAtZeroWithEachOpen)
+TEST_F(MacRegisters, CountersStartAtZeroWithEachOpen)
 {
     constexpr u32 FCS_ERRORS = 0x24814;
     for (u32 open = 1; open <= 2; open++) {
@@ -94,7 +94,7 @@ TEST_F(Mac, CountersBeginAtZeroWithEachOpen)
 }
 
 // On a card with one band, the background scan measures other channels with the busy time of the second band.
-TEST_F(Mac, PeriodicUpdateKeepsBusyTimeForBackgroundScan)
+TEST_F(MacRegisters, PeriodicUpdateKeepsBusyTimeForBackgroundScan)
 {
     constexpr u32 SECOND_BAND_BUSY = 0x24A48;
     pAd->MibBucket.Enabled = 1;
@@ -104,7 +104,7 @@ TEST_F(Mac, PeriodicUpdateKeepsBusyTimeForBackgroundScan)
     EXPECT_EQ(5000u, card.qchip.peek(SECOND_BAND_BUSY));
 }
 
-TEST_F(Mac, StationEntriesAreFoundAndPrinted)
+TEST_F(MacRegisters, StationTableEntriesAreDecodedAndPrinted)
 {
     pAd->mac_ctrl = {};
     WTBL_ENTRY entry;
@@ -130,7 +130,7 @@ TEST_F(Mac, StationEntriesAreFoundAndPrinted)
     EXPECT_EQ(129u, logged("Dump WTBL SW Entry["));
 }
 
-TEST_F(Mac, TimingReportsTellWhatIsNew)
+TEST_F(MacRegisters, TimingReportIsLoggedOnceForEachArrival)
 {
     TMR_REPORT report{.sn = 9, .tod_low = 1000, .toa_low = 400};
     TmrReportParser(pAd, &report, 0);
@@ -152,7 +152,7 @@ TEST_F(Mac, TimingReportsTellWhatIsNew)
     EXPECT_EQ(nullptr, pAd->pTmrCtrlStruct);
 }
 
-TEST_F(Mac, PrintsFramesThatAreLinkedInTheSwitchEngine)
+TEST_F(MacRegisters, PseDumpFollowsTheFrameList)
 {
     card.qchip.poke(0xC028, 0x123); // behind every frame
     card.qchip.onRead(0xC028, [left = 1](u32 stored) mutable { return left-- > 0 ? stored : stored | 0xFFF; });

@@ -56,7 +56,7 @@ struct TxDescriptor : testing::Test {
     }
 };
 
-TEST_F(TxDescriptor, ManagementFramesAndBeacons)
+TEST_F(TxDescriptor, ManagementFramesAndBeaconsAreDescribed)
 {
     const TX_RATE_WORD ofdm{.MODE = MODE_OFDM}, cck{.MODE = MODE_CCK};
     const MGMT_TX_INFO probe_response{.wcid = 5,
@@ -80,7 +80,7 @@ TEST_F(TxDescriptor, ManagementFramesAndBeacons)
               bytes(txd));
 }
 
-TEST_F(TxDescriptor, DataFramesWithEitherHeader)
+TEST_F(TxDescriptor, DataFramesWithEthernetOr80211HeaderAreDescribed)
 {
     TX_BLK *block = dataBlock();
     packet_marks(pkt).kind = PKT_KIND_VLAN;
@@ -117,7 +117,7 @@ TEST_F(TxDescriptor, DataFramesWithEitherHeader)
               bytes(txd));
 }
 
-TEST_F(TxDescriptor, CutThroughChangesOnlyItsOwnFields)
+TEST_F(TxDescriptor, CutThroughWritesOnlyItsOwnFields)
 {
     std::memset(&txd, 0xFF, sizeof txd);
     TX_BLK *block = dataBlock();
@@ -130,7 +130,7 @@ TEST_F(TxDescriptor, CutThroughChangesOnlyItsOwnFields)
     EXPECT_EQ(expected, bytes(txd));
 }
 
-TEST_F(TxDescriptor, TestFramesInBothForms)
+TEST_F(TxDescriptor, TestFramesHaveAShortAndALongFormat)
 {
     TEST_TX_INFO info{.PktLen = 50,
                       .WifiHdrLen = 24,
@@ -158,7 +158,7 @@ TEST_F(TxDescriptor, TestFramesInBothForms)
               bytes(txd));
 }
 
-TEST_F(TxDescriptor, StaticPowerSaveHearsOneStream)
+TEST_F(TxDescriptor, StationInStaticSmPowerSaveGetsOneStream)
 {
     const struct {
         u16 mode, mcs;
@@ -179,7 +179,7 @@ TEST_F(TxDescriptor, StaticPowerSaveHearsOneStream)
     }
 }
 
-TEST_F(TxDescriptor, NobodyWritesForAStationThatCantExist)
+TEST_F(TxDescriptor, InvalidWcidIsRefused)
 {
     std::memset(&txd, 0x55, sizeof txd);
     const Bytes before = bytes(txd);
@@ -201,7 +201,7 @@ TEST_F(TxDescriptor, NobodyWritesForAStationThatCantExist)
     EXPECT_EQ(4u, pAd->WrongWlanIdxNum);
 }
 
-TEST_F(TxDescriptor, AsksForAStatusWhereSomebodyWantsOne)
+TEST_F(TxDescriptor, TxStatusIsRequestedForRegisteredFrameTypes)
 {
     InitTxSTypeTable(pAd);
     const auto handler = [](VSMP_ADAPTER *, const TXS_ENTRY *, u32) { return 0; };

@@ -55,7 +55,7 @@ const Call kCalls[] = {
 struct Failure {
     const char *name;
     chip::Manner manner;
-    bool in_vain; // nobody answers in time
+    bool times_out; // nobody answers in time
 };
 const Failure kFailures[] = {
     {"mute", {.times = 1, .mute = true}, true},
@@ -66,7 +66,7 @@ const Failure kFailures[] = {
 
 } // namespace
 
-TEST(FirmwareFailures, EachCallerLearnsOfThemInTimeAndNothingIsLeftBehind)
+TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
 {
     OneCard card;
     card.open("vn0");
@@ -86,7 +86,7 @@ TEST(FirmwareFailures, EachCallerLearnsOfThemInTimeAndNothingIsLeftBehind)
             const u64 before = kern::now_us();
             EXPECT_EQ(1, call.send(pAd, &value));
             const u64 took = (kern::now_us() - before) / 1000;
-            EXPECT_TRUE(failure.in_vain ? took >= 2990 && took <= 3010 : took <= 10) << took << " ms";
+            EXPECT_TRUE(failure.times_out ? took >= 2990 && took <= 3010 : took <= 10) << took << " ms";
             EXPECT_EQ(UNTOUCHED, value);
 
             card.kernel.run(200'000); // a late reply comes, and belongs to nobody

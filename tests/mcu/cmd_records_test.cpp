@@ -32,20 +32,20 @@ std::string text(chip::View payload)
 }
 
 // The main BSS is up, and the firmware idle.
-struct Records : testing::Test {
-    Records()
+struct FirmwareRecords : testing::Test {
+    FirmwareRecords()
     {
         card.open("vn0");
         card.kernel.run(1000);
         firmware.watcher = [this](const chip::Command &command) {
             if (command.ext == EXT_CMD_ID_STAREC_UPDATE)
-                answerNext(command);
+                replyToNextRecord(command);
         };
     }
-    ~Records() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
+    ~FirmwareRecords() override { EXPECT_EQ(std::vector<std::string>{}, firmware.refusals); }
 
     // The answers to the next station records: accepted, refused, mute, short.
-    void answerNext(const chip::Command &command)
+    void replyToNextRecord(const chip::Command &command)
     {
         sent += command.half(2) == 1 ? "basic " : "full ";
         if (answers.empty())
@@ -69,7 +69,7 @@ struct Records : testing::Test {
 
 } // namespace
 
-TEST_F(Records, OfAStationSayWhatItsEntrySays)
+TEST_F(FirmwareRecords, StationRecordHoldsTheStationsCapabilities)
 {
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[5];
     entry = {.EntryType = ENTRY_TYPE_STA_CLIENT, .wdev = &wdev, .Addr = {2, 0, 0, 0, 0, 5}, .Aid = 0x123};
@@ -121,7 +121,7 @@ TEST_F(Records, OfAStationSayWhatItsEntrySays)
 }
 
 // A station that was accepted must not be thrown out, nor one that was refused be taken for accepted.
-TEST_F(Records, OfAStationAreTriedAgainWhereThatHelps)
+TEST_F(FirmwareRecords, RefusedStationRecordIsSentAgain)
 {
     const struct {
         const char *answers, *sent;
@@ -153,7 +153,7 @@ TEST_F(Records, OfAStationAreTriedAgainWhereThatHelps)
     }
 }
 
-TEST_F(Records, OfAStationThatIsGoneFreeItsPlaceInTheTable)
+TEST_F(FirmwareRecords, AcceptedDisconnectFreesTheStationEntry)
 {
     MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[5];
     const struct {
@@ -176,7 +176,7 @@ TEST_F(Records, OfAStationThatIsGoneFreeItsPlaceInTheTable)
     entry = {};
 }
 
-TEST_F(Records, OfAnAgreementSayWhoSends)
+TEST_F(FirmwareRecords, BlockAckRecordHoldsItsDirection)
 {
     STA_REC_BA_CFG cfg{.WlanIdx = 5,
                        .Tid = 2,
@@ -196,7 +196,7 @@ TEST_F(Records, OfAnAgreementSayWhoSends)
     EXPECT_EQ("", sent);
 }
 
-TEST_F(Records, OfABssHoldTheElementsThatTheyCount)
+TEST_F(FirmwareRecords, BssRecordCountsTheElementsThatItHolds)
 {
     pAd->CommonCfg.BeaconPeriod = 100;
     pAd->ApCfg.DtimPeriod = 3;
@@ -240,7 +240,7 @@ TEST_F(Records, OfABssHoldTheElementsThatTheyCount)
 }
 
 // Frames are received for a BSS that is up: its state must be what the firmware has.
-TEST_F(Records, OfABssMoveItsStateOnceTheyAreAccepted)
+TEST_F(FirmwareRecords, AcceptedBssRecordChangesTheBssState)
 {
     BSS_INFO_ARGUMENT &bss = wdev.bss_info_argument;
     const struct {

@@ -3,33 +3,33 @@
 #include "ql_wifi/mcu/cmd_register.h"
 #include "tests/fixtures/commands.h"
 
-constexpr u32 SOMEWHERE = 0x810C00B8;
+constexpr u32 ANY_REGISTER = 0x810C00B8;
 
-TEST_F(Commands, RegistersAreReachedWhetherTheFirmwareRunsOrNot)
+TEST_F(Commands, RegisterAccessWorksWithAndWithoutRunningFirmware)
 {
     u32 value = 0;
-    EXPECT_EQ(0, CmdIOWrite32(pAd, SOMEWHERE, 0x1234));
+    EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x1234));
     EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", sent(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
-    EXPECT_EQ(0x1234u, CmdIORead32(pAd, SOMEWHERE, &value)); // not a status
+    EXPECT_EQ(0x1234u, CmdIORead32(pAd, ANY_REGISTER, &value)); // not a status
     EXPECT_EQ(0x1234u, value);
     firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
-    EXPECT_EQ(0u, CmdIORead32(pAd, SOMEWHERE, &value));
+    EXPECT_EQ(0u, CmdIORead32(pAd, ANY_REGISTER, &value));
 
-    EXPECT_EQ(0, CmdAccessRegWrite(pAd, SOMEWHERE, 0x77));
-    EXPECT_EQ(0, CmdAccessRegRead(pAd, SOMEWHERE, &value));
+    EXPECT_EQ(0, CmdAccessRegWrite(pAd, ANY_REGISTER, 0x77));
+    EXPECT_EQ(0, CmdAccessRegRead(pAd, ANY_REGISTER, &value));
     EXPECT_EQ(0x77u, value);
 
     pAd->ctl.fw_state = FW_STATE_IDLE;
-    EXPECT_EQ(0, CmdIOWrite32(pAd, SOMEWHERE, 0x99));
+    EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x99));
     EXPECT_EQ("01 00 00 00 b8 00 0c 81 99", sent(0, CMD_ID_INIT_ACCESS_REG));
-    EXPECT_EQ(0u, CmdIORead32(pAd, SOMEWHERE, &value));
+    EXPECT_EQ(0u, CmdIORead32(pAd, ANY_REGISTER, &value));
     EXPECT_EQ(0x99u, value);
 }
 
-TEST_F(Commands, SeveralRegistersComeInTheirOrder)
+TEST_F(Commands, MultipleRegisterReadKeepsTheRequestedOrder)
 {
-    const REG_ACCESS written[] = {{SOMEWHERE, 1}, {SOMEWHERE + 4, 2}, {SOMEWHERE + 8, 3}};
-    REG_ACCESS list[] = {{SOMEWHERE + 8, 9}, {SOMEWHERE, 9}, {1, 9}};
+    const REG_ACCESS written[] = {{ANY_REGISTER, 1}, {ANY_REGISTER + 4, 2}, {ANY_REGISTER + 8, 3}};
+    REG_ACCESS list[] = {{ANY_REGISTER + 8, 9}, {ANY_REGISTER, 9}, {1, 9}};
     EXPECT_EQ(0, QlCmdMultipleMacRegAccessWrite(pAd, written, 3));
     EXPECT_EQ(0, QlCmdMultipleMacRegAccessRead(pAd, list, 2));
     EXPECT_EQ(3u, list[0].Value);
@@ -48,11 +48,11 @@ TEST_F(Commands, SeveralRegistersComeInTheirOrder)
     EXPECT_EQ(0x5555u, value);
 
     u8 memory[MEM_DUMP_SIZE];
-    EXPECT_EQ(0, QlCmdMemDump(pAd, SOMEWHERE, memory));
+    EXPECT_EQ(0, QlCmdMemDump(pAd, ANY_REGISTER, memory));
     EXPECT_EQ(2, memory[4]);
 }
 
-TEST_F(Commands, TheFirmwareTakesTheImageFromTheHostOrFromItsOwnMemory)
+TEST_F(Commands, EepromImageIsSentInBufferModeOnly)
 {
     pAd->e2p_buffer[52] = 0xAB;
     check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
@@ -62,7 +62,7 @@ TEST_F(Commands, TheFirmwareTakesTheImageFromTheHostOrFromItsOwnMemory)
     check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
 }
 
-TEST_F(Commands, OneTimeMemoryIsReadByBlocks)
+TEST_F(Commands, EfuseIsReadAndWrittenByBlocks)
 {
     u8 block[EFUSE_BLOCK_SIZE] = {1, 2, 3}, read[EFUSE_BLOCK_SIZE] = {};
     u32 valid = 7, before = 0, after = 0;
@@ -81,7 +81,7 @@ TEST_F(Commands, OneTimeMemoryIsReadByBlocks)
     EXPECT_EQ(3, read[2]);
 }
 
-TEST_F(Commands, OfAPersonLookingForFaults)
+TEST_F(Commands, DebugCommandsHaveTheirPayloads)
 {
     check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
     EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));

@@ -9,13 +9,13 @@ namespace {
 
 constexpr u16 WTBL = chip::Firmware::id(CMD_ID_EXT_CMD, EXT_CMD_ID_WTBL_UPDATE);
 
-struct Wtbl : testing::Test {
-    Wtbl()
+struct WtblCommand : testing::Test {
+    WtblCommand()
     {
         board.start();
         board.firmware.watcher = [this](const chip::Command &command) { operations += char('0' + command.byte(1)); };
     }
-    ~Wtbl() override { EXPECT_EQ(std::vector<std::string>{}, board.firmware.refusals); }
+    ~WtblCommand() override { EXPECT_EQ(std::vector<std::string>{}, board.firmware.refusals); }
 
     std::string operations; // in the order of arrival
     FwBoard board;
@@ -25,7 +25,7 @@ struct Wtbl : testing::Test {
 } // namespace
 
 // A list that does not hold what it says is read beyond its end, by the driver and by the firmware.
-TEST_F(Wtbl, AnUpdateGoesOutWithTheListThatItTakesOrNotAtAll)
+TEST_F(WtblCommand, InvalidElementListIsNotSent)
 {
     using List = std::vector<u8>;
     const List smps{13, 0, 8, 0, 1, 0, 0, 0};
@@ -73,7 +73,7 @@ TEST_F(Wtbl, AnUpdateGoesOutWithTheListThatItTakesOrNotAtAll)
     EXPECT_EQ(1u, std::exchange(board.firmware.refusals, {}).size());
 }
 
-TEST_F(Wtbl, WordsAreReadAndChangedBitByBit)
+TEST_F(WtblCommand, WordsAreReadAndWrittenUnderAMask)
 {
     EXPECT_EQ(0, WtblDwSet(pAd, 3, 1, 2, 0, 0x12345678));
     EXPECT_EQ(0, WtblDwSet(pAd, 3, 1, 2, 0xFFFF00FF, 0xA500));
@@ -97,7 +97,7 @@ TEST_F(Wtbl, WordsAreReadAndChangedBitByBit)
     EXPECT_EQ(3u, WtblDwQuery(pAd, 3, 1, 5));
 }
 
-TEST_F(Wtbl, AKeyIsNotWrittenIntoTheLog)
+TEST_F(WtblCommand, KeyIsNotLogged)
 {
     DebugLevel = LOG_INFO;
     WtblSecurityKey key{.rkv = 1, .algorithm = WTBL_CIPHER_CCMP128, .key_id = 2, .key_len = 16};

@@ -47,7 +47,7 @@ int setSlotTime(VSMP_ADAPTER *pAd) // does not wait
 } // namespace
 
 // A reply that is taken with the wrong length is read beyond its end; one that is refused costs its caller the value.
-TEST(FwReplies, AreTakenByLengthAndKind)
+TEST(FwReplies, ReplyOfWrongLengthOrEventIdIsRefused)
 {
     constexpr u8 ext = EVENT_ID_EXT_EVENT, other = 0xC2, longer = CMD_FLAG_RSP_LEN_GE;
     struct Case {
@@ -76,7 +76,7 @@ TEST(FwReplies, AreTakenByLengthAndKind)
 }
 
 // A reader that gets success without a reply works with rubbish.
-TEST_F(FwChannel, ReaderLearnsWhetherItsValueCame)
+TEST_F(FwChannel, ReadWithoutAValidReplyFails)
 {
     struct Case {
         const char *name;
@@ -146,7 +146,7 @@ TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 }
 
 // Its number may have come round by then: a late refusal would fail another command, a late success confirm it.
-TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
+TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
 {
     const auto receive = [&](u8 eid, u8 ext_eid, std::vector<u8> payload) {
         std::vector<u8> bytes{0, 0, 0, 0, eid, pAd->ctl.seq, 0, 0};
@@ -187,7 +187,7 @@ TEST_F(FwChannel, AnAnswerEndsOnlyTheWaitOfItsOwnCommand)
 }
 
 // Each firmware numbers the events that carry values as it likes. The second word of this one is no status.
-TEST_F(FwChannel, AValueMayComeUnderAnyNumber)
+TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 {
     for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
         firmware.treat(EXT_CMD_ID_RF_REG_ACCESS, {.event = number});
@@ -219,7 +219,7 @@ TEST_F(FwChannel, SixteenthSenderIsRefused)
     EXPECT_EQ(0, board.read().status);
 }
 
-TEST_F(FwChannel, ClosingWakesWhoeverWaits)
+TEST_F(FwChannel, CloseWakesWaitingSenders)
 {
     firmware.treat(TEMPERATURE, {.mute = true});
     FwBoard::Read read;
@@ -232,7 +232,7 @@ TEST_F(FwChannel, ClosingWakesWhoeverWaits)
 }
 
 // A refused message is freed with its packet, at once.
-TEST_F(FwChannel, NothingIsSentWhereItCannotBe)
+TEST_F(FwChannel, CommandIsRefusedAndFreedWhileTheChipCannotTakeIt)
 {
     const auto refused = [&](const char *why) {
         board.kernel.log.clear();
@@ -262,7 +262,7 @@ TEST_F(FwChannel, NothingIsSentWhereItCannotBe)
     EXPECT_EQ(3, send_cmd(pAd, "long", kSlotTime, long_payload));
 }
 
-TEST_F(FwChannel, LackOfMemoryLeavesNothingBehind)
+TEST_F(FwChannel, FailedAllocationLeaksNothing)
 {
     board.kernel.faults.mapping = 1;
     EXPECT_EQ(1, board.read().status);
@@ -278,7 +278,7 @@ TEST_F(FwChannel, LackOfMemoryLeavesNothingBehind)
 }
 
 // 1 from the transport and 1 from the firmware ask for different things of the station's record.
-TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
+TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
 {
     constexpr FwOp op{.ext = EXT_CMD_ID_STAREC_UPDATE,
                       .flags = 0x27,
@@ -305,7 +305,7 @@ TEST_F(FwChannel, StationRecordTellsTheFirmwaresStatusFromSilence)
 }
 
 // Events come from another processor: their own length is not to be believed.
-TEST_F(FwChannel, EventsAreCutToWhatCame)
+TEST_F(FwChannel, EventWithAnInvalidLengthIsIgnored)
 {
     const auto receive = [&](std::vector<u8> bytes) {
         NDIS_PACKET *pkt = kern::packet_alloc(u32(bytes.size()));

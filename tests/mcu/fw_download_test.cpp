@@ -22,7 +22,7 @@ struct FwDownload : testing::Test {
         EXPECT_EQ(0, board.read().status) << when;
     }
     // Images of a test's own.
-    void use(std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4)
+    void useImages(std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4)
     {
         CHIP_CAP &cap = pAd->chipCap;
         cap.rom_patch_image = patch.data(), cap.rom_patch_len = u32(patch.size());
@@ -38,7 +38,7 @@ struct FwDownload : testing::Test {
 
 } // namespace
 
-TEST_F(FwDownload, OpensAndClosesAgainAndAgain)
+TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
 {
     for (int open = 1; open <= 3; open++) {
         EXPECT_EQ(0, board.download());
@@ -52,7 +52,7 @@ TEST_F(FwDownload, OpensAndClosesAgainAndAgain)
 
 // Each of the nine steps that wait for an answer gets a refusal, then silence. A step whose failure goes unnoticed
 // leaves the access point with half a firmware.
-TEST_F(FwDownload, EveryStepMayFailOnce)
+TEST_F(FwDownload, FailedStepFailsTheDownloadAndTheNextOneSucceeds)
 {
     for (const chip::Manner &manner : {chip::Manner{.times = 1, .status = 1}, chip::Manner{.times = 1, .mute = true}}) {
         for (u32 step = 1; step <= 9; step++) {
@@ -76,7 +76,7 @@ TEST_F(FwDownload, EveryStepMayFailOnce)
 }
 
 // The ROM code may answer with a command's generic result, too.
-TEST_F(FwDownload, AStepTakesEitherKindOfAnswer)
+TEST_F(FwDownload, GenericCommandResultIsAccepted)
 {
     for (u8 status : {0, 1}) {
         firmware.watcher = [&](const chip::Command &command) {
@@ -93,7 +93,7 @@ TEST_F(FwDownload, AStepTakesEitherKindOfAnswer)
 }
 
 // The driver died without stopping the chip, which then runs both processors, or the first one alone.
-TEST_F(FwDownload, TwoAttemptsAreEnoughAfterAnUncleanStop)
+TEST_F(FwDownload, SecondDownloadSucceedsAfterAnUncleanStop)
 {
     board.start();
     EXPECT_EQ(0, board.download()); // asked to stop, and loaded anew
@@ -115,21 +115,21 @@ TEST_F(FwDownload, TwoAttemptsAreEnoughAfterAnUncleanStop)
 }
 
 // More pieces than the ring has slots, so those that the chip has read must come back meanwhile.
-TEST_F(FwDownload, LoadsImagesOfARealRelease)
+TEST_F(FwDownload, ImagesLongerThanTheTxRingAreLoaded)
 {
     const chip::Block patch = chip::romPatch(11150), n9 = chip::n9Image(459960), cr4 = chip::cr4Image(116516);
-    use(patch, n9, cr4);
+    useImages(patch, n9, cr4);
     EXPECT_EQ(0, board.download());
     expectRunning("real sizes");
     EXPECT_EQ(std::vector<std::string>{}, firmware.refusals);
 }
 
 // Images may be files, and their own lengths wrong.
-TEST_F(FwDownload, DamagedImagesSendNothing)
+TEST_F(FwDownload, DamagedImagesAreNotSent)
 {
     const chip::Block patch = chip::romPatch(1230), n9 = chip::n9Image(6072), cr4 = chip::cr4Image(1536);
     const auto refused = [&](std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4, int loaded) {
-        use(patch, n9, cr4);
+        useImages(patch, n9, cr4);
         EXPECT_EQ(loaded, NICLoadRomPatch(pAd));
         const u64 commands = firmware.waited;
         EXPECT_EQ(1, NICLoadFirmware(pAd));
@@ -146,7 +146,7 @@ TEST_F(FwDownload, DamagedImagesSendNothing)
     refused(patch, n9, {}, 0);
 }
 
-TEST(FwDownloadFromFiles, LoadsAndReleasesThem)
+TEST(FwDownloadFromFiles, ImagesAreLoadedFromFirmwareFiles)
 {
     char root[] = "/tmp/ql5290-XXXXXX";
     ASSERT_TRUE(mkdtemp(root));

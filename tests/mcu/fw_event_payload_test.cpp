@@ -13,8 +13,8 @@
 
 // --- captured samples -------------------------------------------------------------------------------------------
 
-struct Capture : testing::Test {
-    Capture() { card.open("vn0"); }
+struct FwEventPayload : testing::Test {
+    FwEventPayload() { card.open("vn0"); }
     static constexpr u32 NODE = 0x10C04;
 
     std::filesystem::path path(const char *name) const { return card.root + "/tmp/WifiSpectrum_" + name + ".txt"; }
@@ -34,7 +34,7 @@ struct Capture : testing::Test {
     chip::Firmware &firmware = *card.qchip.firmware;
 };
 
-TEST_F(Capture, FillsBothFilesByTheFormOfItsNode)
+TEST_F(FwEventPayload, SpectrumFilesHaveTheFormatOfTheCaptureNode)
 {
     const struct {
         u32 node, lines;
@@ -48,7 +48,7 @@ TEST_F(Capture, FillsBothFilesByTheFormOfItsNode)
     }
 }
 
-TEST_F(Capture, ThatFailsLeavesNoFileOpen)
+TEST_F(FwEventPayload, FailedSpectrumCaptureClosesItsFiles)
 {
     card.qchip.poke(NODE, 12);
     card.kernel.faults.file_write = 9; // the disk is full
@@ -73,7 +73,7 @@ TEST_F(Capture, ThatFailsLeavesNoFileOpen)
     EXPECT_EQ(nullptr, pAd->Spectrum.File[0]);
 }
 
-TEST_F(Capture, EndsWhenItsStatusSaysSo)
+TEST_F(FwEventPayload, SpectrumCaptureEndsWhenItsStatusIsDone)
 {
     constexpr u32 control = 0x810C00B8;
     card.qchip.pokeAt(control, 0xFFFFFFFF);
@@ -89,7 +89,7 @@ TEST_F(Capture, EndsWhenItsStatusSaysSo)
 
 // --- factory calibration ----------------------------------------------------------------------------------------
 
-TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
+TEST_F(FwEventPayload, StoredPreCalibrationIsRestoredUnchanged)
 {
     static u16 flags;
     pAd->E2pAccessMode = E2P_BIN_MODE;
@@ -133,7 +133,7 @@ TEST_F(Capture, AFactoryRunComesBackAsItWasMeasured)
     pAd->PreCalStoreBuffer = nullptr;
 }
 
-TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
+TEST_F(Commands, PreCalibrationResultOfWrongSizeIsNotStored)
 {
     std::vector<u8> event(1352, 7);
     const auto store = [&](u32 item, u16 groups, u32 length) {
@@ -162,7 +162,7 @@ TEST_F(Commands, AResultThatDoesNotFitIsNotStored)
 
 // --- beamforming and transmit power -----------------------------------------------------------------------------
 
-TEST_F(Commands, ReportsOfTransmitPower)
+TEST_F(Commands, TxPowerReportsAreStoredAndLogged)
 {
     const auto logged = [this](const char *text) {
         board.kernel.run(1000);
@@ -190,7 +190,7 @@ TEST_F(Commands, ReportsOfTransmitPower)
 
 // --- templates --------------------------------------------------------------------------------------------------
 
-TEST_F(Capture, ATemplateIsHandedOverWithItsDescriptor)
+TEST_F(FwEventPayload, BeaconTemplateIsSentWithItsTxDescriptor)
 {
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     const BCN_BUF before = wdev.bcn_buf;

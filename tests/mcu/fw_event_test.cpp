@@ -11,7 +11,7 @@ struct FwEvents : testing::Test {
     FwEvents() { board.start(); }
 
     // What the driver logs because of it.
-    std::vector<std::string> told(const std::function<void()> &happens)
+    std::vector<std::string> loggedLines(const std::function<void()> &happens)
     {
         board.kernel.log.clear();
         happens();
@@ -34,21 +34,21 @@ struct FwEvents : testing::Test {
 
 } // namespace
 
-TEST_F(FwEvents, AreToldToTheLog)
+TEST_F(FwEvents, FirmwareMessagesAreLogged)
 {
     using Lines = std::vector<std::string>;
-    EXPECT_EQ(Lines{"N9 LOG(vn0): idle"}, told([&] { firmware.log("idle"); }));
-    EXPECT_EQ(Lines{"CR4 LOG(vn0): idle"}, told([&] { firmware.log("idle", chip::Core::CR4); }));
+    EXPECT_EQ(Lines{"N9 LOG(vn0): idle"}, loggedLines([&] { firmware.log("idle"); }));
+    EXPECT_EQ(Lines{"CR4 LOG(vn0): idle"}, loggedLines([&] { firmware.log("idle", chip::Core::CR4); }));
     pAd->KtoFlashDebug = 1;
-    EXPECT_EQ(Lines{"(vn0): idle"}, told([&] { firmware.log("idle"); }));
+    EXPECT_EQ(Lines{"(vn0): idle"}, loggedLines([&] { firmware.log("idle"); }));
     EXPECT_EQ((Lines{"ExtEventBeaconLostHandler::FW LOG, Beacon lost (02:00:00:00:00:01), Reason 0x12",
                      "  Beacon lost - Error!!! Re-issue BCN_OFFLOAD cmd"}),
-              told([&] {
+              loggedLines([&] {
                   firmware.beaconLost({2, 0, 0, 0, 0, 1}, 0x12);
               }));
 
     // An assertion may go on for ever; its first 130 lines are enough.
-    const Lines dump = told([&] {
+    const Lines dump = loggedLines([&] {
         for (int i = 0; i < 140; i++)
             firmware.dump("r0 = 1");
     });
@@ -57,7 +57,7 @@ TEST_F(FwEvents, AreToldToTheLog)
 }
 
 // Radar is told once.
-TEST_F(FwEvents, AreHeardAlsoWithoutMemory)
+TEST_F(FwEvents, EventsAreHandledWhenAllocationFails)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     board.kernel.faults.in_a_row = 100;
@@ -71,7 +71,7 @@ TEST_F(FwEvents, AreHeardAlsoWithoutMemory)
 }
 
 // Numbers in an event index the driver's tables.
-TEST_F(FwEvents, NameNothingThatIsNotThere)
+TEST_F(FwEvents, OutOfRangeIndicesAreIgnored)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
     report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});
@@ -90,7 +90,7 @@ TEST_F(FwEvents, NameNothingThatIsNotThere)
 }
 
 // Writing files is not for a bottom half.
-TEST_F(FwEvents, MeasurementsWaitForTheCommandThread)
+TEST_F(FwEvents, CalibrationAndSpectrumDataGoToTheCommandThread)
 {
     VSInitializeCmdQ(&pAd->CmdQ);
     report(EXT_EVENT_ID_WIFI_SPECTRUM_DATA, chip::Block(1036));

@@ -27,7 +27,7 @@ struct FwOpen : testing::Test {
 
 } // namespace
 
-TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
+TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 {
     const chip::Manner refused{.status = 1}, briefly{.status = 1, .brief = true}, lost{.mute = true};
     enum Need { No, IfKnown, Yes };
@@ -53,14 +53,14 @@ TEST_F(FwOpen, FailsWithoutWhatItNeedsAndWithNothingElse)
     EXPECT_TRUE(open(0, {}));
 }
 
-TEST_F(FwOpen, WaitsForAFirmwareThatIsBusyWithTheImage)
+TEST_F(FwOpen, OpenWaitsWhileTheFirmwareReadsTheEepromImage)
 {
     firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
     EXPECT_TRUE(open(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
 
 // A firmware may confirm its settings by the short result.
-TEST_F(FwOpen, SucceedsHoweverSettingsAreConfirmed)
+TEST_F(FwOpen, ShortCommandResultsAreAccepted)
 {
     for (const u8 ext : {EXT_CMD_ID_PM_STATE_CTRL, EXT_CMD_ID_EFUSE_BUFFER_MODE, EXT_CMD_ID_EDCA_SET,
                          EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_RX_HDR_TRANS, EXT_CMD_ID_CHANNEL_SWITCH})
@@ -68,14 +68,14 @@ TEST_F(FwOpen, SucceedsHoweverSettingsAreConfirmed)
     EXPECT_EQ(0, card.open("vn0"));
 }
 
-TEST(FwOpenOfTwoBands, FailsWhenTheFirmwareDoesNotTakeWhatBelongsToWhich)
+TEST(FwOpenOfTwoBands, OpenFailsIfTheBandAssignmentIsRefused)
 {
     OneCard card{{.profile = "DBDC_MODE=1\n"}};
     card.qchip.firmware->treat(EXT_CMD_ID_DBDC_CTRL, {.status = 1});
     EXPECT_EQ(-1, card.open("vn0"));
 }
 
-TEST_F(FwOpen, ALaterCommandMakesALossGood)
+TEST_F(FwOpen, OpenSucceedsIfARepeatedCommandSucceeds)
 {
     EXPECT_TRUE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .mute = true})) << "told again";
     EXPECT_TRUE(open(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1})) << "sent again";
@@ -83,7 +83,7 @@ TEST_F(FwOpen, ALaterCommandMakesALossGood)
     EXPECT_FALSE(open(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 2, .status = 1}));
 }
 
-TEST_F(FwOpen, NeedsAChannelAlsoWhereNobodyAskedForOne)
+TEST_F(FwOpen, OpenFailsWithoutAChannelSwitch)
 {
     const auto switch_channel = pAd->archOps.archSwitchChannel;
     ASSERT_EQ(0, card.open("vn0"));
@@ -95,7 +95,7 @@ TEST_F(FwOpen, NeedsAChannelAlsoWhereNobodyAskedForOne)
 }
 
 // Without memory for the command the card would send on as loud as it can.
-TEST(PowerLimits, AreOnWhereverAnOpenSucceeds)
+TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
 {
     House house("SSID=ci\nSKUenable=1\n");
     u64 &allocations = house.kernel.faults.allocations, limits_at = 0;
@@ -120,7 +120,7 @@ TEST(PowerLimits, AreOnWhereverAnOpenSucceeds)
 }
 
 // Its user waits, and with him everybody who needs the network lock.
-TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
+TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
 {
     u64 commands = 0; // that wait, from the start of the firmware to the end of a healthy open
     std::vector<std::pair<u8, u8>> silenced;
@@ -154,7 +154,7 @@ TEST_F(FwOpen, EndsSoonWhenTheFirmwareFallsSilent)
 }
 
 // It carries out what it is told, but answers nobody for five seconds. Whoever opens a device then may fail, alone.
-TEST(BusyFirmware, KeepsThoseWhoServe)
+TEST(BusyFirmware, OpeningASecondInterfaceDoesNotStopTheFirst)
 {
     for (const char *device : {"vn1", "apcli0"}) {
         SCOPED_TRACE(device);

@@ -15,7 +15,7 @@
 namespace {
 
 // What is open, up or connected in the firmware's eyes, and what it refused.
-std::string account(const chip::Chip &chip)
+std::string firmwareRecords(const chip::Chip &chip)
 {
     std::string list;
     char line[64];
@@ -39,8 +39,8 @@ std::string account(const chip::Chip &chip)
 }
 
 // A card in use, with the interfaces beside the main one made by hand.
-struct AllOfACard : OneCard, Interfaces {
-    AllOfACard() : Interfaces(OneCard::pAd)
+struct CardWithAllInterfaces : OneCard, Interfaces {
+    CardWithAllInterfaces() : Interfaces(OneCard::pAd)
     {
         open("vn0");
         WDEV *main = wdev(0);
@@ -51,7 +51,7 @@ struct AllOfACard : OneCard, Interfaces {
         enlist();
         start(TRUE);
     }
-    ~AllOfACard()
+    ~CardWithAllInterfaces()
     {
         for (u32 slot = 1; slot < WDEV_NUM_MAX; slot++)
             if (WDEV *made = wdev(slot)) {
@@ -65,7 +65,7 @@ struct AllOfACard : OneCard, Interfaces {
 
 } // namespace
 
-TEST(RecordsOnBoard, TheFirmwareKnowsTheOpenDevice)
+TEST(RecordsOnBoard, FirmwareHoldsRecordsOfTheOpenInterfaceOnly)
 {
     OneCard board;
     EXPECT_EQ(0, board.open("vn0"));
@@ -73,7 +73,7 @@ TEST(RecordsOnBoard, TheFirmwareKnowsTheOpenDevice)
     EXPECT_EQ("own-MAC 0 on band 0\n"
               "BSS 0 of own-MAC 0, group entry 127\n"
               "station 127 of BSS 0, own-MAC 14\n",
-              account(board.qchip));
+              firmwareRecords(board.qchip));
     const WDEV &wdev = board.pAd->ApCfg.MBSSID[0].wdev;
     EXPECT_EQ(std::to_array(wdev.if_addr), board.qchip.state.own_macs[0].address);
     EXPECT_NE(chip::Address{}, board.qchip.state.own_macs[0].address);
@@ -81,24 +81,24 @@ TEST(RecordsOnBoard, TheFirmwareKnowsTheOpenDevice)
     EXPECT_EQ(BSS_INFO_STATE_ACTIVE_ACKED, wdev.bss_info_argument.State);
 
     board.close("vn0");
-    EXPECT_EQ("", account(board.qchip));
+    EXPECT_EQ("", firmwareRecords(board.qchip));
 }
 
 // The firmware refuses nothing, however late the chip's thread is, and both ends hold nothing when all are closed.
-TEST(RecordsOnBoard, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
+TEST(RecordsOnBoard, RandomScenariosLeaveNoRecords)
 {
-    AllOfACard card;
+    CardWithAllInterfaces card;
     for (u32 seed = 1; seed <= 100; seed++) {
         card.live(seed, [&] { card.kernel.run(1000); });
-        ASSERT_EQ("", account(card.qchip)) << "seed " << seed;
+        ASSERT_EQ("", firmwareRecords(card.qchip)) << "seed " << seed;
         ASSERT_EQ("", card.taken()) << "seed " << seed;
     }
 }
 
 // A beacon under another BSS's address, or in the wrong band, is no beacon.
-TEST(RecordsOnBoard, EachBssHasItsOwnBeaconOnTheAir)
+TEST(RecordsOnBoard, EachBssSendsItsOwnBeacon)
 {
-    AllOfACard card;
+    CardWithAllInterfaces card;
     const struct {
         u32 slot;
         u8 own_mac, band;

@@ -401,8 +401,9 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (uses_band(mbss.wdev, rf))
             disconnect_stations(pAd, &mbss.wdev);
-    see_off(pAd, interfaces_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
-    if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
+    wait_for_frames_of_closing(pAd,
+                               interfaces_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
+    if (!is_current(pAd->CmdQ.task)) // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);

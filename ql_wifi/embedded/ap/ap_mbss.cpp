@@ -172,7 +172,7 @@ void start_bss_on_running_card(VSMP_ADAPTER *pAd, u32 idx)
         APStartUpByRf(pAd, RF_CAP_5G);
         return;
     }
-    const bool joins = HcServesOthers(pAd, wdev);
+    const bool joins = HcBandServesOthers(pAd, wdev);
     pAd->DfsParameter.MbssOpening = joins;
     may_fail(WifiSysOpen(pAd, wdev)); // the caller asks WifiSysConfirm
     if (!joins)
@@ -217,7 +217,7 @@ int MBSS_Close(NetDevice *net_dev)
     }
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[idx].wdev;
-    close_in_low_power(pAd, net_dev);
+    handle_close_in_low_power(pAd, net_dev);
     queue_stop(net_dev);
     wdev->allow_beacon = FALSE;
     end_scan_and_tune_back(pAd, wdev);

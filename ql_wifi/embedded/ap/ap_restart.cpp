@@ -33,7 +33,7 @@ static bool is_start_pending(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 void end_scan_and_tune_back(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     constexpr u32 time_to_send_ms = 10;
-    outlast_recovery(pAd); // a chip that recovers from an error sends no frames
+    wait_for_recovery_end(pAd); // a chip that recovers from an error sends no frames
     ApEndScan(pAd, wdev);
     if (!pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan || is_start_pending(pAd, wdev))
         return;

@@ -288,7 +288,7 @@ static MAC_TABLE_ENTRY *insert(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wdev, u3
     BhLock guard{pAd->MacTabLock};
     MAC_TABLE &table = pAd->MacTab;
     u8 last_wcid;
-    if (!may_add_peer(pAd, wdev, type) || !resume_stay(pAd, addr, wdev, cli_idx, &last_wcid))
+    if (!may_add_peer(pAd, wdev, type) || !resume_station_record(pAd, addr, wdev, cli_idx, &last_wcid))
         return nullptr;
     const bool returns = last_wcid != WCID_NONE;
     MAC_TABLE_ENTRY *entry = returns ? &table.Content[last_wcid] : take_free_entry(pAd, wdev);
@@ -317,7 +317,7 @@ MAC_TABLE_ENTRY *MacTableInsertEntry(VSMP_ADAPTER *pAd, const u8 *addr, WDEV *wd
     bool no_wcid = false;
     MAC_TABLE_ENTRY *entry = insert(pAd, addr, wdev, type, cli_idx, &no_wcid);
     if (!entry) { // makes room, which the peer finds when it asks again
-        if (no_wcid && !end_longest_leaving(pAd))
+        if (no_wcid && !finish_oldest_removal(pAd))
             disconnect_longest_idle_station(pAd);
         return nullptr;
     }
@@ -485,7 +485,7 @@ void MacTableReset(VSMP_ADAPTER *pAd)
 {
     MAC_TABLE &table = pAd->MacTab;
     delete_peers_of_interface(pAd, nullptr);
-    see_off(pAd, ALL_INTERFACES);
+    wait_for_frames_of_closing(pAd, ALL_INTERFACES);
     for (MBSS_ENTRY &bss : bss_list(pAd))
         reset_bss_stations(bss);
 

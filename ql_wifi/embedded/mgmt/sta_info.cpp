@@ -44,8 +44,8 @@ struct LastRates {
         os_zero_mem(&reply, sizeof reply);
         if (entry.EntryType & ENTRY_CAT_MCAST) // its WCID means the sum of all stations, which has other readers
             return entry.HTPhyMode;
-        has_no_response = has_no_response || ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid,
-                                                              &reply) != STATUS_OK;
+        has_no_response = has_no_response || query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE,
+                                                                entry.wcid, &reply) != STATUS_OK;
         return has_no_response ? TX_RATE_WORD(entry.HTPhyMode) : rate_from_statistic(reply.last_rate);
     }
 };

@@ -76,7 +76,7 @@ static NDIS_PACKET *take_packet_from_token(VSMP_ADAPTER *pAd, const RX_BLK *pRxB
 // Takes a frame that rx_try_fast_path() has left over.
 static void process_received_frame(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk, NDIS_PACKET *pkt)
 {
-    const SparingLog sparing;
+    const RepeatedLineFilter sparing;
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS) || pRxBlk->Flags & fRX_EVENT_TAKEN) {
         free_received_frame(pAd, pRxBlk, pkt);
         return;

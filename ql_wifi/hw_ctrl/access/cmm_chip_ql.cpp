@@ -21,7 +21,7 @@ constexpr u32 INT_ENABLE_QL5290 = 0xFFF000E3;
 constexpr u32 INT_ENABLE_QL = 0x3FFBFFEF;
 
 // True: early silicon reports that the driver owns the chip. The interrupt for it is masked while the chip comes up.
-bool early_notice(VSMP_ADAPTER *pAd)
+bool is_driver_own_reported(VSMP_ADAPTER *pAd)
 {
     constexpr u32 card_gone = 0xFFFFFFFF;
     const u32 status = is_early_revision(pAd) ? reg_read(pAd, REG_MCU_INT_STATUS) : 0;
@@ -34,13 +34,13 @@ u32 wait_for_ownership(VSMP_ADAPTER *pAd) // returns how many polls it took
     while (polls < OWN_POLLS && !pAd->bDrvOwn) {
         os_usec_delay(OWN_POLL_US);
         polls++;
-        if (early_notice(pAd))
+        if (is_driver_own_reported(pAd))
             pAd->bDrvOwn = 1;
     }
     return polls;
 }
 
-int driver_own_early(VSMP_ADAPTER *pAd)
+int driver_own_early_revision(VSMP_ADAPTER *pAd)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): Wirte any value to HIF_SYS_REV to clear FW own", "DriverOwn");
     reg_update(pAd, REG_MCU_INT_STATUS, MCU_STATUS_DRIVER_OWN, 0);
@@ -62,7 +62,7 @@ u32 map_buffer(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 direction)
     const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, MAP_BUFFER, direction);
     if (!dma_mapping_error(pa))
         return pa;
-    no_mapping();
+    log_mapping_failure();
     return 0;
 }
 
@@ -83,7 +83,7 @@ u32 map_payload(VSMP_ADAPTER *pAd, TX_BLK *pTxBlk, u32 direction)
 
 } // namespace
 
-void fire_mcu_watchdog(VSMP_ADAPTER *pAd)
+void reset_mcu_by_watchdog(VSMP_ADAPTER *pAd)
 {
     constexpr u32 watchdog = 0x81080044, restart = 0x1209;
     reg_update(pAd, 0x1100, 0x3, 0);
@@ -95,7 +95,7 @@ void fire_mcu_watchdog(VSMP_ADAPTER *pAd)
 int DriverOwn(VSMP_ADAPTER *pAd)
 {
     if (is_early_revision(pAd))
-        return driver_own_early(pAd);
+        return driver_own_early_revision(pAd);
 
     for (u32 attempt = 1;; attempt++) {
         if (pAd->bDrvOwn) {
@@ -117,7 +117,7 @@ int DriverOwn(VSMP_ADAPTER *pAd)
         LOG(LOG_HW, LOG_ERROR, "%s()::Fail to clear FW Own (%d)", __func__, polls);
         if (attempt == OWN_ATTEMPTS)
             return 1;
-        fire_mcu_watchdog(pAd);
+        reset_mcu_by_watchdog(pAd);
         LOG(LOG_HW, LOG_ERROR, "%s()::N9 WDT reset down", "n9_wdt_reset");
     }
 }
@@ -169,7 +169,7 @@ int VSMPInitHifAdapterBlock(VSMP_ADAPTER *pAd)
 
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *) { return 0; }
 
-void no_mapping() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
+void log_mapping_failure() { LOG(LOG_HIF, LOG_OFF, "%s: dma mapping error", "VsmpDrvPciMapSingle"); }
 
 u32 VsmpDrvPciMapSingle(VSMP_ADAPTER *pAd, void *buffer, u32 size, u32 kind, u32 direction)
 {

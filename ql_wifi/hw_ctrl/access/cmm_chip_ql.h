@@ -7,7 +7,7 @@
 // 0: the driver owns the chip. 1: the chip did not give way. Sleeps.
 int DriverOwn(VSMP_ADAPTER *);
 void FwOwn(VSMP_ADAPTER *);
-void fire_mcu_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
+void reset_mcu_by_watchdog(VSMP_ADAPTER *); // both processors start over, some time after
 
 int vsmp_irq_init(VSMP_ADAPTER *); // chooses the interrupt sources that the driver needs
 void VS54XXDMAEnable(VSMP_ADAPTER *);
@@ -17,13 +17,13 @@ int VSMPInitHifAdapterBlock(VSMP_ADAPTER *);
 int VSMPFreeHifAdapterBlock(VSMP_ADAPTER *);
 
 // A frame's bytes for the card to read. The bus address, or 0: they can't be mapped, and the log says so.
-void no_mapping();
+void log_mapping_failure();
 inline u32 map_to_device(VSMP_ADAPTER *pAd, void *buffer, u32 size)
 {
     const u32 pa = linux_pci_map_single(pAd->OS_Handle->pci_dev, buffer, size, 0, OS_DMA_TO_DEVICE);
     if (!dma_mapping_error(pa))
         return pa;
-    no_mapping();
+    log_mapping_failure();
     return 0;
 }
 

@@ -44,7 +44,7 @@ constexpr u8 STALLS = 10; // in a row before a reset
 constexpr u32 SUB_CATEGORY = 0x1;
 
 // False when the card is gone.
-bool wait_for_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
+bool wait_for_dma_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
 {
     constexpr u32 readings = 20000, idle_readings = 5001;
     u32 cfg = 0, idle = 0;
@@ -62,7 +62,7 @@ bool wait_for_idle(VSMP_ADAPTER *pAd, u32 busy, const char *text)
     return true;
 }
 
-void wait_for_client(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
+void wait_for_client_reset(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, const char *text)
 {
     u32 value = 0;
     for (u32 i = 0; i < POLLS; i++) {
@@ -75,28 +75,28 @@ void wait_for_client(VSMP_ADAPTER *pAd, const RemapWindow &window, u32 bit, cons
     pAd->PDMARFailCount++;
 }
 
-void reset_client(VSMP_ADAPTER *pAd)
+void reset_dma_client(VSMP_ADAPTER *pAd)
 {
     const RemapWindow window(pAd, RemapWindow::Window2, 0);
     const auto change = [&window](u32 clear, u32 set) {
         window.write(CLIENT_RESET, (window.read(CLIENT_RESET) & ~clear) | set);
     };
     change(0, CLIENT_RESET_1);
-    wait_for_client(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
+    wait_for_client_reset(pAd, window, CLIENT_TX_IDLE, "%s: Tx state is not idle(CLIET RST = %x)\n");
     change(0, CLIENT_RESET_2);
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_24, GLO_RESET_24);
-    wait_for_client(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
+    wait_for_client_reset(pAd, window, CLIENT_TX_FIFO_EMPTY, "%s: Tx FIFO is not empty(CLIET RST = %x)\n");
     change(CLIENT_RESET_1 | CLIENT_RESET_17, 0);
 }
 
-void clean_rings(VSMP_ADAPTER *pAd)
+void clean_all_rings(VSMP_ADAPTER *pAd)
 {
     for (const u8 ring : {QID_BE, QID_BK, QID_VI, QID_VO, QID_MGMT, QID_CTRL, QID_BCN, QID_BMC, QID_RX})
         VSMPRingCleanUp(pAd, ring);
 }
 
 // An error recovery takes the rings down and sets them up itself; one that failed leaves them empty.
-bool has_rings(const VSMP_ADAPTER *pAd)
+bool are_rings_ready(const VSMP_ADAPTER *pAd)
 {
     return flags_any(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED) && !IsStopingPdma(&pAd->SerCurStat);
 }
@@ -108,8 +108,8 @@ void QLPciPollTxRxEmpty(VSMP_ADAPTER *pAd)
     LOG(LOG_HW, LOG_OFF, "%s\n", __func__);
     os_msec_delay(100);
     flags_set(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
-    if (wait_for_idle(pAd, GLO_TX_DMA_BUSY, "%s: TX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n") &&
-        wait_for_idle(pAd, GLO_RX_DMA_BUSY, "%s: RX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n"))
+    if (wait_for_dma_idle(pAd, GLO_TX_DMA_BUSY, "%s: TX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n") &&
+        wait_for_dma_idle(pAd, GLO_RX_DMA_BUSY, "%s: RX DMA Busy!! WPDMA_GLO_CFG_STRUC = %d\n"))
         flags_clear(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE);
 }
 
@@ -129,7 +129,7 @@ void PDMAWatchDog(VSMP_ADAPTER *pAd)
 
 void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
 {
-    if (!has_rings(pAd))
+    if (!are_rings_ready(pAd))
         return;
     flags_set(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
     // A tasklet that ends during the reset writes REG_INT_MASK, too. Without enabled sources it writes 0.
@@ -142,14 +142,14 @@ void PDMAResetAndRecovery(VSMP_ADAPTER *pAd)
     pAd->bPdmaReset = 1;
     pAd->RxDropCount = PDMA_RESET_DROPS - 1; // drops one buffer: on a quiet channel the next may be replies
     reg_update(pAd, REG_DMA_GLO_CFG, GLO_RESET_25, GLO_RESET_25);
-    reset_client(pAd);
+    reset_dma_client(pAd);
     AsicDisableSync(pAd, 0);
 
     if (pAd->OpMode == OPMODE_AP) {
         BhOff guard;
         pAd->ApCfg.MBSSID[0].wdev.bcn_buf.bcn_state = BCN_TX_IDLE;
     }
-    clean_rings(pAd);
+    clean_all_rings(pAd);
 
     VS54XXDMAEnable(pAd);
     pAd->int_enable_reg = enabled;
@@ -192,7 +192,7 @@ int PciMonitorRxPse(VSMP_ADAPTER *pAd)
 
 void PSEResetAndRecovery(VSMP_ADAPTER *pAd)
 {
-    if (!has_rings(pAd))
+    if (!are_rings_ready(pAd))
         return;
     {
         BhOff guard;

@@ -20,7 +20,7 @@ namespace {
 constexpr u8 ALL_BANDS = 2, ALL_RF = RF_CAP_2G | RF_CAP_5G;
 
 // False when ring 0 has nothing.
-bool drop_received(VSMP_ADAPTER *pAd, u32 *pending)
+bool drop_received_packet(VSMP_ADAPTER *pAd, u32 *pending)
 {
     RX_BLK block;
     RX_BLK *pRxBlk = &block;
@@ -40,7 +40,7 @@ int switch_all_radios(VSMP_ADAPTER *pAd, u8 on)
     return status;
 }
 
-void own_chip(VSMP_ADAPTER *pAd)
+void take_chip_ownership(VSMP_ADAPTER *pAd)
 {
     DriverOwn(pAd);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::PDMA\n", "QLMlmeLpExit", __LINE__);
@@ -82,7 +82,7 @@ void QLMlmeLpEnter(VSMP_ADAPTER *pAd, WDEV *wdev)
 
 int QLMlmeLpExit(VSMP_ADAPTER *pAd)
 {
-    own_chip(pAd);
+    take_chip_ownership(pAd);
     os_msec_delay(100);
     LOG(LOG_HW, LOG_TRACE, "%s(%d)::bDrvOwn(%d)\n", __func__, __LINE__, pAd->bDrvOwn);
 
@@ -109,23 +109,23 @@ int end_low_power(VSMP_ADAPTER *pAd)
     return APConfirmByRf(pAd, ALL_RF);
 }
 
-void QLTakeChipBack(VSMP_ADAPTER *pAd)
+void QLRegainChipOwnership(VSMP_ADAPTER *pAd)
 {
     const bool slept = std::exchange(pAd->LowPower, FALSE);
     if (flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST))
         return;
     if (!pAd->bDrvOwn)
-        own_chip(pAd);
+        take_chip_ownership(pAd);
     if (slept)
         flags_set(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD);
 }
 
-void close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
+void handle_close_in_low_power(VSMP_ADAPTER *pAd, NetDevice *closes)
 {
     if (!pAd->LowPower)
         return;
     if (pAd->VirtualIfCnt <= 1) // the card closes with it
-        return QLTakeChipBack(pAd);
+        return QLRegainChipOwnership(pAd);
     may_fail(end_low_power(pAd)); // else the others stay in low power until the next request
     queue_stop(closes);
 }
@@ -136,7 +136,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
     constexpr u8 ask_for_state = 1;
     u32 pending = 0;
     for (u32 empty = 0; empty < empty_polls;) {
-        if (drop_received(pAd, &pending))
+        if (drop_received_packet(pAd, &pending))
             msleep(10);
         else
             empty++;
@@ -147,7 +147,7 @@ void QLHifPolling(VSMP_ADAPTER *pAd, u8 band)
         may_fail(AsicExtWifiHifCtrl(pAd, band, ask_for_state, reply)); // without an answer nothing seems to wait
         if (reply[1] == 0)
             return;
-        while (drop_received(pAd, &pending)) {}
+        while (drop_received_packet(pAd, &pending)) {}
         if (query == 2)
             assertion_failed(__FILE__, 278, "FALSE");
     }

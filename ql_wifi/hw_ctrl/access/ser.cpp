@@ -99,7 +99,7 @@ static void reinit_rings(VSMP_ADAPTER *pAd)
     time[3] = tsf_us(pAd);
 }
 
-static void mac_is_back(VSMP_ADAPTER *pAd)
+static void confirm_mac_recovery(VSMP_ADAPTER *pAd)
 {
     u32 *time = pAd->HwCtrl.SerTime;
     time[4] = time[5] = tsf_us(pAd);
@@ -112,7 +112,7 @@ static void resume_traffic(VSMP_ADAPTER *pAd)
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     ctl.SerTime[6] = tsf_us(pAd);
     pAd->SerCurStat = SER_STAT_IDLE;
-    complete(ctl.SerOver);
+    complete(ctl.SerDone);
     UpdateBeaconHandler(pAd, nullptr, BCN_REASON_RENEW_ALL);
     ctl.SerTime[7] = tsf_us(pAd);
     SerTimeLogDump(pAd);
@@ -121,7 +121,7 @@ static void resume_traffic(VSMP_ADAPTER *pAd)
     tasklet_schedule(pAd->OS_Handle->tasklets.rx_done_tasklet);
 }
 
-static void start_again(VSMP_ADAPTER *pAd)
+static void restart_recovery(VSMP_ADAPTER *pAd)
 {
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
     ctl.SerTime[6] = tsf_us(pAd);
@@ -140,12 +140,12 @@ static constexpr SER_STEP kSteps[] = {
     {SER_STAT_IDLE, SER_EVENT_STOP_PDMA, stop_rings},
     {SER_STAT_REENTRY, SER_EVENT_STOP_PDMA, stop_rings},
     {SER_STAT_STOP_PDMA_DONE, SER_EVENT_REINIT_PDMA, reinit_rings},
-    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, mac_is_back},
+    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_RECOVER_DONE, confirm_mac_recovery},
     {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_RESUME, resume_traffic},
     // Another error during the recovery: the firmware begins anew, and waits for this answer only.
-    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
-    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, start_again},
-    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, start_again},
+    {SER_STAT_STOP_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
+    {SER_STAT_REINIT_PDMA_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
+    {SER_STAT_WAIT_RECOVER_DONE, SER_EVENT_STOP_PDMA, restart_recovery},
 };
 
 void HwRecoveryFromError(VSMP_ADAPTER *pAd)
@@ -221,26 +221,26 @@ void ser_exit(VSMP_ADAPTER *pAd)
 }
 
 // --- waiting for its end -----------------------------------------------------------------------------------------
-static bool senders_must_wait(const VSMP_ADAPTER *pAd)
+static bool must_senders_wait(const VSMP_ADAPTER *pAd)
 {
     return IsStopingPdma(&pAd->SerCurStat) && pAd->HwCtrl.Queue.state != CMDQ_EXITING &&
            flags_any(&pAd->Flags, fVSMP_ADAPTER_MCU_SEND_IN_BAND_CMD) &&
            !flags_any(&pAd->Flags, fVSMP_ADAPTER_NIC_NOT_EXIST);
 }
 
-void outlast_recovery(VSMP_ADAPTER *pAd)
+void wait_for_recovery_end(VSMP_ADAPTER *pAd)
 {
     constexpr u32 longest_ms = 3000;
     HWCTRL_BLOCK &ctl = pAd->HwCtrl;
-    if (!senders_must_wait(pAd) || is_current(ctl.SerTask))
+    if (!must_senders_wait(pAd) || is_current(ctl.SerTask))
         return;
     const u32 limit = VSMPMsecsToJiffies(longest_ms);
     do {
         const u32 spent = VSMP_GetCurrentSystemTick(nullptr) - ctl.SerStart;
-        if (spent >= limit || !wait_for_completion_timeout(ctl.SerOver, limit - spent))
+        if (spent >= limit || !wait_for_completion_timeout(ctl.SerDone, limit - spent))
             return;
-    } while (senders_must_wait(pAd));
-    complete(ctl.SerOver); // each waiter wakes the next
+    } while (must_senders_wait(pAd));
+    complete(ctl.SerDone); // each waiter wakes the next
 }
 
 // --- for others --------------------------------------------------------------------------------------------------

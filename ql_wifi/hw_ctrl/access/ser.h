@@ -15,7 +15,7 @@ void resume_recovery(VSMP_ADAPTER *);              // after a factory test, duri
 
 // Sleeps until a running recovery has ended: meanwhile the firmware refuses every command, and a refused command is
 // lost. It returns as well when the chip does not recover in time, and when the card closes.
-void outlast_recovery(VSMP_ADAPTER *);
+void wait_for_recovery_end(VSMP_ADAPTER *);
 
 int IsErrRecoveryInIdleStat(const VSMP_ADAPTER *); // TRUE also without an adapter
 u32 ErrRecoveryCurStat(const u32 *SerCurStat);

@@ -25,7 +25,7 @@ constexpr u8 TID_NUM = 8;
 constexpr u8 SLOT_SHORT = 9, SLOT_LONG = 20, SIFS = 10; // us
 constexpr u32 RTS_OFF_PKT_THLD = 255, RTS_OFF_LEN_THLD = 0xFFFFFF;
 
-MAC_TABLE_ENTRY *entry_of(VSMP_ADAPTER *pAd, u16 wcid)
+MAC_TABLE_ENTRY *station_entry_of(VSMP_ADAPTER *pAd, u16 wcid)
 {
     return wcid < HcGetMaxStaNum(pAd) ? &pAd->MacTab.Content[wcid] : nullptr;
 }
@@ -48,7 +48,7 @@ int send_sta_rec(VSMP_ADAPTER *pAd, const STA_REC_CFG &cfg)
     return pAd->archOps.archStaRecUpdate(pAd, cfg);
 }
 
-bool wants_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
+bool needs_bf_record(const MAC_TABLE_ENTRY *entry, u32 features)
 {
     if (!(features & STA_REC_BF) || !entry || entry->EntryType == ENTRY_TYPE_FREE)
         return false;
@@ -83,13 +83,13 @@ void print_edca(const VSMP_ADAPTER *pAd, const EDCA_SET *edca)
 }
 
 // True: the band that serves the channel may change to it from 2.4 to 5 GHz, or back.
-bool band_may_change_to(VSMP_ADAPTER *pAd, u8 channel)
+bool may_band_change_to(VSMP_ADAPTER *pAd, u8 channel)
 {
     const u8 phy_mode = HcGetPhyModeByRf(pAd, RF_CAP_2G | RF_CAP_5G);
     return phy_mode & (is_5g_channel(channel) ? WMODE_5G : WMODE_2G);
 }
 
-void tune(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
+void tune_serving_band(VSMP_ADAPTER *pAd, u8 central_channel, u8 band_channel, u8 scan)
 {
     const bool is_narrow = scan || central_channel == band_channel; // the centre of a wide one lies beside its channel
     const u8 bw = is_narrow ? u8(BW_20) : decide_phy_bw_by_channel(pAd, central_channel);
@@ -132,7 +132,7 @@ u32 wcid_kind_of(const MAC_TABLE_ENTRY *entry)
     }
 }
 
-void describe_peer(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_INFO *info)
+void fill_peer_info(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, WCID_TABLE_INFO *info)
 {
     const u8 mode = entry->MaxHTPhyMode.MODE;
     const bool vht = mode == MODE_VHT, ht = vht || mode == MODE_HTMIX || mode == MODE_HTGREENFIELD;
@@ -216,13 +216,13 @@ void AsicSwitchChannel(VSMP_ADAPTER *pAd, u8 central_channel, u8 scan)
     if (IsHcRadioCurStatOffByChannel(pAd, central_channel))
         return;
     const bool serves = HcIsRfSupport(pAd, rf_cap) && is_5g_channel(band_channel) == is_5g;
-    if (!serves && !band_may_change_to(pAd, central_channel)) {
+    if (!serves && !may_band_change_to(pAd, central_channel)) {
         LOG(LOG_HW, LOG_ERROR, "%s(): Channel is not match!", __func__);
         return;
     }
 
     if (pAd->chipCap.hif_type == HIF_QL && pAd->archOps.archSwitchChannel)
-        tune(pAd, central_channel, band_channel, scan);
+        tune_serving_band(pAd, central_channel, band_channel, scan);
     VSMPSetAGCInitValue(pAd, scan ? u8(BW_20) : u8(HcGetBwByRf(pAd, rf_cap)));
 }
 
@@ -257,10 +257,10 @@ int AsicStaRecUpdate(VSMP_ADAPTER *pAd, WDEV *wdev, u8 bss_idx, u8 wcid, u32 con
     }
     LOG(LOG_HW, LOG_INFO, "%s::Wcid(%d), u4EnableFeature(%d)", __func__, wcid, features);
 
-    MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+    MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (lacks_interface(entry))
         return -1;
-    if (wants_bf_record(entry, features))
+    if (needs_bf_record(entry, features))
         may_fail(AsicBfStaRecUpdate(pAd, entry->wdev, bss_idx, wcid)); // else the station is served without beamforming
 
     const int status = send_sta_rec(pAd, {.BssIndex = bss_idx,
@@ -286,7 +286,7 @@ int AsicRaParamStaRecUpdate(VSMP_ADAPTER *pAd, u8 wcid, const RA_PARAM *param, u
         AsicNotSupportFunc(pAd, __func__);
         return 0;
     }
-    MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+    MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
     if (lacks_interface(entry))
         return -1;
     WDEV *wdev = entry ? entry->wdev : nullptr;
@@ -361,9 +361,9 @@ int AsicUpdateRxWCIDTable(VSMP_ADAPTER *pAd, u16 wcid, const u8 *addr, u8 is_gro
         info.MacAddrIdx = MUAR_IDX_NONE;
         info.EntryKind = apcli ? WCID_KIND_GROUP_OF_APCLI : WCID_KIND_GROUP;
     } else {
-        const MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid);
+        const MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid);
         if (entry && entry->wdev)
-            describe_peer(pAd, entry, &info);
+            fill_peer_info(pAd, entry, &info);
         else
             LOG(LOG_HW, LOG_ERROR, "%s():mac_entry is NULL!", __func__);
     }
@@ -400,7 +400,7 @@ bool has_short_slots(VSMP_ADAPTER *pAd, u8 channel)
     return flags_any(&pAd->OpStatusFlags, short_slot_flag(HcGetBandByChannel(pAd, channel)));
 }
 
-static int tell_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
+static int send_slot_time(VSMP_ADAPTER *pAd, bool use_short, u8 band)
 {
     constexpr AsicOp set{"AsicSetSlotTime", &ARCH_OPS::archSetSlotTime};
     return set(pAd, use_short ? SLOT_SHORT : SLOT_LONG, SIFS, band);
@@ -411,13 +411,13 @@ void AsicSetSlotTime(VSMP_ADAPTER *pAd, u8 use_short, u8 channel)
     const u8 band = HcGetBandByChannel(pAd, channel);
     if (has_short_slots(pAd, channel) == (use_short != 0))
         return;
-    if (tell_slot_time(pAd, use_short, band) == STATUS_OK) // else the next second tries again
+    if (send_slot_time(pAd, use_short, band) == STATUS_OK) // else the next second tries again
         (use_short ? flags_set : flags_clear)(&pAd->OpStatusFlags, short_slot_flag(band));
 }
 
-int AsicRepeatSlotTime(VSMP_ADAPTER *pAd, u8 band)
+int AsicResendSlotTime(VSMP_ADAPTER *pAd, u8 band)
 {
-    return tell_slot_time(pAd, flags_any(&pAd->OpStatusFlags, short_slot_flag(band)), band);
+    return send_slot_time(pAd, flags_any(&pAd->OpStatusFlags, short_slot_flag(band)), band);
 }
 
 void AsicUpdateProtect(VSMP_ADAPTER *pAd)
@@ -474,7 +474,7 @@ int AsicSetReptFuncEnable(VSMP_ADAPTER *pAd, u8 enable)
     return pAd->archOps.archSetReptFuncEnable(pAd, enable);
 }
 
-void add_sent(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
+void add_tx_counts(MAC_TABLE_ENTRY *entry, u32 sent, u32 failed)
 {
     entry->AirTxCount += sent;
     entry->AirTxFailCount += failed;
@@ -494,15 +494,15 @@ void AsicTxCntUpdate(VSMP_ADAPTER *pAd, u8 wcid, TX_CNT_INFO *count)
 
     // The two counters are read one after the other, so there may be more failures than frames.
     const u32 sent = count->TxCount, failed = count->TxFailCount;
-    if (!pAd->chipCap.fw_rate_adapt) { // else ask_sent_totals() counts these frames
+    if (!pAd->chipCap.fw_rate_adapt) { // else query_tx_totals() counts these frames
         pAd->TxSuccessCount += sent > failed ? sent - failed : 0;
         pAd->TxFailCount += failed;
     }
     pAd->OneSecTxFailCount += failed;
     (failed ? pAd->OneSecTxRetryOkCount : pAd->OneSecTxNoRetryOkCount) += sent;
-    if (MAC_TABLE_ENTRY *entry = entry_of(pAd, wcid)) {
-        add_sent(entry, sent, failed);
-        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // ask_tx_statistic() learns their rate
+    if (MAC_TABLE_ENTRY *entry = station_entry_of(pAd, wcid)) {
+        add_tx_counts(entry, sent, failed);
+        if (pAd->chipCap.fw_rate_adapt && entry->fgAutoTxRateSwitch) { // query_tx_statistic() learns their rate
             entry->UnratedTxCount += sent;
             entry->UnratedTxFailCount += failed;
         } else {

@@ -42,7 +42,7 @@ u8 ba_size_code(u8 win_size)
 }
 
 // The firmware's number of a cipher; 0: none that it knows.
-u8 algorithm_of(const SEC_KEY_REQUEST *key)
+u8 firmware_cipher_of(const SEC_KEY_REQUEST *key)
 {
     if (key->Cipher & CIPHER_WEP) {
         switch (key->KeyLen) {
@@ -218,7 +218,7 @@ int QlAsicAddRemoveKeyTabByFw(VSMP_ADAPTER *pAd, const SEC_KEY_REQUEST *request)
         key.remove = 1;
         key.key_len = sizeof(key.key);
     } else {
-        key.algorithm = algorithm_of(request);
+        key.algorithm = firmware_cipher_of(request);
         if (!key.algorithm) {
             LOG(LOG_HW, LOG_OFF, "%s(%d): Not support Cipher[0x%x] ", __func__, __LINE__, request->Cipher);
             return STATUS_FAIL;

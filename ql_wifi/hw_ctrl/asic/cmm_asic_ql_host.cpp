@@ -189,7 +189,7 @@ int set_get_fid(VSMP_ADAPTER *pAd, char *queue)
 static constexpr PRIV_CMD_ENTRY kSet[] = {{"get_fid", set_get_fid}};
 const COMMAND_FILE chip_cmds{.set = kSet};
 
-u32 ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
+u32 update_ch_busy_total(VSMP_ADAPTER *pAd, u8 band)
 {
     BhOff guard; // a thread and the tick both read it
     pAd->ChBusyTotal[band] += reg_read(pAd, REG_CH_BUSY[band]) & CH_BUSY_MASK;
@@ -204,7 +204,7 @@ u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *pAd, u8 wanted)
         LOG(LOG_HW, LOG_TRACE, "%s: DBDC Band%d", __func__, band);
     else
         LOG(LOG_HW, LOG_TRACE, "%s: SB Band0", __func__);
-    const u32 total = ch_busy_total(pAd, band);
+    const u32 total = update_ch_busy_total(pAd, band);
     LOG(LOG_HW, LOG_TRACE, "%s<-----------------", __func__);
     return total;
 }
@@ -250,16 +250,22 @@ int QlAsicSetDPD(VSMP_ADAPTER *pAd, u8 on, u8 wf_select)
     return 1;
 }
 
-int not_for_hif_ql(const char *caller, int line, u32 level, int answer)
+int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer)
 {
     LOG(LOG_HW, level, "%s(%d): Not support for HIF_QL yet!", caller, line);
     return answer;
 }
 
-int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8) { return not_for_hif_ql(__func__, __LINE__, LOG_TRACE); }
-int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_INFO); }
+int QlAsicSendCommandToMcu(VSMP_ADAPTER *, u8, u8, u8, u8)
+{
+    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_TRACE);
+}
+int QlAsicSetTxPreamble(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicSetVesnorBurstMode(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicUpdateWCIDIVEIV(VSMP_ADAPTER *, u8, u32, u32)
+{
+    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_INFO);
+}
 
 int QlAsicUpdateWcidAttributeEntry(VSMP_ADAPTER *, u8 bss, u8 key_idx, u32, u8 wcid, u8)
 {
@@ -273,11 +279,14 @@ void QlAsicSetMbssMode(VSMP_ADAPTER *, u8)
     LOG(LOG_HW, LOG_OFF, "%s(%d): No Function for HIF_QL!", __func__, __LINE__);
 }
 
-void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8, const void *) { not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
+void QlAsicAddPairwiseKeyEntry(VSMP_ADAPTER *, u8, const void *)
+{
+    log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF);
+}
 void QlAsicRemovePairwiseKeyEntry(VSMP_ADAPTER *pAd, u8 wcid) { QlAsicUpdateWcidAttributeEntry(pAd, 0, 0, 0, wcid, 0); }
 
 int QlAsicReadAggCnt(VSMP_ADAPTER *, u32 *counts, u32 num)
 {
     os_zero_mem(counts, num * sizeof(u32));
-    return not_for_hif_ql(__func__, __LINE__, LOG_OFF);
+    return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF);
 }

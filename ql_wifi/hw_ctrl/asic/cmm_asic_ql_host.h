@@ -24,7 +24,7 @@ int set_get_fid(VSMP_ADAPTER *, char *queue);                       // dumps fra
 // --- counters --------------------------------------------------------------------------------------------------
 // The busy time of a band in microseconds, as a total that runs on and wraps: the register restarts at every
 // read and has several readers, so each of them keeps the total that it saw last.
-u32 ch_busy_total(VSMP_ADAPTER *, u8 band);
+u32 update_ch_busy_total(VSMP_ADAPTER *, u8 band);
 u32 QlAsicGetChBusyCnt(VSMP_ADAPTER *, u8 band); // the same with log lines; a card without DBDC has only band 0
 u32 QlAsicGetCrcErrCnt(VSMP_ADAPTER *);
 u32 QlAsicGetCCACnt(VSMP_ADAPTER *);
@@ -35,7 +35,7 @@ int QlAsicSetTSSI(VSMP_ADAPTER *, u8 on, u8 wf_select); // wf_select: 0, 1 or 2 
 int QlAsicSetDPD(VSMP_ADAPTER *, u8 on, u8 wf_select);
 
 // Logs that only other chips have this operation, and returns "answer".
-int not_for_hif_ql(const char *caller, int line, u32 level, int answer = 0);
+int log_unsupported_by_hif_ql(const char *caller, int line, u32 level, int answer = 0);
 
 // --- nothing to do on this chip ----------------------------------------------------------------------------------
 inline int QlAsicWaitMacTxRxIdle(VSMP_ADAPTER *) { return 1; }

@@ -151,11 +151,11 @@ const char *get_bw_str(u32 bw)
     return bw < std::size(names) ? names[bw] : "N/A";
 }
 
-int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetPiggyBack(VSMP_ADAPTER *, int) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF); }
-int QlAsicSetChBusyStat(VSMP_ADAPTER *, int) { return not_for_hif_ql(__func__, __LINE__, LOG_OFF, 1); }
+int QlAsicSetRetryLimit(VSMP_ADAPTER *, u32, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+u32 QlAsicGetRetryLimit(VSMP_ADAPTER *, u32) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicSetAutoFallBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicSetPiggyBack(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF); }
+int QlAsicSetChBusyStat(VSMP_ADAPTER *, int) { return log_unsupported_by_hif_ql(__func__, __LINE__, LOG_OFF, 1); }
 
 int QlAsicSetMacMaxLen(VSMP_ADAPTER *)
 {

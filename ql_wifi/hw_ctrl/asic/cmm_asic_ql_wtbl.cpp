@@ -57,7 +57,7 @@ constexpr u32 SPE_ALL = 0x18;
 
 u32 dw_addr(const WTBL_ENTRY &entry, u32 dw) { return entry.wtbl_addr + 4 * dw; }
 
-bool find_entry(VSMP_ADAPTER *pAd, const char *caller, u8 wcid, WTBL_ENTRY *entry)
+bool find_wtbl_entry(VSMP_ADAPTER *pAd, const char *caller, u8 wcid, WTBL_ENTRY *entry)
 {
     if (ql_wtbl_get_entry234(pAd, wcid, entry))
         return true;
@@ -65,14 +65,14 @@ bool find_entry(VSMP_ADAPTER *pAd, const char *caller, u8 wcid, WTBL_ENTRY *entr
     return false;
 }
 
-void command_if_idle(VSMP_ADAPTER *pAd, u8 wcid, u32 command)
+void send_wtbl_command_if_idle(VSMP_ADAPTER *pAd, u8 wcid, u32 command)
 {
     if (IsQlAsicWtblIndirectAccessIdle(pAd))
         reg_write(pAd, REG_WTBL_UPDATE, wcid | command);
 }
 
 // Eight codes of 12 bits, one behind the other.
-void write_rates(VSMP_ADAPTER *pAd, const u32 rates[RATE_TABLE_SIZE])
+void write_rate_table(VSMP_ADAPTER *pAd, const u32 rates[RATE_TABLE_SIZE])
 {
     u32 words[3] = {};
     for (u32 i = 0; i < RATE_TABLE_SIZE; i++) {
@@ -90,7 +90,7 @@ struct EntryWords {
     u32 dw0, dw2, dw3, tx_cap;
 };
 
-EntryWords entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO &info)
+EntryWords wtbl_entry_words(const VSMP_ADAPTER *pAd, const WCID_TABLE_INFO &info)
 {
     const u32 addr_high = info.Addr[4] | info.Addr[5] << 8;
     if (info.EntryKind == WCID_KIND_GROUP)
@@ -169,11 +169,11 @@ int QlAsicWtblDwWrite(VSMP_ADAPTER *pAd, u32 entry_addr, u8 dw, u32 value)
 int wtbl_clear_counters(VSMP_ADAPTER *pAd, u8 wcid, u32 entry_addr)
 {
     reg_write(pAd, entry_addr + 4 * 4, 0);
-    command_if_idle(pAd, wcid, WTBL_CLEAR_RCPI);
-    command_if_idle(pAd, wcid, WTBL_CLEAR_TX_COUNT);
+    send_wtbl_command_if_idle(pAd, wcid, WTBL_CLEAR_RCPI);
+    send_wtbl_command_if_idle(pAd, wcid, WTBL_CLEAR_TX_COUNT);
     for (u32 dw = 30; dw <= 45; dw++)
         reg_write(pAd, entry_addr + 4 * dw, 0);
-    command_if_idle(pAd, wcid, WTBL_CLEAR_REST);
+    send_wtbl_command_if_idle(pAd, wcid, WTBL_CLEAR_REST);
     return 1;
 }
 
@@ -193,7 +193,7 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *pAd, u8 wcid, const TX_CAP_INFO
         return;
     }
     WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
+    if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
         return;
 
     reg_update(pAd, dw_addr(entry, 3), DW3_SPE_IDX, spatial_extension ? SPE_ALL << 16 : 0);
@@ -207,14 +207,14 @@ void QlAsicTxCapAndRateTableUpdate(VSMP_ADAPTER *pAd, u8 wcid, const TX_CAP_INFO
     tx_cap = field_set(tx_cap, DW5_SHORT_GI, cap->ShortGi ? 0xF : 0);
     reg_write(pAd, REG_WTBL_TX_CAP, tx_cap);
 
-    write_rates(pAd, rates);
+    write_rate_table(pAd, rates);
     reg_write(pAd, REG_WTBL_UPDATE, entry.wtbl_idx | WTBL_APPLY_RATES | WTBL_CLEAR_TX_COUNT);
 }
 
 int WtblTxRateCounterGet(VSMP_ADAPTER *pAd, u8 wcid, u32 *words)
 {
     WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
+    if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
         return 0;
     for (u32 i = 0; i < 4; i++)
         words[i] = reg_read(pAd, dw_addr(entry, 14 + i));
@@ -238,7 +238,7 @@ void QlRssiGet(VSMP_ADAPTER *pAd, u8 wcid, s8 *rssi)
 {
     constexpr s8 nothing_heard = -127;
     WTBL_ENTRY entry;
-    const bool found = find_entry(pAd, __func__, wcid, &entry);
+    const bool found = find_wtbl_entry(pAd, __func__, wcid, &entry);
     const u32 rcpi = found ? reg_read(pAd, dw_addr(entry, 28)) : 0;
     for (u32 chain = 0; chain < 4; chain++) {
         const s32 dbm = (s32(rcpi >> 8 * chain & 0xFF) - 220) / 2;
@@ -255,7 +255,7 @@ void QlAsicRcpiReset(VSMP_ADAPTER *pAd, u8 wcid)
 u16 QlAsicGetTidSnByDriver(VSMP_ADAPTER *pAd, u8 wcid, u8 tid)
 {
     WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
+    if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
         return 0xFFFF;
     if (tid > 7) {
         LOG(LOG_HW, LOG_ERROR, "%s: Unknown TID=%x", __func__, tid);
@@ -273,7 +273,7 @@ void QlAsicGetTxTscByDriver(VSMP_ADAPTER *pAd, WDEV *wdev, u8 *tsc)
 {
     const u8 wcid = wdev->bss_info_argument.BcMcWlanIdx;
     WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
+    if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
         return;
     const u64 count = reg_read(pAd, dw_addr(entry, 9)) | u64(reg_read(pAd, dw_addr(entry, 10))) << 32;
     for (u32 i = 0; i < 6; i++)
@@ -288,11 +288,11 @@ void QlAsicUpdateRxWCIDTableByDriver(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
 {
     const u8 wcid = u8(info.Wcid);
     WTBL_ENTRY entry;
-    if (!find_entry(pAd, __func__, wcid, &entry))
+    if (!find_wtbl_entry(pAd, __func__, wcid, &entry))
         return;
     LOG(LOG_HW, LOG_TRACE, "%s(): tb_entry->wtbl_idx/wtbl_addr=%d/0x%x", __func__, entry.wtbl_idx, entry.wtbl_addr);
 
-    const EntryWords words = entry_words(pAd, info);
+    const EntryWords words = wtbl_entry_words(pAd, info);
     const u32 dw1 = info.Addr[0] | info.Addr[1] << 8 | info.Addr[2] << 16 | u32(info.Addr[3]) << 24;
     LOG(LOG_HW, LOG_TRACE, "%s(%d):Before Write to WTBL, dump raw data:0x%x, 0x%x, 0x%x, 0x%x, 0x%x, 0x%x", __func__,
         __LINE__, words.dw0, dw1, words.dw2, words.dw3, 0, words.tx_cap);
@@ -309,7 +309,7 @@ void QlAsicUpdateRxWCIDTableByDriver(VSMP_ADAPTER *pAd, WCID_TABLE_INFO info)
     if (IsQlAsicWtblIndirectAccessIdle(pAd)) {
         constexpr u32 no_rates[RATE_TABLE_SIZE] = {};
         reg_write(pAd, REG_WTBL_TX_CAP, words.tx_cap);
-        write_rates(pAd, no_rates);
+        write_rate_table(pAd, no_rates);
         reg_write(pAd, REG_WTBL_UPDATE, entry.wtbl_idx | WTBL_APPLY_RATES);
     }
     wtbl_clear_counters(pAd, entry.wtbl_idx, entry.wtbl_addr);

@@ -27,7 +27,7 @@
 #include "ql_wifi/records/assoc_req.h"
 
 // --- interfaces --------------------------------------------------------------------------------------------------
-static void set_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
+static void switch_mcast_clone(VSMP_ADAPTER *pAd, WDEV *wdev, bool open)
 {
     if (wdev->wdev_type != WDEV_TYPE_AP)
         return;
@@ -49,7 +49,7 @@ int WifiSysOpen(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (HcIsRadioAcq(wdev)) { // without a radio it has no own-MAC: its OmacIdx may be another interface's
         if (wdev->wdev_type != WDEV_TYPE_WDS)
             WifiSysUpdateDevInfo(pAd, wdev, TRUE, &req.DevInfo);
-        set_mcast_clone(pAd, wdev, true);
+        switch_mcast_clone(pAd, wdev, true);
     }
     return HW_WIFISYS_OPEN(pAd, &req);
 }
@@ -63,7 +63,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 
     WIFISYS_REQ req{.pWdev = wdev};
     if (HcIsRadioAcq(wdev))
-        set_mcast_clone(pAd, wdev, false);
+        switch_mcast_clone(pAd, wdev, false);
     if (wdev->DevInfo.Active)
         WifiSysUpdateDevInfo(pAd, wdev, FALSE, &req.DevInfo);
     return HW_WIFISYS_CLOSE(pAd, &req);
@@ -72,7 +72,7 @@ int WifiSysClose(VSMP_ADAPTER *pAd, WDEV *wdev)
 int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const RestartLock turn(pAd); // during a restart of its band the interface would look refused
-    const bool settled = HW_SETTLE(pAd) == HWCTRL_STATUS_OK;
+    const bool settled = HW_WAIT_FOR_REQUESTS(pAd) == HWCTRL_STATUS_OK;
     const WIFISYS_DEV_INFO &dev = wdev->DevInfo;
     const BSS_INFO_ARGUMENT &bss = wdev->bss_info_argument;
     const bool known = (!dev.Active || dev.Acked) && bss.State != BSS_INFO_STATE_ACTIVE;
@@ -144,7 +144,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
     ApEndScan(pAd, wdev);
     wdev->bss_ready = FALSE; // no station may join any more: its entry would stay, and keep it out of other networks
     MbssKickOutStas(pAd, wdev->func_idx, REASON_INACTIVITY);
-    see_off(pAd, interface_bit(wdev));
+    wait_for_frames_of_closing(pAd, interface_bit(wdev));
     if (bss.State == BSS_INFO_STATE_NONE)
         return STATUS_OK;
     wdev->bss_ready = FALSE;
@@ -175,7 +175,7 @@ int WifiSysApLinkDown(VSMP_ADAPTER *pAd, WDEV *wdev)
 static constexpr u32 AKM_WITH_HANDSHAKE =
     AKM_WPA | AKM_WPAPSK | AKM_WPANONE | AKM_WPA2 | AKM_WPA2PSK | AKM_WPA2_SHA256 | AKM_WPA2PSK_SHA256;
 
-static WIFISYS_STA_REC station_values(const MAC_TABLE_ENTRY *entry, u8 state, u32 features)
+static WIFISYS_STA_REC station_record_of(const MAC_TABLE_ENTRY *entry, u8 state, u32 features)
 {
     return {.BssIndex = entry->wdev->bss_info_argument.BssIndex,
             .WlanIdx = entry->wcid,
@@ -211,13 +211,13 @@ static u8 station_state(const MAC_TABLE_ENTRY *entry, u8 port_secured, const ASS
 void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_REQ_INFO *assoc)
 {
     WDEV *wdev = entry->wdev;
-    TR_ENTRY &tr = tr_of(pAd, entry);
+    TR_ENTRY &tr = tr_entry_of(pAd, entry);
     u32 features = station_features(pAd->chipCap, wdev->PhyMode, assoc);
-    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && beamforms_to(pAd, wdev))
+    if (entry->EntryType == ENTRY_TYPE_STA_CLIENT && uses_beamforming_to(pAd, wdev))
         features |= STA_REC_BF;
 
     WIFISYS_REQ req{.pWdev = wdev, .SkipTxBurst = TRUE};
-    req.StaRec = station_values(entry, station_state(entry, tr.PortSecured, assoc), features);
+    req.StaRec = station_record_of(entry, station_state(entry, tr.PortSecured, assoc), features);
     req.StaRec.IsNewSta = TRUE;
     WifiSysUpdateStaRec(pAd, &tr, req.StaRec);
     LOG(LOG_OS, LOG_TRACE, "===> AsicStaRecUpdate called by (%s), wcid=%d, PortSecured=%d", __func__, entry->wcid,
@@ -242,27 +242,27 @@ void WifiSysApPeerLinkUp(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const ASSOC_
 
 void WifiSysPeerLinkDown(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    TR_ENTRY &tr = tr_of(pAd, entry);
+    TR_ENTRY &tr = tr_entry_of(pAd, entry);
     WIFISYS_REQ req{.pWdev = entry->wdev};
     req.StaRec.WlanIdx = entry->wcid;
     if (tr.StaRec.ConnectionState != STA_REC_STATE_DISCONNECT) {
-        req.StaRec = station_values(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
+        req.StaRec = station_record_of(entry, STA_REC_STATE_DISCONNECT, STA_REC_BASIC);
         WifiSysDelStaRec(pAd, &tr);
     }
     req.SkipTxBurst = can_associate(entry->EntryType); // other stations burst on
-    end_record_of(pAd, entry, req);
+    end_or_delay_station_record(pAd, entry, req);
     CheckBMCPortSecured(pAd, entry, FALSE);
 }
 
 void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    TR_ENTRY &tr = tr_of(pAd, entry);
+    TR_ENTRY &tr = tr_entry_of(pAd, entry);
     if (tr.StaRec.ConnectionState == STA_REC_STATE_DISCONNECT)
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_values(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
+    req.StaRec = station_record_of(entry, STA_REC_STATE_PORT_SECURE, STA_REC_BASIC);
     WifiSysAddStaRec(pAd, &tr, req.StaRec);
-    if (HW_WIFISYS_PORT_OPENS(pAd, &req) != HWCTRL_STATUS_OK)
+    if (HW_WIFISYS_PORT_SECURED(pAd, &req) != HWCTRL_STATUS_OK)
         refuse_station(pAd, entry->wcid);
     CheckBMCPortSecured(pAd, entry, TRUE);
 }
@@ -271,18 +271,18 @@ void WifiSysUpdatePortSecur(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 void WifiSysRaInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
-    WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
+    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_RA);
+    WifiSysAddStaRec(pAd, &tr_entry_of(pAd, entry), req.StaRec);
     may_fail(HW_WIFISYS_PEER_UPDATE(pAd, &req)); // the handler disconnects a station that the firmware refuses
 }
 
 // Doesn't wait: the thread that programs the chip calls it, too.
-void WifiSysRenewBeam(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
+void WifiSysUpdateBeamforming(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    if (!entry->rStaRecBf.ucTxMode || !beamforms_to(pAd, entry->wdev))
+    if (!entry->rStaRecBf.ucTxMode || !uses_beamforming_to(pAd, entry->wdev))
         return;
     WIFISYS_REQ req{.pWdev = entry->wdev};
-    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
+    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_BF);
     may_fail(HW_WIFISYS_RA_UPDATE(pAd, &req, false)); // else the firmware goes on as before, at worst in vain
 }
 
@@ -296,7 +296,7 @@ int WifiSysUpdateRa(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *p
     os_move_mem(copy, param, sizeof *copy);
 
     WIFISYS_REQ req{.pWdev = entry->wdev, .pPeerInfo = copy};
-    req.StaRec = station_values(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
-    WifiSysAddStaRec(pAd, &tr_of(pAd, entry), req.StaRec);
+    req.StaRec = station_record_of(entry, STA_REC_STATE_CONNECT, STA_REC_RA_UPDATE);
+    WifiSysAddStaRec(pAd, &tr_entry_of(pAd, entry), req.StaRec);
     return HW_WIFISYS_RA_UPDATE(pAd, &req, waits);
 }

@@ -33,7 +33,7 @@ void WifiSysApCliLinkDown(VSMP_ADAPTER *, WDEV *, u8 cli_idx);
 
 // --- rate adaptation of a station --------------------------------------------------------------------------------
 void WifiSysRaInit(VSMP_ADAPTER *, MAC_TABLE_ENTRY *);
-void WifiSysRenewBeam(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // the station receives on another width now
+void WifiSysUpdateBeamforming(VSMP_ADAPTER *, MAC_TABLE_ENTRY *); // the station receives on another width now
 // 0: the firmware took it; without "waits": the request is queued. 3: no memory, nothing is sent
 [[nodiscard]] int WifiSysUpdateRa(VSMP_ADAPTER *, MAC_TABLE_ENTRY *, const RA_PARAM *, bool waits);
 

@@ -25,12 +25,12 @@ static u32 client_features(const CHIP_CAP &cap, const MAC_TABLE_ENTRY *peer)
     return features;
 }
 
-static bool can_get_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
+static bool may_use_beamforming(const VSMP_ADAPTER *pAd, const WDEV *wdev, const MAC_TABLE_ENTRY *peer, bool is_link)
 {
     constexpr u32 STATION_BIT = 0x2;
     const bool accepted =
         is_root_ap(peer) || peer->EntryType & STATION_BIT || (peer->EntryType == ENTRY_TYPE_STA_CLIENT && !is_link);
-    return accepted && beamforms_to(pAd, wdev);
+    return accepted && uses_beamforming_to(pAd, wdev);
 }
 
 static void link_client_bss(VSMP_ADAPTER *pAd, WDEV *wdev, BSS_INFO_ARGUMENT *snapshot)
@@ -60,13 +60,13 @@ void WifiSysApCliLinkUp(VSMP_ADAPTER *pAd, WDEV *wdev, u8 cli_idx, MAC_TABLE_ENT
     if (!is_client_idx(pAd, __func__, cli_idx))
         return;
     const bool is_link = cli_idx == CLI_IDX_LINK;
-    TR_ENTRY &tr = tr_of(pAd, peer);
+    TR_ENTRY &tr = tr_entry_of(pAd, peer);
     WIFISYS_REQ req{.pWdev = wdev};
     if (is_link && wdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
         link_client_bss(pAd, wdev, &req.BssInfo);
 
     u32 features = client_features(pAd->chipCap, peer);
-    if (can_get_beamforming(pAd, wdev, peer, is_link)) {
+    if (may_use_beamforming(pAd, wdev, peer, is_link)) {
         // The peer of a client link always gets it, that of a repeater client only if it is the first of all these
         // peers.
         const bool is_first = !std::exchange(pAd->WifiSysInfo.ApCliBfValid, TRUE);
@@ -95,7 +95,7 @@ static TR_ENTRY *client_peer(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 cli_idx)
     }
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content)
         if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI && entry.ReptCliIdx == cli_idx)
-            return &tr_of(pAd, &entry);
+            return &tr_entry_of(pAd, &entry);
     return nullptr;
 }
 

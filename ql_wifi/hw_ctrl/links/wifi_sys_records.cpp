@@ -37,7 +37,7 @@ static void remove_from_list(u32 *count, Record *record)
 }
 
 // --- all of them -------------------------------------------------------------------------------------------------
-static void start_lists(WIFISYS_INFO *info)
+static void init_record_lists(WIFISYS_INFO *info)
 {
     list_init(&info->DevInfoHead);
     list_init(&info->BssInfoHead);
@@ -47,7 +47,7 @@ static void start_lists(WIFISYS_INFO *info)
 
 void WifiSysInfoInit(VSMP_ADAPTER *pAd)
 {
-    start_lists(&pAd->WifiSysInfo);
+    init_record_lists(&pAd->WifiSysInfo);
     WifiSysInfoReset(pAd, &pAd->WifiSysInfo);
 }
 
@@ -70,9 +70,9 @@ void WifiSysInfoReset(VSMP_ADAPTER *pAd, WIFISYS_INFO *info)
         os_zero_mem(&entry.StaRec, sizeof entry.StaRec);
 
     BhLock guard{info->lock};
-    start_lists(info);
-    os_zero_mem(info->Leaving, sizeof info->Leaving);
-    info->LeavingNum = 0;
+    init_record_lists(info);
+    os_zero_mem(info->PeerRemovals, sizeof info->PeerRemovals);
+    info->PeerRemovalNum = 0;
 }
 
 // --- own addresses -----------------------------------------------------------------------------------------------

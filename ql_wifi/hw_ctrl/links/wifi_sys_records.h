@@ -22,12 +22,12 @@ inline u32 rate_and_amsdu_features(const CHIP_CAP &cap)
     return (cap.hw_amsdu == 1 ? STA_REC_AMSDU : 0u) | (cap.fw_rate_adapt == 1 ? STA_REC_RA_COMM_CFG : 0u);
 }
 
-inline bool beamforms_to(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+inline bool uses_beamforming_to(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     return (pAd->CommonCfg.ETxBfEnCond == 1 || pAd->CommonCfg.ITxBfEn) && HcIsBfCapSupport(wdev);
 }
 
-inline TR_ENTRY &tr_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+inline TR_ENTRY &tr_entry_of(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     return pAd->MacTab.tr_entry[entry->tr_tb_idx];
 }

@@ -15,12 +15,12 @@
 #include "ql_wifi/os/linux/memory.h"
 
 // --- senders -----------------------------------------------------------------------------------------------------
-static int queue(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static int queue_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return queue_request(pAd, HWCMD_TYPE_WIFISYS, id, *req);
 }
 
-static int queue_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
+static int run_wifisys_request(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 {
     return HwCtrlEnqueueCmd(pAd, {.CmdType = HWCMD_TYPE_WIFISYS,
                                   .CmdId = id,
@@ -32,32 +32,35 @@ static int queue_and_wait(VSMP_ADAPTER *pAd, u32 id, const WIFISYS_REQ *req)
 
 int HW_WIFISYS_OPEN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_OPEN, req);
+    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_OPEN, req);
 }
 int HW_WIFISYS_CLOSE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
+    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_CLOSE, req);
 }
-int HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req) { return queue(pAd, HWCMD_ID_WIFISYS_LINKUP, req); }
+int HW_WIFISYS_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+{
+    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKUP, req);
+}
 int HW_WIFISYS_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue(pAd, HWCMD_ID_WIFISYS_LINKDOWN, req);
+    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_LINKDOWN, req);
 }
 int HW_WIFISYS_PEER_LINKUP(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue(pAd, HWCMD_ID_WIFISYS_PEER_LINKUP, req);
+    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKUP, req);
 }
 int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue(pAd, HWCMD_ID_WIFISYS_PEER_LINKDOWN, req);
+    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_LINKDOWN, req);
 }
 int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue_and_wait(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+    return run_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
-int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
+int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req)
 {
-    return queue(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
+    return queue_wifisys_request(pAd, HWCMD_ID_WIFISYS_PEER_UPDATE, req);
 }
 
 int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *pAd, const WIFISYS_REQ *req, bool waits)
@@ -131,7 +134,7 @@ static void send_records(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     send_station(pAd, req, req.StaRec.EnableFeature);
 }
 
-static void close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_records(pAd, req);
     // The sender may have given up waiting, and the interface may be open again.
@@ -139,7 +142,7 @@ static void close(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
         HcReleaseRadioForWdev(pAd, req.pWdev);
 }
 
-static void link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_records(pAd, req);
     if (req.BssInfo.BssInfoFeature)
@@ -147,17 +150,17 @@ static void link_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
     set_link_tx_burst(pAd, req.pWdev, TRUE);
 }
 
-static void link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_link_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_records(pAd, req);
     if (!req.SkipTxBurst)
         set_link_tx_burst(pAd, req.pWdev, FALSE);
     // A link that came up again meanwhile already uses its new EDCA set.
     if (req.BssInfo.BssInfoFeature && req.pWdev->bss_info_argument.State == BSS_INFO_STATE_NONE)
-        leave_edca_set(pAd, req.pWdev);
+        release_edca_set(pAd, req.pWdev);
 }
 
-static void peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_peer_up(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     send_records(pAd, req);
     set_link_tx_burst(pAd, req.pWdev, TRUE);
@@ -177,7 +180,7 @@ static void reset_protection(VSMP_ADAPTER *pAd, WDEV *wdev)
     AsicUpdateProtect(pAd);
 }
 
-static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
+static void handle_peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 {
     const u8 wcid = req.StaRec.WlanIdx;
     HcReleaseUcastWcid(pAd, req.pWdev, wcid); // first: the WCID is free when the chip ends the record
@@ -192,7 +195,7 @@ static void peer_down(VSMP_ADAPTER *pAd, const WIFISYS_REQ &req)
 
 // Sends a refused rate again: that of a station when our beacon is renewed, which this asks for, and that of a root
 // access point with its next beacon.
-static void send_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
+static void resend_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
 {
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return;
@@ -202,10 +205,10 @@ static void send_rate_with_beacon(VSMP_ADAPTER *pAd, u8 wcid)
         entry.wdev->bcn_buf.ResendPending = TRUE;
 }
 
-static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
+static int handle_peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
 {
     if (request->DataLen < sizeof(WIFISYS_REQ))
-        return request_too_short(request, sizeof(WIFISYS_REQ));
+        return refuse_short_request(request, sizeof(WIFISYS_REQ));
     const auto &req = *static_cast<const WIFISYS_REQ *>(request->pData);
     u32 features = req.StaRec.EnableFeature;
     if ((features & STA_REC_RA_UPDATE) && req.pPeerInfo) {
@@ -213,7 +216,7 @@ static int peer_update(VSMP_ADAPTER *pAd, HWCTRL_REQ *request)
                                                    static_cast<const RA_PARAM *>(req.pPeerInfo), STA_REC_RA_UPDATE);
         os_free_mem(req.pPeerInfo);
         if (status != STATUS_OK && !request->NeedWait)
-            send_rate_with_beacon(pAd, req.StaRec.WlanIdx);
+            resend_rate_with_beacon(pAd, req.StaRec.WlanIdx);
         HwCtrlRespond(pAd, request, &status, sizeof status);
         return status;
     }
@@ -232,12 +235,12 @@ static void free_peer_info(VSMP_ADAPTER *, const void *data)
 }
 
 HWCTRL_TABLE_ROW wifi_sys_requests[] = {
-    {HWCMD_ID_WIFISYS_LINKDOWN, on_record<link_down>},
-    {HWCMD_ID_WIFISYS_LINKUP, on_record<link_up>},
+    {HWCMD_ID_WIFISYS_LINKDOWN, on_record<handle_link_down>},
+    {HWCMD_ID_WIFISYS_LINKUP, on_record<handle_link_up>},
     {HWCMD_ID_WIFISYS_OPEN, on_record<send_records>},
-    {HWCMD_ID_WIFISYS_CLOSE, on_record<close>},
-    {HWCMD_ID_WIFISYS_PEER_LINKDOWN, on_record<peer_down>},
-    {.CmdId = HWCMD_ID_WIFISYS_PEER_LINKUP, .CmdHdlr = on_record<peer_up>, .Release = free_peer_info},
-    {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = peer_update, .Release = free_peer_info},
+    {HWCMD_ID_WIFISYS_CLOSE, on_record<handle_close>},
+    {HWCMD_ID_WIFISYS_PEER_LINKDOWN, on_record<handle_peer_down>},
+    {.CmdId = HWCMD_ID_WIFISYS_PEER_LINKUP, .CmdHdlr = on_record<handle_peer_up>, .Release = free_peer_info},
+    {.CmdId = HWCMD_ID_WIFISYS_PEER_UPDATE, .CmdHdlr = handle_peer_update, .Release = free_peer_info},
     {HWCMD_ID_END},
 };

@@ -17,7 +17,7 @@ struct PEER_LINK_INFO { // pPeerInfo of a station that links up
 [[nodiscard]] int HW_WIFISYS_PEER_LINKDOWN(VSMP_ADAPTER *, const WIFISYS_REQ *);
 [[nodiscard]] int HW_WIFISYS_PEER_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *); // waits too
 // Does not wait: the thread that programs the chip calls it, too.
-[[nodiscard]] int HW_WIFISYS_PORT_OPENS(VSMP_ADAPTER *, const WIFISYS_REQ *);
+[[nodiscard]] int HW_WIFISYS_PORT_SECURED(VSMP_ADAPTER *, const WIFISYS_REQ *);
 // If it waits, 0 means that the firmware has accepted it. Otherwise 0 means that it is queued.
 [[nodiscard]] int HW_WIFISYS_RA_UPDATE(VSMP_ADAPTER *, const WIFISYS_REQ *, bool waits);
 

@@ -45,13 +45,13 @@ static void WifiSysBssInfoListDump(WIFISYS_INFO *info)
     }
 }
 
-static void show_bss_part(WIFISYS_INFO *info)
+static void show_bss_records(WIFISYS_INFO *info)
 {
     LOG(LOG_ANY, LOG_OFF, "Current BssInfo Num: %d", info->BssInfoNum);
     WifiSysBssInfoListDump(info);
 }
 
-void WifiSysInfoBssInfoDump(VSMP_ADAPTER *pAd) { show_bss_part(&pAd->WifiSysInfo); }
+void WifiSysInfoBssInfoDump(VSMP_ADAPTER *pAd) { show_bss_records(&pAd->WifiSysInfo); }
 
 void WifiSysInfoDump(VSMP_ADAPTER *pAd)
 {
@@ -67,7 +67,7 @@ void WifiSysInfoDump(VSMP_ADAPTER *pAd)
         show_addr("OwnMacAddr: %x:%x:%x:%x:%x:%x", dev.OwnMacAddr);
     }
     LOG(LOG_ANY, LOG_OFF, RULE);
-    show_bss_part(info);
+    show_bss_records(info);
     LOG(LOG_ANY, LOG_OFF, RULE);
     LOG(LOG_ANY, LOG_OFF, "Current StaRec Num: %d", info->StaRecNum);
     for (const WIFISYS_STA_REC &sta : ListEach<&WIFISYS_STA_REC::list>(&info->StaRecHead)) {

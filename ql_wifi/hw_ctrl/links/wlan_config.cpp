@@ -33,7 +33,7 @@ void wpf_config_init(VSMP_ADAPTER *pAd)
 
 void wpf_config_exit(VSMP_ADAPTER *pAd) { os_zero_mem(&pAd->wpf_ctrl, sizeof pAd->wpf_ctrl); }
 
-static bool bind(WPF_CTRL &pool, WDEV *wdev)
+static bool bind_config_slot(WPF_CTRL &pool, WDEV *wdev)
 {
     for (WPF_ENTRY &slot : pool.entry) {
         if (slot.pWdev)
@@ -61,7 +61,7 @@ static void each_possible_wdev(VSMP_ADAPTER *pAd, Do act)
 
 void wpf_init(VSMP_ADAPTER *pAd)
 {
-    each_possible_wdev(pAd, [pAd](WDEV *wdev) { return wdev->wpf_cfg || bind(pAd->wpf_ctrl, wdev); });
+    each_possible_wdev(pAd, [pAd](WDEV *wdev) { return wdev->wpf_cfg || bind_config_slot(pAd->wpf_ctrl, wdev); });
 }
 
 void wpf_exit(VSMP_ADAPTER *pAd)
@@ -158,12 +158,12 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *pool, const u8 *policy)
         os_move_mem(slot.config.phy.ack_policy, policy, WMM_QUE_NUM);
 }
 
-u8 wlan_config_get_wanted_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
+u8 wlan_config_get_configured_ht_bw(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ht_bw); }
 u8 wlan_config_is_narrow_for_link(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::narrow_for_link); }
 u8 wlan_config_get_ht_bw(const WDEV *wdev)
 {
     const bool uses_ht = !wdev->PhyMode || wdev->PhyMode & (WMODE_GN | WMODE_AN); // 0: no mode was chosen yet
-    return uses_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_wanted_ht_bw(wdev) : u8(HT_BW_20M);
+    return uses_ht && !wlan_config_is_narrow_for_link(wdev) ? wlan_config_get_configured_ht_bw(wdev) : u8(HT_BW_20M);
 }
 void wlan_config_set_ht_bw(WDEV *wdev, u8 ht_bw)
 {
@@ -203,10 +203,10 @@ void wlan_config_set_vht_bw_all(WPF_CTRL *pool, u8 vht_bw)
 }
 
 u8 wlan_config_get_ext_cha(const WDEV *wdev) { return get(wdev, HT, &HT_CFG::ext_cha); }
-void wlan_config_note_ext_cha(WDEV *wdev, u8 ext_cha) { set(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
+void wlan_config_set_next_ext_cha(WDEV *wdev, u8 ext_cha) { set(wdev, HT, &HT_CFG::ext_cha, ext_cha); }
 void wlan_config_set_ext_cha(WDEV *wdev, u8 ext_cha)
 {
-    wlan_config_note_ext_cha(wdev, ext_cha);
+    wlan_config_set_next_ext_cha(wdev, ext_cha);
     wlan_operate_set_ext_cha(wdev, ext_cha);
 }
 
@@ -243,7 +243,7 @@ void wlan_config_set_rts_len_thld(WDEV *wdev, u32 bytes) { set(wdev, HT, &HT_CFG
 void wlan_config_set_rts_pkt_thld(WDEV *wdev, u8 packets) { set(wdev, HT, &HT_CFG::rts_pkt_thld, packets); }
 
 // --- in force ----------------------------------------------------------------------------------------------------
-static bool has_operate(const WDEV *wdev, const char *caller)
+static bool has_operating_config(const WDEV *wdev, const char *caller)
 {
     if (wdev->wpf_op)
         return true;
@@ -253,7 +253,7 @@ static bool has_operate(const WDEV *wdev, const char *caller)
 
 void wlan_operate_init(WDEV *wdev)
 {
-    if (!has_operate(wdev, __func__))
+    if (!has_operating_config(wdev, __func__))
         return;
     WLAN_OPERATE *op = wdev->wpf_op;
     op->phy.bw = BW_20;
@@ -275,18 +275,18 @@ void wlan_operate_init(WDEV *wdev)
 
 void wlan_operate_exit(WDEV *wdev)
 {
-    if (!has_operate(wdev, __func__))
+    if (!has_operating_config(wdev, __func__))
         return;
     const u8 state = wdev->wpf_op->state;
     os_zero_mem(wdev->wpf_op, sizeof *wdev->wpf_op);
     wdev->wpf_op->state = state;
 }
 
-u8 wlan_operate_get_state(const WDEV *wdev) { return has_operate(wdev, __func__) ? wdev->wpf_op->state : 0; }
+u8 wlan_operate_get_state(const WDEV *wdev) { return has_operating_config(wdev, __func__) ? wdev->wpf_op->state : 0; }
 
 int wlan_operate_set_state(WDEV *wdev, u8 state)
 {
-    if (!has_operate(wdev, __func__))
+    if (!has_operating_config(wdev, __func__))
         return 255;
     wdev->wpf_op->state = state;
     return 0;
@@ -332,7 +332,7 @@ int wlan_operate_set_vht_bw(WDEV *wdev, u8 vht_bw)
 
 u8 wlan_operate_get_ext_cha(const WDEV *wdev) { return get(wdev, OP_HT, &HT_OPER::ext_cha); }
 
-static bool is_wide_on(const WDEV *wdev, u8 channel)
+static bool uses_40mhz_on(const WDEV *wdev, u8 channel)
 {
     return wdev && wdev->channel == channel && wlan_operate_get_ht_bw(wdev) != HT_BW_20M;
 }
@@ -348,14 +348,14 @@ int wlan_operate_set_ext_cha(WDEV *wdev, u8 ext_cha)
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     // Wide BSSs of a channel have their second 20 MHz on the same side. One that gets narrow doesn't change that side.
     const auto keeps_side = [wdev](const WDEV *other) {
-        return other != wdev && is_wide_on(other, wdev->channel) &&
+        return other != wdev && uses_40mhz_on(other, wdev->channel) &&
                wlan_operate_get_state(other) == WLAN_OPER_STATE_OPEN;
     };
     if (ext_cha == EXT_CHA_NONE && std::any_of(std::begin(pAd->wdev_list), std::end(pAd->wdev_list), keeps_side))
         return 0;
     HcUpdateExtCha(pAd, wdev->channel, ext_cha);
     for (WDEV *other : pAd->wdev_list) {
-        if (!is_wide_on(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
+        if (!uses_40mhz_on(other, wdev->channel) || wlan_operate_get_ext_cha(other) == ext_cha)
             continue;
         store_ext_cha(other->wpf_op, ext_cha);
         UpdateBeaconHandler(pAd, other, BCN_REASON_IE_CHANGE);
@@ -395,7 +395,7 @@ int set_rts_len_thld_of_band(WDEV *wdev, u32 bytes)
     VSMP_ADAPTER *pAd = wdev->sys_handle;
     const u8 band = HcGetBandByWdev(wdev);
     WDEV *serves = HcIsRadioAcq(wdev) ? wdev : first_open_bss(pAd, band);
-    if (serves && HW_ASK_RTS_THLD(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
+    if (serves && HW_SET_RTS_THLD_AND_WAIT(pAd, serves, wlan_operate_get_rts_pkt_thld(serves), bytes) != 0)
         return -1;
     for (WDEV *other : pAd->wdev_list) {
         if (!other || HcGetBandByWdev(other) != band)

@@ -24,7 +24,7 @@ void wlan_config_set_ack_policy_all(WPF_CTRL *, const u8 *policy);
 // The setters of width and side change the operating values, too.
 u8 wlan_config_get_ht_bw(const WDEV *); // HT_BW_*: the width that it may use now
 // As configured. Not in use while the mode has no HT, or a client link needs 20 MHz.
-u8 wlan_config_get_wanted_ht_bw(const WDEV *);
+u8 wlan_config_get_configured_ht_bw(const WDEV *);
 void wlan_config_set_ht_bw(WDEV *, u8 ht_bw);
 u8 wlan_config_is_narrow_for_link(const WDEV *);
 void wlan_config_narrow_for_link(WDEV *, u8 narrow);
@@ -33,8 +33,8 @@ u8 wlan_config_get_vht_bw(const WDEV *);
 void wlan_config_set_vht_bw(WDEV *, u8 vht_bw); // VHT_BW_*
 void wlan_config_set_vht_bw_all(WPF_CTRL *, u8 vht_bw);
 u8 wlan_config_get_ext_cha(const WDEV *);
-void wlan_config_set_ext_cha(WDEV *, u8 ext_cha);  // EXT_CHA_*
-void wlan_config_note_ext_cha(WDEV *, u8 ext_cha); // only for its next start
+void wlan_config_set_ext_cha(WDEV *, u8 ext_cha);      // EXT_CHA_*
+void wlan_config_set_next_ext_cha(WDEV *, u8 ext_cha); // only for its next start
 
 u8 wlan_config_get_ht_stbc(const WDEV *);
 void wlan_config_set_ht_stbc(WDEV *, u8 on);

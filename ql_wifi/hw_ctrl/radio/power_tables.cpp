@@ -14,12 +14,12 @@ constexpr u32 TEXT_BUFFER_SIZE = 16384; // a longer file gets a larger buffer
 constexpr u8 BOTH_BANDS = 0xFF;
 
 // The values of a line, in the order in which the file has them. Reader and printer share it.
-struct Group {
+struct LimitGroup {
     const char *title;
     u8 count;
     u8 band; // lines of the other band do not have them
 };
-constexpr Group kSkuGroups[] = {
+constexpr LimitGroup kSkuGroups[] = {
     {"CCK: ", 2, 0},
     {"OFDM: ", 5, BOTH_BANDS},
     {"VHT20: ", 7, BOTH_BANDS},
@@ -29,10 +29,10 @@ constexpr Group kSkuGroups[] = {
     {"PwrTxStreamDelta: ", 3, BOTH_BANDS},
     {"PwrTxNSSDelta: ", 4, BOTH_BANDS},
 };
-constexpr Group kBackOffGroups[] = {{"Max Power: ", 3, BOTH_BANDS}};
+constexpr LimitGroup kBackOffGroups[] = {{"Max Power: ", 3, BOTH_BANDS}};
 
 template <class Row>
-constexpr std::span<const Group> groups_of()
+constexpr std::span<const LimitGroup> limit_groups()
 {
     if constexpr (std::is_same_v<Row, SINGLE_SKU_CH_POWER>)
         return kSkuGroups;
@@ -41,10 +41,10 @@ constexpr std::span<const Group> groups_of()
 }
 
 template <class Row>
-constexpr u32 value_num()
+constexpr u32 limit_num()
 {
     u32 num = 0;
-    for (const Group &group : groups_of<Row>())
+    for (const LimitGroup &group : limit_groups<Row>())
         num += group.count;
     return num;
 }
@@ -59,11 +59,11 @@ const char *next_token(const char **text)
 }
 
 template <class Row>
-void read_values(const char *line, Row *row)
+void read_limits(const char *line, Row *row)
 {
-    static_assert(value_num<Row>() == sizeof row->limits, "the groups and the record differ");
+    static_assert(limit_num<Row>() == sizeof row->limits, "the groups and the record differ");
     u8 *value = reinterpret_cast<u8 *>(&row->limits);
-    for (const Group &group : groups_of<Row>()) {
+    for (const LimitGroup &group : limit_groups<Row>()) {
         const bool present = group.band == BOTH_BANDS || group.band == row->band;
         for (u32 i = 0; i < group.count; i++, value++) {
             const char *token = present ? next_token(&line) : nullptr;
@@ -81,7 +81,7 @@ Row *last_row(ListLink *list)
 
 // A channel line. False: no memory.
 template <class Row>
-bool add_channel(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
+bool add_channel_row(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 {
     const char *number = next_token(&line);
     if (!number)
@@ -93,7 +93,7 @@ bool add_channel(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
     row->StartChannel = row->Channel[0] = u8(os_str_tol(number, nullptr, 10));
     row->num = 1;
     row->band = band;
-    read_values(line, row);
+    read_limits(line, row);
 
     Row *last = last_row<Row>(list);
     const bool same = last && last->band == band && os_equal_mem(&last->limits, &row->limits, sizeof(row->limits));
@@ -107,7 +107,7 @@ bool add_channel(VSMP_ADAPTER *pAd, ListLink *list, u8 band, const char *line)
 }
 
 template <class Row>
-bool parse(VSMP_ADAPTER *pAd, ListLink *list, char *text)
+bool parse_power_table(VSMP_ADAPTER *pAd, ListLink *list, char *text)
 {
     u8 band = 0;
     for (char *end; (end = std::strchr(text, '\n')); text = end + 1) {
@@ -116,7 +116,7 @@ bool parse(VSMP_ADAPTER *pAd, ListLink *list, char *text)
             const s32 number = os_str_tol(text + 6 + std::strspn(text + 6, " "), nullptr, 10);
             band = number == 2 ? 0 : number == 5 ? 1 : u8(number);
             LOG(LOG_POWER, LOG_INFO, "band = %d", band);
-        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_channel<Row>(pAd, list, band, text + 2)) {
+        } else if (std::strncmp(text, "Ch", 2) == 0 && !add_channel_row<Row>(pAd, list, band, text + 2)) {
             return false;
         }
     }
@@ -124,7 +124,7 @@ bool parse(VSMP_ADAPTER *pAd, ListLink *list, char *text)
 }
 
 template <class Row>
-void print(ListLink *list)
+void print_power_table(ListLink *list)
 {
     if (!log_wanted(LOG_POWER, LOG_INFO))
         return;
@@ -136,7 +136,7 @@ void print(ListLink *list)
         for (u32 i = 0; i < row.num; i++)
             LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", row.Channel[i]);
         const s8 *value = reinterpret_cast<const s8 *>(&row.limits);
-        for (const Group &group : groups_of<Row>()) {
+        for (const LimitGroup &group : limit_groups<Row>()) {
             LOG_PIECE(LOG_POWER, LOG_INFO, "\n%s", group.title);
             for (u32 i = 0; i < group.count; i++)
                 LOG_PIECE(LOG_POWER, LOG_INFO, "%d ", *value++);
@@ -147,7 +147,7 @@ void print(ListLink *list)
 }
 
 template <class Row>
-void unload(ListLink *list)
+void free_power_table(ListLink *list)
 {
     if (!list->next)
         list_init(list);
@@ -175,9 +175,9 @@ char *read_text(VSMP_ADAPTER *pAd, OS_FILE *file, const char *path)
 }
 
 template <class Row>
-int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
+int load_power_table(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller)
 {
-    unload<Row>(list);
+    free_power_table<Row>(list);
     LOG(LOG_POWER, LOG_OFF, "%s: RF_LOCKDOWN Feature OFF !!!", caller);
     OS_FILE file{};
     if (const int error = os_file_open(&file, path, OS_FILE_RDONLY, 0)) {
@@ -188,13 +188,13 @@ int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller
     os_file_close(&file);
     if (!text)
         return 0;
-    const bool parsed = parse<Row>(pAd, list, text);
+    const bool parsed = parse_power_table<Row>(pAd, list, text);
     os_free_mem(text);
     if (!parsed) { // half a table would lift the limits of the other half
-        unload<Row>(list);
+        free_power_table<Row>(list);
         return 0;
     }
-    print<Row>(list);
+    print_power_table<Row>(list);
     return 1;
 }
 
@@ -202,8 +202,8 @@ int load(VSMP_ADAPTER *pAd, ListLink *list, const char *path, const char *caller
 
 int QlSingleSkuLoadParam(VSMP_ADAPTER *pAd)
 {
-    const int loaded =
-        load<SINGLE_SKU_CH_POWER>(pAd, &pAd->SingleSkuPwrList, "/etc/wireless/ql5290/ql5290-sku.dat", __func__);
+    const int loaded = load_power_table<SINGLE_SKU_CH_POWER>(pAd, &pAd->SingleSkuPwrList,
+                                                             "/etc/wireless/ql5290/ql5290-sku.dat", __func__);
     if (loaded)
         LOG(LOG_POWER, LOG_INFO, "SKU table index: %d", pAd->SkuTableIdx);
     return loaded;
@@ -211,11 +211,12 @@ int QlSingleSkuLoadParam(VSMP_ADAPTER *pAd)
 
 int QlBfBackOffLoadTable(VSMP_ADAPTER *pAd)
 {
-    return load<BF_BACKOFF_CH_POWER>(pAd, &pAd->BfBackOffPwrList, "/etc/wireless/ql5290/ql5290-sku-bf.dat", __func__);
+    return load_power_table<BF_BACKOFF_CH_POWER>(pAd, &pAd->BfBackOffPwrList, "/etc/wireless/ql5290/ql5290-sku-bf.dat",
+                                                 __func__);
 }
 
-void QlSingleSkuUnloadParam(VSMP_ADAPTER *pAd) { unload<SINGLE_SKU_CH_POWER>(&pAd->SingleSkuPwrList); }
-void QlBfBackOffUnloadTable(VSMP_ADAPTER *pAd) { unload<BF_BACKOFF_CH_POWER>(&pAd->BfBackOffPwrList); }
+void QlSingleSkuUnloadParam(VSMP_ADAPTER *pAd) { free_power_table<SINGLE_SKU_CH_POWER>(&pAd->SingleSkuPwrList); }
+void QlBfBackOffUnloadTable(VSMP_ADAPTER *pAd) { free_power_table<BF_BACKOFF_CH_POWER>(&pAd->BfBackOffPwrList); }
 
 s8 SKUTxPwrOffsetGet(VSMP_ADAPTER *pAd, u8 band, u8 bw, u8 phy_mode, u8 mcs, u8 nss, u8 spe)
 {

@@ -22,7 +22,7 @@ constexpr u32 LEGACY_RATE_MAX = 12;
 
 constexpr u8 QAM256_PEER = 1, QAM256_WANTED = 2;
 
-RA_PHY_CFG split(TX_RATE_WORD rate)
+RA_PHY_CFG split_rate(TX_RATE_WORD rate)
 {
     const bool vht = rate.MODE == MODE_VHT;
     return {.Mode = u8(rate.MODE),
@@ -34,7 +34,7 @@ RA_PHY_CFG split(TX_RATE_WORD rate)
             .VhtNss = u8(vht ? (rate.MCS >> 4) + 1 : 0)};
 }
 
-TX_RATE_WORD join(const RA_PHY_CFG &phy)
+TX_RATE_WORD join_rate(const RA_PHY_CFG &phy)
 {
     const bool vht = phy.Mode == MODE_VHT && phy.VhtNss;
     return {.MCS = u16(vht ? (phy.MCS & 0xF) | (phy.VhtNss - 1) << 4 : phy.MCS),
@@ -48,7 +48,7 @@ TX_RATE_WORD join(const RA_PHY_CFG &phy)
 // --- widths ------------------------------------------------------------------------------------------------------
 // Whose announced width and streams hold for a peer. For a repeater client these are the root access point's, which
 // announces them for all its stations in its beacons.
-const MAC_TABLE_ENTRY &announcer_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+const MAC_TABLE_ENTRY &operating_mode_source(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
     if (entry->EntryType != ENTRY_TYPE_REPEATER_CLI)
         return *entry;
@@ -56,9 +56,9 @@ const MAC_TABLE_ENTRY &announcer_for(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *e
     return root ? *root : *entry;
 }
 
-u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
+u8 max_width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
 {
-    const MAC_TABLE_ENTRY &announcer = announcer_for(pAd, entry);
+    const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
     u8 width = std::min<u8>(entry->MaxHTPhyMode.BW, wlan_operate_get_bw(entry->wdev));
     if (announcer.MaxRxWidth)
         width = std::min<u8>(width, announcer.MaxRxWidth - 1);
@@ -67,14 +67,14 @@ u8 width_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry)
     return entry->FixedRate.Type ? std::min(width, entry->FixedRate.Bw) : width;
 }
 
-u8 streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
+u8 max_streams_to(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry) // 0: one stream
 {
     constexpr u8 all = 3;
-    const MAC_TABLE_ENTRY &announcer = announcer_for(pAd, entry);
+    const MAC_TABLE_ENTRY &announcer = operating_mode_source(pAd, entry);
     return announcer.OpModeNotifyValid ? announcer.OpModeRxNss : all;
 }
 
-RA_PARAM fixed_rate_at(RA_PARAM rate, u8 width)
+RA_PARAM fixed_rate_for_width(RA_PARAM rate, u8 width)
 {
     constexpr u8 needs_40 = 32, highest_at_20 = 8; // at 20 MHz only three streams have MCS 9
     rate.Bw = width;
@@ -118,7 +118,7 @@ void add_legacy_rates(MAC_TABLE_ENTRY *entry, const PEER_RATES *peer)
         add_legacy_rate(entry, peer->ExtRate[i] & 0x7F);
 }
 
-bool switches_rates(const MAC_TABLE_ENTRY &entry)
+bool needs_rate_switching(const MAC_TABLE_ENTRY &entry)
 {
     if (entry.EntryType == ENTRY_TYPE_FREE || !entry.wdev || !entry.wdev->bAutoTxRateSwitch)
         return false;
@@ -126,10 +126,10 @@ bool switches_rates(const MAC_TABLE_ENTRY &entry)
 }
 
 using RatePass = void(VSMP_ADAPTER *, u8 wcid);
-void for_each_switching(VSMP_ADAPTER *pAd, RatePass pass)
+void for_each_rate_switching_station(VSMP_ADAPTER *pAd, RatePass pass)
 {
     for (u32 wcid = 1; wcid < HcGetMaxStaNum(pAd) && pAd->chipCap.hif_type == HIF_QL; wcid++) {
-        if (switches_rates(pAd->MacTab.Content[wcid]))
+        if (needs_rate_switching(pAd->MacTab.Content[wcid]))
             pass(pAd, wcid);
     }
 }
@@ -154,7 +154,7 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
         entry->RaEntry.fgRaValid = 1;
         WifiSysRaInit(pAd, entry);
     }
-    pAd->LastTxRate = rate_bits(join(entry->RaEntry.CurrPhy));
+    pAd->LastTxRate = rate_bits(join_rate(entry->RaEntry.CurrPhy));
     raWrapperEntryRestore(pAd, entry, &entry->RaEntry);
     entry->RateRefused = FALSE;
     if (entry->FixedRate.Type)
@@ -163,7 +163,7 @@ void RAInit(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 
 void fix_rate(MAC_TABLE_ENTRY *entry)
 {
-    const RA_PHY_CFG rate = split(entry->HTPhyMode);
+    const RA_PHY_CFG rate = split_rate(entry->HTPhyMode);
     entry->FixedRate = {.Type = RA_PARAM_FIXED_RATE,
                         .Mode = rate.Mode,
                         .Bw = rate.BW,
@@ -177,17 +177,17 @@ void fix_rate(MAC_TABLE_ENTRY *entry)
 
 void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
 {
-    const u8 before = entry->HTPhyMode.BW, now = width_to(pAd, entry);
-    if (now == before && streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
+    const u8 before = entry->HTPhyMode.BW, now = max_width_to(pAd, entry);
+    if (now == before && max_streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
         return;
     LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
     send_operating_mode(pAd, entry);
     if (now != before)
-        WifiSysRenewBeam(pAd, entry);
+        WifiSysUpdateBeamforming(pAd, entry);
 }
 
-void follow_stations(VSMP_ADAPTER *pAd, const WDEV *bss)
+void update_station_widths(VSMP_ADAPTER *pAd, const WDEV *bss)
 {
     each_station(pAd, [&](MAC_TABLE_ENTRY &station) {
         if (station.wdev == bss && station.Sst == SST_ASSOC)
@@ -208,7 +208,7 @@ int RAParamUpdate(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, const RA_PARAM *par
         return WifiSysUpdateRa(pAd, entry, param, waits);
     // Any other parameter ends a fixed rate in the firmware, so the rate is sent again after it. An operating mode
     // isn't sent: the fixed rate contains it.
-    const RA_PARAM again = fixed_rate_at(entry->FixedRate, width_to(pAd, entry));
+    const RA_PARAM again = fixed_rate_for_width(entry->FixedRate, max_width_to(pAd, entry));
     if (param->Type != RA_PARAM_OPERATING_MODE && WifiSysUpdateRa(pAd, entry, param, waits) != STATUS_OK)
         return STATUS_FAIL;
     return WifiSysUpdateRa(pAd, entry, &again, waits);
@@ -250,7 +250,7 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
 {
     const u8 valid = info->fgRaValid;
     const bool very_wide = entry->MaxHTPhyMode.BW == BW_160;
-    const u8 width = width_to(pAd, entry);
+    const u8 width = max_width_to(pAd, entry);
     TX_RATE_WORD rate = entry->HTPhyMode;
     rate.BW = width & 3;
     *info = {
@@ -279,19 +279,19 @@ void raWrapperEntrySet(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, RA_ENTRY
         .SupportVHTMCS2SS = entry->SupportVHTMCS2SS,
         .SupportVHTMCS3SS = very_wide ? u16(0) : entry->SupportVHTMCS3SS,
         .SupportVHTMCS4SS = very_wide ? u16(0) : entry->SupportVHTMCS4SS,
-        .OpModeNotifyValid = announcer_for(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
+        .OpModeNotifyValid = operating_mode_source(pAd, entry).OpModeNotifyValid || width != entry->MaxHTPhyMode.BW,
         .OpModeChannelWidth = width,
-        .OpModeRxNss = streams_to(pAd, entry),
+        .OpModeRxNss = max_streams_to(pAd, entry),
         .ClientStatusFlags = entry->CapFlags,
-        .MaxPhy = split(entry->MaxHTPhyMode),
-        .CurrPhy = split(rate),
+        .MaxPhy = split_rate(entry->MaxHTPhyMode),
+        .CurrPhy = split_rate(rate),
     };
 }
 
 void raWrapperEntryRestore(VSMP_ADAPTER *, MAC_TABLE_ENTRY *entry, const RA_ENTRY_INFO *info)
 {
-    entry->MaxHTPhyMode = join(info->MaxPhy);
-    entry->HTPhyMode = join(info->CurrPhy);
+    entry->MaxHTPhyMode = join_rate(info->MaxPhy);
+    entry->HTPhyMode = join_rate(info->CurrPhy);
     entry->LastTxRate = rate_bits(entry->HTPhyMode);
 }
 
@@ -396,7 +396,7 @@ void APMlmeDynamicTxRateSwitching(VSMP_ADAPTER *pAd)
     // The tick can't wait. While a command fixes a rate, the stations are left to the next tick.
     if (ate_running(pAd) || !down_trylock(pAd->AutoRateLock))
         return;
-    for_each_switching(pAd, DynamicTxRateSwitchingAdaptQL);
+    for_each_rate_switching_station(pAd, DynamicTxRateSwitchingAdaptQL);
     pAd->RateSwitchPending = 0;
     up(pAd->AutoRateLock);
 }
@@ -405,7 +405,7 @@ void APQuickResponeForRateUpExec(void *, void *context, void *, void *)
 {
     VSMP_ADAPTER *pAd = static_cast<VSMP_ADAPTER *>(context);
     pAd->QuickResponseRunning = 0;
-    for_each_switching(pAd, QuickResponeForRateAdaptQL);
+    for_each_rate_switching_station(pAd, QuickResponeForRateAdaptQL);
 }
 
 void DynamicTxRateSwitchingAdaptQL(VSMP_ADAPTER *pAd, u8 wcid)

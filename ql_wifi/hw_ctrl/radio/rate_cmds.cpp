@@ -21,7 +21,7 @@ struct FixedRate {
 constexpr s32 RATE_ALG_MAX = 4;
 
 // What is wrong with the request; null when nothing is. Negative numbers are above every limit.
-const char *why_refused(VSMP_ADAPTER *pAd, const FixedRate &rate)
+const char *find_rate_error(VSMP_ADAPTER *pAd, const FixedRate &rate)
 {
     constexpr u8 mcs_num[] = {4, 8, 33, 33, 10}; // by mode
     if (u32(rate[Wcid]) >= HcGetMaxStaNum(pAd))
@@ -67,7 +67,7 @@ void write_to_station_table(VSMP_ADAPTER *pAd, const FixedRate &rate, u8 stbc)
 }
 
 // False: there is no such station, or the firmware does not take it.
-bool apply(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
+bool apply_rate_request(VSMP_ADAPTER *pAd, const FixedRate &rate, bool fallback)
 {
     MAC_TABLE_ENTRY *entry = &pAd->MacTab.Content[rate[Wcid]];
     if (entry->EntryType == ENTRY_TYPE_FREE || !entry->wdev)
@@ -126,14 +126,14 @@ int set_fixed_rate(VSMP_ADAPTER *pAd, char *value, bool fallback, const char *ca
         "%d, SpeEn = %d\n",
         caller, rate[Wcid], rate[Mode], rate[Bw], rate[Mcs], rate[VhtNss], rate[Sgi], rate[Preamble], rate[Stbc],
         rate[Ldpc], rate[SpeEn]);
-    if (const char *wrong = complete ? why_refused(pAd, rate) : "Format Error!\n") {
+    if (const char *wrong = complete ? find_rate_error(pAd, rate) : "Format Error!\n") {
         LOG(LOG_ANY, LOG_OFF, wrong);
         print_usage(fallback);
         return FALSE;
     }
 
     down(pAd->AutoRateLock);
-    const bool applied = apply(pAd, rate, fallback);
+    const bool applied = apply_rate_request(pAd, rate, fallback);
     up(pAd->AutoRateLock);
     dump_wtbl_info(pAd, rate[Wcid]);
     return applied;

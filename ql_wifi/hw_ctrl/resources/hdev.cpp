@@ -59,7 +59,7 @@ int HcCfgInit(VSMP_ADAPTER *pAd)
     return 0;
 }
 
-static void unbind(HDEV_OBJ *obj)
+static void unbind_interface(HDEV_OBJ *obj)
 {
     HDEV_CFG *cfg = obj->pHdev->pHdevCfg;
     if (WDEV *wdev = wdev_of(obj))
@@ -70,13 +70,13 @@ static void unbind(HDEV_OBJ *obj)
     obj->pHdev = nullptr;
 }
 
-static void unbind_all(HDEV_CFG *cfg)
+static void unbind_all_interfaces(HDEV_CFG *cfg)
 {
     for (HDEV_OBJ *obj : cfg->pObj) {
         if (!obj)
             continue;
         OcFreeRepeaterEntries(obj);
-        unbind(obj);
+        unbind_interface(obj);
     }
 }
 
@@ -86,7 +86,7 @@ void HcCfgExit(VSMP_ADAPTER *pAd)
     if (!cfg)
         return;
     WtcExit(cfg);
-    unbind_all(cfg);
+    unbind_all_interfaces(cfg);
     WcExit(cfg);
     os_free_mem(cfg);
     pAd->pHdevCfg = nullptr;
@@ -152,7 +152,7 @@ int HcRadioInit(VSMP_ADAPTER *pAd, u8, u8 dbdc_mode)
 {
     HDEV_CFG *cfg = pAd->pHdevCfg;
     // Releases what a close could not give back: the chip refused it, or the card was gone.
-    unbind_all(cfg);
+    unbind_all_interfaces(cfg);
     cfg->OmacBitmap = cfg->ReptOmacBitmap = 0;
     WcReset(cfg);
     WtcReset(cfg);
@@ -166,10 +166,10 @@ static void RcReleaseBandForObj(HDEV_OBJ *obj)
     ReleaseOmacIdx(obj->pHdev->pHdevCfg, obj->Type, obj->OmacIdx);
     if (obj->bWmmAcquired)
         WcReleaseEdca(obj);
-    unbind(obj);
+    unbind_interface(obj);
 }
 
-static void settle_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
+static void choose_mode_and_channel(HDEV_RADIO_CTRL *radio, const WDEV *wdev)
 {
     const u8 mode = wdev->PhyMode;
     if (wdev->wdev_type == WDEV_TYPE_STA && mode) {
@@ -199,7 +199,7 @@ static HDEV_OBJ *RcAcquiredBandForObj(HDEV_CFG *cfg, WDEV *wdev)
     HDEV *band = RcGetHdevByPhyMode(cfg, wdev->PhyMode);
     if (!band)
         return nullptr;
-    settle_mode_and_channel(band->pRadioCtrl, wdev);
+    choose_mode_and_channel(band->pRadioCtrl, wdev);
 
     HDEV_OBJ *obj = &cfg->Obj[slot];
     obj->ObjIdx = slot;

@@ -14,8 +14,9 @@ int HcRadioInit(VSMP_ADAPTER *, u8 rf_ic_type, u8 dbdc_mode); // releases all in
 int HcAcquireRadioForWdev(VSMP_ADAPTER *, WDEV *); // 0, or 1 when no band serves its modes
 int HcReleaseRadioForWdev(VSMP_ADAPTER *, WDEV *);
 int HcIsRadioAcq(const WDEV *);
-WDEV *first_open_bss(VSMP_ADAPTER *, u8 band);     // null: there is none
-bool HcServesOthers(VSMP_ADAPTER *, const WDEV *); // true: its radio also serves other interfaces, BSSs or client links
+WDEV *first_open_bss(VSMP_ADAPTER *, u8 band); // null: there is none
+bool HcBandServesOthers(VSMP_ADAPTER *,
+                        const WDEV *); // true: its radio also serves other interfaces, BSSs or client links
 
 // Of band 0, on 2.4 or 5 GHz.
 u8 HcGetRadioChannel(VSMP_ADAPTER *);
@@ -45,7 +46,7 @@ u8 HcGetWmmIdx(VSMP_ADAPTER *, const WDEV *);
 
 u8 HcGetBandByChannel(VSMP_ADAPTER *, u8 channel);
 u8 HcGetExtCha(VSMP_ADAPTER *, u8 channel);
-u8 HcGetTunedSide(VSMP_ADAPTER *, u8 channel);
+u8 HcGetTunedExtCha(VSMP_ADAPTER *, u8 channel);
 u8 HcGetAmountOfBand(VSMP_ADAPTER *);
 
 // These only note the state. The caller switches the chip's radio.

@@ -10,19 +10,19 @@
 
 #include <utility>
 
-static void add(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
+static void add_band_entry(DBDC_BAND_CTRL *list, u8 type, u32 index, u32 band)
 {
     if (list->TotalNum < BAND_CTRL_ENTRY_NUM)
         list->Entry[list->TotalNum++] = {type, u8(index), u8(band)};
 }
 
-static void send(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
+static void send_band_entries(VSMP_ADAPTER *pAd, DBDC_BAND_CTRL *list)
 {
     if (const int status = send_twice([=] { return AsicSetDbdcCtrl(pAd, list); }))
         LOG(LOG_HW, LOG_ERROR, "%s(): Error for conifgure dbdc, ret = %d !", "RcUpdateBandCtrl", status);
 }
 
-static bool both_bands_run(const VSMP_ADAPTER *pAd)
+static bool are_both_bands_enabled(const VSMP_ADAPTER *pAd)
 {
     return (pAd->chipCap.asic_feature_flags & ASIC_CAP_DBDC) && pAd->CommonCfg.dbdc_mode;
 }
@@ -33,16 +33,16 @@ static void add_own_mac(const CHIP_CAP &cap, DBDC_BAND_CTRL *list, const HDEV_OB
     switch (obj.Type) {
     case WDEV_TYPE_AP:
         if (obj.OmacIdx == 0)
-            add(list, BAND_CTRL_TYPE_BSS, 0, band);
+            add_band_entry(list, BAND_CTRL_TYPE_BSS, 0, band);
         else
-            add(list, BAND_CTRL_TYPE_MBSS, obj.OmacIdx - cap.omac_ext_bss_start - 1u, band);
+            add_band_entry(list, BAND_CTRL_TYPE_MBSS, obj.OmacIdx - cap.omac_ext_bss_start - 1u, band);
         break;
     case WDEV_TYPE_STA:
     case WDEV_TYPE_ADHOC:
     case WDEV_TYPE_GO:
     case WDEV_TYPE_GC:
     case WDEV_TYPE_APCLI:
-        add(list, BAND_CTRL_TYPE_BSS, obj.OmacIdx, band);
+        add_band_entry(list, BAND_CTRL_TYPE_BSS, obj.OmacIdx, band);
         break;
     default:
         LOG(LOG_HW, LOG_INFO, "%s(): Current not support this type of WdevType=%d", "rcUpdateBandByType", obj.Type);
@@ -56,16 +56,16 @@ static HDEV &first_band_with(HDEV_CFG *cfg, u8 rf_cap)
 }
 
 // There is one MU-MIMO and one beamforming engine. They serve 5 GHz as soon as it has an interface, else 2.4 GHz.
-static void add_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
+static void add_mu_and_bf_engines(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     const HDEV *on_5g = RcGetHdevByRf(cfg, RF_CAP_5G);
     const HDEV &owner = on_5g && on_5g->ObjNum ? *on_5g : first_band_with(cfg, RF_CAP_2G);
     if (!owner.pRadioCtrl)
         return;
 
-    add(list, BAND_CTRL_TYPE_MU, 0, owner.HdevIdx);
+    add_band_entry(list, BAND_CTRL_TYPE_MU, 0, owner.HdevIdx);
     for (u32 engine = 0; engine < 3; engine++)
-        add(list, BAND_CTRL_TYPE_BF, engine, owner.HdevIdx);
+        add_band_entry(list, BAND_CTRL_TYPE_BF, engine, owner.HdevIdx);
     for (u8 band = 0; band < std::size(cfg->PhyCtrl); band++) {
         HDEV_RADIO_CTRL &radio = cfg->PhyCtrl[band].RadioCtrl;
         const bool had_them = std::exchange(radio.IsBfCap, u8(&radio == owner.pRadioCtrl));
@@ -86,12 +86,12 @@ static void add_repeaters(HDEV_CFG *cfg, DBDC_BAND_CTRL *list)
 {
     if (cfg->BandNum < HDEV_BAND_NUM) {
         for (u32 slot = 0; slot < cfg->pAd->chipCap.max_rept_num; slot++)
-            add(list, BAND_CTRL_TYPE_REPEATER, slot, 0);
+            add_band_entry(list, BAND_CTRL_TYPE_REPEATER, slot, 0);
         return;
     }
     each_obj(cfg, [list](HDEV_OBJ &obj) {
         for (const HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj.ReptList))
-            add(list, BAND_CTRL_TYPE_REPEATER, client.CliIdx, obj.pHdev->HdevIdx);
+            add_band_entry(list, BAND_CTRL_TYPE_REPEATER, client.CliIdx, obj.pHdev->HdevIdx);
     });
 }
 
@@ -101,39 +101,39 @@ void RcUpdateBandCtrl(HDEV_CFG *cfg)
     DBDC_BAND_CTRL list;
     os_zero_mem(&list, sizeof list);
     list.DbdcEnable = pAd->CommonCfg.dbdc_mode;
-    if (!both_bands_run(pAd)) {
-        send(pAd, &list);
+    if (!are_both_bands_enabled(pAd)) {
+        send_band_entries(pAd, &list);
         return;
     }
 
     each_obj(cfg, [&](const HDEV_OBJ &obj) { add_own_mac(pAd->chipCap, &list, obj); });
-    add_engines(cfg, &list);
+    add_mu_and_bf_engines(cfg, &list);
     for (u8 idx = 0; idx < WcGetWmmNum(cfg); idx++)
         if (cfg->pWmmSet[idx].bValid)
-            add(&list, BAND_CTRL_TYPE_WMM, idx, cfg->pWmmSet[idx].BandIdx);
-    add(&list, BAND_CTRL_TYPE_MGMT, 0, 0);
-    add(&list, BAND_CTRL_TYPE_MGMT, 1, 1);
-    add(&list, BAND_CTRL_TYPE_PTA, 0, first_band_with(cfg, RF_CAP_2G).HdevIdx);
+            add_band_entry(&list, BAND_CTRL_TYPE_WMM, idx, cfg->pWmmSet[idx].BandIdx);
+    add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 0, 0);
+    add_band_entry(&list, BAND_CTRL_TYPE_MGMT, 1, 1);
+    add_band_entry(&list, BAND_CTRL_TYPE_PTA, 0, first_band_with(cfg, RF_CAP_2G).HdevIdx);
     add_repeaters(cfg, &list);
-    send(pAd, &list);
+    send_band_entries(pAd, &list);
 }
 
-static void update_entry(const HDEV_OBJ *obj, u8 type, u8 index)
+static void send_band_entry(const HDEV_OBJ *obj, u8 type, u8 index)
 {
     VSMP_ADAPTER *pAd = obj->pHdev->pHdevCfg->pAd;
-    if (!both_bands_run(pAd))
+    if (!are_both_bands_enabled(pAd))
         return;
     DBDC_BAND_CTRL list;
     os_zero_mem(&list, sizeof list);
     list.DbdcEnable = TRUE; // 0 would switch the second band off
-    add(&list, type, index, obj->pHdev->HdevIdx);
-    send(pAd, &list);
+    add_band_entry(&list, type, index, obj->pHdev->HdevIdx);
+    send_band_entries(pAd, &list);
 }
 
-void RcUpdateRepeaterEntry(const HDEV_OBJ *obj, u8 cli_idx) { update_entry(obj, BAND_CTRL_TYPE_REPEATER, cli_idx); }
+void RcUpdateRepeaterEntry(const HDEV_OBJ *obj, u8 cli_idx) { send_band_entry(obj, BAND_CTRL_TYPE_REPEATER, cli_idx); }
 
 void RcUpdateWmmEntry(HDEV_OBJ *obj, u8 wmm_idx)
 {
     obj->WmmIdx = wmm_idx;
-    update_entry(obj, BAND_CTRL_TYPE_WMM, wmm_idx);
+    send_band_entry(obj, BAND_CTRL_TYPE_WMM, wmm_idx);
 }

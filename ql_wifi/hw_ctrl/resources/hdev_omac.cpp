@@ -8,7 +8,7 @@
 
 static constexpr u32 LOG_SUB_REPEATER = 2;
 
-static int take_free(u32 *bitmap, u32 first, u32 end) // the lowest, or -1
+static int take_free_bit(u32 *bitmap, u32 first, u32 end) // the lowest, or -1
 {
     for (u32 bit = first; bit < end; bit++) {
         if (*bitmap & 1u << bit)
@@ -19,7 +19,7 @@ static int take_free(u32 *bitmap, u32 first, u32 end) // the lowest, or -1
     return -1;
 }
 
-static int none_free(const char *searched_by)
+static int log_no_free_omac(const char *searched_by)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s: OmacIndex is not available", searched_by);
     return -1;
@@ -27,16 +27,16 @@ static int none_free(const char *searched_by)
 
 static int take_omac(HDEV_CFG *cfg, u32 first, u32 end)
 {
-    const int omac_idx = take_free(&cfg->OmacBitmap, first, end);
-    return omac_idx < 0 ? none_free("GetFirstAvailableOmacIdx") : omac_idx;
+    const int omac_idx = take_free_bit(&cfg->OmacBitmap, first, end);
+    return omac_idx < 0 ? log_no_free_omac("GetFirstAvailableOmacIdx") : omac_idx;
 }
 
 // Takes the own-MAC with the client's number: the client's pair of addresses in the chip has the same number.
 static int take_repeater_omac(HDEV_CFG *cfg, u8 cli_idx)
 {
     const CHIP_CAP &cap = cfg->pAd->chipCap;
-    if (cli_idx >= cap.max_rept_num || take_free(&cfg->ReptOmacBitmap, cli_idx, cli_idx + 1u) < 0)
-        return none_free("GetFirstAvailableRepeaterOmacIdx");
+    if (cli_idx >= cap.max_rept_num || take_free_bit(&cfg->ReptOmacBitmap, cli_idx, cli_idx + 1u) < 0)
+        return log_no_free_omac("GetFirstAvailableRepeaterOmacIdx");
     LOG(LOG_ANY, LOG_TRACE, "%s: found used OmacIndex:0x%x", "GetFirstAvailableRepeaterOmacIdx",
         cap.omac_rept_start + cli_idx);
     return cap.omac_rept_start + cli_idx;
@@ -121,7 +121,7 @@ int OcAddRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
     return STATUS_OK;
 }
 
-static void drop_client(HDEV_OBJ *obj, HD_REPT_ENRTY *client)
+static void release_repeater_client(HDEV_OBJ *obj, HD_REPT_ENRTY *client)
 {
     {
         BhLock guard{obj->RefCntLock};
@@ -140,13 +140,13 @@ void OcDelRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
 {
     for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
         if (client.CliIdx == cli_idx)
-            drop_client(obj, &client);
+            release_repeater_client(obj, &client);
 }
 
 void OcFreeRepeaterEntries(HDEV_OBJ *obj)
 {
     for (HD_REPT_ENRTY &client : ListEach<&HD_REPT_ENRTY::list>(&obj->ReptList))
-        drop_client(obj, &client);
+        release_repeater_client(obj, &client);
 }
 
 HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
@@ -157,7 +157,7 @@ HD_REPT_ENRTY *OcGetRepeaterEntry(HDEV_OBJ *obj, u8 cli_idx)
     return nullptr;
 }
 
-static int no_band(const char *caller, const WDEV *wdev)
+static int log_no_band(const char *caller, const WDEV *wdev)
 {
     LOG(LOG_HW, LOG_TRACE, "%s(): wdev:%x has no pHObj!", caller, wdev->OmacIdx);
     return 1;
@@ -166,7 +166,7 @@ static int no_band(const char *caller, const WDEV *wdev)
 int HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
     if (!wdev->pHObj)
-        return no_band(__func__, wdev);
+        return log_no_band(__func__, wdev);
     if (OcAddRepeaterEntry(wdev->pHObj, cli_idx) != STATUS_OK)
         return STATUS_FAIL;
     RcUpdateRepeaterEntry(wdev->pHObj, cli_idx);
@@ -176,7 +176,7 @@ int HcAddRepeaterEntry(WDEV *wdev, u8 cli_idx)
 int HcDelRepeaterEntry(WDEV *wdev, u8 cli_idx)
 {
     if (!wdev->pHObj)
-        return no_band(__func__, wdev);
+        return log_no_band(__func__, wdev);
     OcDelRepeaterEntry(wdev->pHObj, cli_idx);
     return 0;
 }

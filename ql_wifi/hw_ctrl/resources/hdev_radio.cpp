@@ -97,7 +97,7 @@ u8 HcGetExtCha(VSMP_ADAPTER *pAd, u8 channel)
 }
 
 // On which side of the channel the radio's second 20 MHz lie. EXT_CHA_NONE: it has none.
-u8 HcGetTunedSide(VSMP_ADAPTER *pAd, u8 channel)
+u8 HcGetTunedExtCha(VSMP_ADAPTER *pAd, u8 channel)
 {
     const HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band || band->pRadioCtrl->Bw == BW_20 || band->pRadioCtrl->CentralCh == channel)
@@ -117,7 +117,7 @@ WDEV *first_open_bss(VSMP_ADAPTER *pAd, u8 band)
     return nullptr;
 }
 
-bool HcServesOthers(VSMP_ADAPTER *pAd, const WDEV *wdev)
+bool HcBandServesOthers(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const u8 band = HcGetBandByWdev(wdev);
     for (const WDEV *other : pAd->wdev_list)
@@ -161,14 +161,14 @@ void HcSetRadioCurStatByChannel(VSMP_ADAPTER *pAd, u8 channel, u8 state)
         LOG(LOG_HW, LOG_TRACE, "%s(), Channel %d pHdev = NULL!!!", __func__, channel);
 }
 
-static void set_all_states(VSMP_ADAPTER *pAd, u8 state)
+static void set_all_radio_states(VSMP_ADAPTER *pAd, u8 state)
 {
     for (u32 band = 0; band < pAd->pHdevCfg->BandNum; band++)
         pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat = state;
 }
 
-void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_OFF); }
-void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *pAd) { set_all_states(pAd, RADIO_STAT_ON); }
+void HcSetAllSupportedBandsRadioOff(VSMP_ADAPTER *pAd) { set_all_radio_states(pAd, RADIO_STAT_OFF); }
+void HcSetAllSupportedBandsRadioOn(VSMP_ADAPTER *pAd) { set_all_radio_states(pAd, RADIO_STAT_ON); }
 
 int IsHcRadioCurStatOffByWdev(const WDEV *wdev)
 {
@@ -212,13 +212,13 @@ u8 IsHcGreenAPActiveByWdev(const WDEV *wdev)
 }
 
 // --- changes that a band passes on to its interfaces -------------------------------------------------------------
-static int no_such_mode(const char *caller, u8 mode)
+static int log_unsupported_mode(const char *caller, u8 mode)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s(): Update PhyMode %d faild, not support this RF", caller, mode);
     return -1;
 }
 
-static int no_such_channel(const char *caller, u8 channel)
+static int log_unsupported_channel(const char *caller, u8 channel)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s(): Update Channel %d faild, not support this RF", caller, channel);
     return -1;
@@ -228,7 +228,7 @@ int HcUpdatePhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 {
     HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
     if (!band)
-        return no_such_mode(__func__, phy_mode);
+        return log_unsupported_mode(__func__, phy_mode);
 
     HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
     if (mode_fits_channel(phy_mode, radio->Channel)) {
@@ -253,12 +253,12 @@ int HcSetPhyMode(VSMP_ADAPTER *pAd, u8 phy_mode)
 {
     HDEV *band = RcGetHdevByPhyMode(pAd->pHdevCfg, phy_mode);
     if (!band)
-        return no_such_mode(__func__, phy_mode);
+        return log_unsupported_mode(__func__, phy_mode);
     band->pRadioCtrl->PhyMode = phy_mode;
     return 0;
 }
 
-static void follow_band(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
+static void copy_band_channel(WDEV *wdev, const HDEV_RADIO_CTRL &radio)
 {
     wdev->channel = radio.Channel; // its modes stay
     wlan_operate_set_ext_cha(wdev, radio.ExtCha);
@@ -270,7 +270,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
-        return no_such_channel(__func__, channel);
+        return log_unsupported_channel(__func__, channel);
     band->pRadioCtrl->Channel = channel;
     band->pRadioCtrl->IsChannelSet = channel != 0;
     if (!mode_fits_channel(band->pRadioCtrl->PhyMode, channel))
@@ -284,7 +284,7 @@ int HcUpdateChannel(VSMP_ADAPTER *pAd, u8 channel)
     const u8 old_channel = first->channel;
     for (WDEV *wdev : pAd->wdev_list)
         if (wdev && wdev->channel == old_channel)
-            follow_band(wdev, *band->pRadioCtrl);
+            copy_band_channel(wdev, *band->pRadioCtrl);
     return 0;
 }
 
@@ -292,7 +292,7 @@ int HcUpdateRadio(VSMP_ADAPTER *pAd, u8 bw, u8 central_channel, u8 central_chann
 {
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, central_channel);
     if (!band)
-        return no_such_channel(__func__, central_channel);
+        return log_unsupported_channel(__func__, central_channel);
     HDEV_RADIO_CTRL *radio = band->pRadioCtrl;
     radio->Bw = bw;
     radio->CentralCh = central_channel;
@@ -331,7 +331,7 @@ int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
-        return no_such_channel(__func__, channel);
+        return log_unsupported_channel(__func__, channel);
     if (pAd->Dot11_H.RDMode == RD_SILENCE_MODE)
         return 0;
     each_wdev(band, [pAd](WDEV *wdev) {
@@ -342,7 +342,7 @@ int HcUpdateCsaCntByChannel(VSMP_ADAPTER *pAd, u8 channel)
     return 0;
 }
 
-static int no_band_to_pause(const char *caller, u8 channel)
+static int log_no_band_to_pause(const char *caller, u8 channel)
 {
     LOG(LOG_ANY, LOG_ERROR, "%s(): Channel %d faild, not support this RF", caller, channel);
     return -1;
@@ -352,7 +352,7 @@ int HcSuspendMSDUTxByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
-        return no_band_to_pause(__func__, channel);
+        return log_no_band_to_pause(__func__, channel);
     each_wdev(band, [pAd](WDEV *wdev) { VSMPSuspendMsduTransmission(pAd, wdev); });
     return 0;
 }
@@ -361,7 +361,7 @@ int HcUpdateMSDUTxAllowByChannel(VSMP_ADAPTER *pAd, u8 channel)
 {
     HDEV *band = RcGetHdevByChannel(pAd->pHdevCfg, channel);
     if (!band)
-        return no_band_to_pause(__func__, channel);
+        return log_no_band_to_pause(__func__, channel);
     each_wdev(band, [pAd, channel](WDEV *wdev) {
         if (wdev->channel == channel)
             VSMPResumeMsduTransmission(pAd, wdev);

@@ -38,7 +38,7 @@ u8 WtcGetMaxStaNum(const HDEV_CFG *cfg)
 }
 
 // --- by software -------------------------------------------------------------------------------------------------
-static bool take_if_free(WTC_CTRL &ctrl, u32 wcid, const HDEV_OBJ *obj)
+static bool take_wcid_if_free(WTC_CTRL &ctrl, u32 wcid, const HDEV_OBJ *obj)
 {
     WTC_ENTRY &entry = ctrl.Entry[wcid];
     if (entry.State != WTC_STATE_FREE)
@@ -61,16 +61,16 @@ u8 WtcAcquireUcastWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     WTC_CTRL &ctrl = cfg->WcidCtrl;
     BhLock guard{ctrl.lock};
     for (u32 wcid = 1; wcid < ctrl.MaxUcastEntryNum && wcid < WTC_ENTRY_NUM; wcid++)
-        if (take_if_free(ctrl, wcid, obj))
+        if (take_wcid_if_free(ctrl, wcid, obj))
             return u8(wcid);
     return WCID_NONE;
 }
 
 // The highest free entry.
-static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
+static u8 take_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     for (u32 wcid = WTC_ENTRY_NUM; wcid-- > ctrl.MinMcastWcid;) {
-        if (!take_if_free(ctrl, wcid, obj))
+        if (!take_wcid_if_free(ctrl, wcid, obj))
             continue;
         LOG(LOG_ANY, LOG_ERROR,
             "%s: Found a non-occupied wtbl_idx:%d for WDEV_TYPE:%d\n LinkToOmacIdx = %x, LinkToWdevType = %d",
@@ -81,10 +81,10 @@ static u8 take_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 }
 
 // If no entry is free, the caller waits for the next one that the chip releases. Both bands may wait at once.
-static u8 take_or_await_group_entry(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
+static u8 take_or_await_group_wcid(WTC_CTRL &ctrl, const HDEV_OBJ *obj)
 {
     BhLock guard{ctrl.lock};
-    const u8 wcid = take_group_entry(ctrl, obj);
+    const u8 wcid = take_group_wcid(ctrl, obj);
     if (wcid == WCID_NONE && ctrl.McastWaiting++ == 0)
         completion_init(ctrl.McastWaitDone);
     return wcid;
@@ -95,7 +95,7 @@ u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
     if (!obj)
         return no_band(__func__);
     WTC_CTRL &ctrl = cfg->WcidCtrl;
-    const u8 wcid = take_or_await_group_entry(ctrl, obj);
+    const u8 wcid = take_or_await_group_wcid(ctrl, obj);
     if (wcid != WCID_NONE)
         return wcid;
     LOG(LOG_ANY, LOG_ERROR, "%s: no available wtbl_idx for WDEV_TYPE:%d", __func__, obj->Type);
@@ -103,10 +103,10 @@ u8 WtcAcquireGroupKeyWcid(HDEV_CFG *cfg, const HDEV_OBJ *obj)
         LOG_SUB(LOG_CLIENT, LOG_SUB_REPEATER, LOG_ERROR, "(%s) mcast wait can't done.", "wtc_mcast_wait_complete");
     BhLock guard{ctrl.lock};
     ctrl.McastWaiting--;
-    return take_group_entry(ctrl, obj);
+    return take_group_wcid(ctrl, obj);
 }
 
-static u8 release(HDEV_CFG *cfg, const char *caller, u8 wcid)
+static u8 release_wcid(HDEV_CFG *cfg, const char *caller, u8 wcid)
 {
     if (wcid >= WTC_ENTRY_NUM) {
         LOG(LOG_ANY, LOG_ERROR, "%s: idx:%d > MAX_LEN_OF_MAC_TABLE", caller, wcid);
@@ -127,8 +127,8 @@ static u8 release(HDEV_CFG *cfg, const char *caller, u8 wcid)
     return WCID_NONE;
 }
 
-u8 WtcReleaseUcastWcid(HDEV_CFG *cfg, u8 wcid) { return release(cfg, __func__, wcid); }
-u8 WtcReleaseGroupKeyWcid(HDEV_CFG *cfg, u8 wcid) { return release(cfg, __func__, wcid); }
+u8 WtcReleaseUcastWcid(HDEV_CFG *cfg, u8 wcid) { return release_wcid(cfg, __func__, wcid); }
+u8 WtcReleaseGroupKeyWcid(HDEV_CFG *cfg, u8 wcid) { return release_wcid(cfg, __func__, wcid); }
 
 // --- by the chip -------------------------------------------------------------------------------------------------
 void WtcHwAcquireWcid(HDEV_CFG *cfg, u8 wcid)

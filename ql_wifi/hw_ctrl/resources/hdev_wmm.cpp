@@ -23,7 +23,7 @@ void WcExit(HDEV_CFG *cfg)
     cfg->pWmmSet = nullptr;
 }
 
-static void clear_set(EDCA_SET *set, u8 idx)
+static void clear_edca_set(EDCA_SET *set, u8 idx)
 {
     os_zero_mem(set, sizeof *set);
     set->WmmSet = idx;
@@ -32,19 +32,19 @@ static void clear_set(EDCA_SET *set, u8 idx)
 void WcReset(HDEV_CFG *cfg)
 {
     for (u8 idx = 0; idx < WcGetWmmNum(cfg); idx++)
-        clear_set(&cfg->pWmmSet[idx], idx);
+        clear_edca_set(&cfg->pWmmSet[idx], idx);
 }
 
 u8 WcGetWmmNum(const HDEV_CFG *cfg) { return cfg->pAd->chipCap.wmm_set_num; }
 
 EDCA_SET *WcGetWmmByIdx(HDEV_CFG *cfg, u8 idx) { return idx < WcGetWmmNum(cfg) ? &cfg->pWmmSet[idx] : nullptr; }
 
-static EDCA_SET *set_of(const HDEV_OBJ *obj) // null: it holds none
+static EDCA_SET *edca_set_of(const HDEV_OBJ *obj) // null: it holds none
 {
     return obj->bWmmAcquired ? WcGetWmmByIdx(obj->pHdev->pHdevCfg, obj->WmmIdx) : nullptr;
 }
 
-static bool same_params(const EDCA_SET &a, const EDCA_SET &b)
+static bool has_equal_edca(const EDCA_SET &a, const EDCA_SET &b)
 {
     return a.bValid && b.bValid && a.BandIdx == b.BandIdx && os_equal_mem(a.Aifsn, b.Aifsn, sizeof a.Aifsn) &&
            os_equal_mem(a.Txop, b.Txop, sizeof a.Txop) && os_equal_mem(a.Cwmax, b.Cwmax, sizeof a.Cwmax) &&
@@ -52,7 +52,7 @@ static bool same_params(const EDCA_SET &a, const EDCA_SET &b)
 }
 
 template <class Matches>
-static EDCA_SET *first_set(HDEV_CFG *cfg, Matches matches)
+static EDCA_SET *find_edca_set(HDEV_CFG *cfg, Matches matches)
 {
     for (EDCA_SET &set : std::span(cfg->pWmmSet, WcGetWmmNum(cfg)))
         if (matches(set))
@@ -60,29 +60,29 @@ static EDCA_SET *first_set(HDEV_CFG *cfg, Matches matches)
     return nullptr;
 }
 
-static EDCA_SET *set_of_band(HDEV_CFG *cfg, u32 band)
+static EDCA_SET *edca_set_of_band(HDEV_CFG *cfg, u32 band)
 {
-    return first_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
+    return find_edca_set(cfg, [band](const EDCA_SET &set) { return set.bValid && set.BandIdx == band; });
 }
 
 // The last free set is kept for a band that has none.
-static EDCA_SET *free_set(HDEV_CFG *cfg, u32 band)
+static EDCA_SET *find_free_edca_set(HDEV_CFG *cfg, u32 band)
 {
     const auto is_free = [](const EDCA_SET &set) { return !set.bValid; };
     const bool is_last = std::ranges::count_if(std::span(cfg->pWmmSet, WcGetWmmNum(cfg)), is_free) == 1;
-    if (is_last && cfg->BandNum == HDEV_BAND_NUM && set_of_band(cfg, band) && !set_of_band(cfg, !band))
+    if (is_last && cfg->BandNum == HDEV_BAND_NUM && edca_set_of_band(cfg, band) && !edca_set_of_band(cfg, !band))
         return nullptr;
-    return first_set(cfg, is_free);
+    return find_edca_set(cfg, is_free);
 }
 
-static void hand_out(EDCA_SET *set, HDEV_OBJ *obj)
+static void assign_edca_set(EDCA_SET *set, HDEV_OBJ *obj)
 {
     set->RfCnt++;
     obj->WmmIdx = set->WmmSet;
     obj->bWmmAcquired = TRUE;
 }
 
-static void fill_set(EDCA_SET *set, const EDCA_SET &params)
+static void fill_edca_set(EDCA_SET *set, const EDCA_SET &params)
 {
     set->bValid = TRUE;
     set->BandIdx = params.BandIdx;
@@ -102,23 +102,23 @@ void WcAcquiredEdca(HDEV_OBJ *obj, EDCA_SET *configured)
         (obj->Type == WDEV_TYPE_AP ? set_default_ap_edca_param : set_default_sta_edca_param)(configured);
     configured->BandIdx = u8(obj->pHdev->HdevIdx);
 
-    if (const EDCA_SET *held = set_of(obj)) {
-        if (same_params(*held, *configured))
+    if (const EDCA_SET *held = edca_set_of(obj)) {
+        if (has_equal_edca(*held, *configured))
             return;
         WcReleaseEdca(obj);
     }
 
     HDEV_CFG *cfg = obj->pHdev->pHdevCfg;
-    if (EDCA_SET *equal = first_set(cfg, [&](const EDCA_SET &set) { return same_params(set, *configured); })) {
-        hand_out(equal, obj);
+    if (EDCA_SET *equal = find_edca_set(cfg, [&](const EDCA_SET &set) { return has_equal_edca(set, *configured); })) {
+        assign_edca_set(equal, obj);
         LOG(LOG_ANY, LOG_INFO, "WMM already created, assign  WmmIdx:%d to  ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
-    } else if (EDCA_SET *unused = free_set(cfg, configured->BandIdx)) {
-        fill_set(unused, *configured);
-        hand_out(unused, obj);
+    } else if (EDCA_SET *unused = find_free_edca_set(cfg, configured->BandIdx)) {
+        fill_edca_set(unused, *configured);
+        assign_edca_set(unused, obj);
         configured->WmmSet = unused->WmmSet;
         LOG(LOG_HW, LOG_INFO, "Create a new WmmIdx:%d to ObjIdx: %d", obj->WmmIdx, obj->ObjIdx);
-    } else if (EDCA_SET *on_band = set_of_band(cfg, configured->BandIdx)) {
-        hand_out(on_band, obj);
+    } else if (EDCA_SET *on_band = edca_set_of_band(cfg, configured->BandIdx)) {
+        assign_edca_set(on_band, obj);
         configured->WmmSet = on_band->WmmSet;
         LOG(LOG_HW, LOG_INFO, "assign a old WmmIdx:%d to ObjIdx: %d, but not apply new parameter", obj->WmmIdx,
             obj->ObjIdx);
@@ -130,7 +130,7 @@ void WcAcquiredEdca(HDEV_OBJ *obj, EDCA_SET *configured)
 
 void WcSetEdca(HDEV_OBJ *obj)
 {
-    const EDCA_SET *set = set_of(obj);
+    const EDCA_SET *set = edca_set_of(obj);
     if (!set)
         return;
     AsicSetEdcaParm(obj->pHdev->pHdevCfg->pAd, set, wdev_of(obj));
@@ -139,7 +139,7 @@ void WcSetEdca(HDEV_OBJ *obj)
 
 void WcReleaseEdca(HDEV_OBJ *obj)
 {
-    EDCA_SET *set = obj ? set_of(obj) : nullptr;
+    EDCA_SET *set = obj ? edca_set_of(obj) : nullptr;
     if (!set) {
         LOG(LOG_ANY, LOG_INFO, "%s(): Can't find HdevObj or Edca not required", __func__);
         return;
@@ -153,7 +153,7 @@ void WcReleaseEdca(HDEV_OBJ *obj)
         return;
     }
     if (--set->RfCnt == 0) {
-        clear_set(set, set->WmmSet);
+        clear_edca_set(set, set->WmmSet);
         const EDCA_SET none{.WmmSet = set->WmmSet};
         AsicSetEdcaParm(obj->pHdev->pHdevCfg->pAd, &none, wdev_of(obj));
     }
@@ -198,4 +198,4 @@ void HcReleaseEdca(VSMP_ADAPTER *, WDEV *wdev)
         LOG(LOG_ANY, LOG_OFF, "\t%s(): can't find pHObj for wdev=%d ", __func__, wdev->wdev_idx);
 }
 
-EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *wdev) { return wdev->pHObj ? set_of(wdev->pHObj) : nullptr; }
+EDCA_SET *HcGetEdca(VSMP_ADAPTER *, const WDEV *wdev) { return wdev->pHObj ? edca_set_of(wdev->pHObj) : nullptr; }

@@ -15,7 +15,7 @@ void RxTrackingInit(WDEV *wdev)
     wdev->rx_tracking.switch_count = 0;
 }
 
-static void set_transmitter(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 tid)
+static void set_tracked_transmitter(VSMP_ADAPTER *pAd, u8 band, const u8 *addr, u8 tid)
 {
     const u32 low = u32(addr[0]) | u32(addr[1]) << 8 | u32(addr[2]) << 16 | u32(addr[3]) << 24;
     const u32 high = u32(addr[4]) | u32(addr[5]) << 8;
@@ -39,7 +39,7 @@ void TaTidRecAndCmp(VSMP_ADAPTER *pAd, const RX_BLK *rx_blk, u16 sn, u8 tid)
         LOG(LOG_HW, LOG_INFO, "last Widx = %d, muar_idx = %x, last TID = %d", last.last_wcid, last.last_omac,
             last.last_tid);
         LOG(LOG_HW, LOG_INFO, "new Widx = %d, muar_idx = %x, last TID = %d", rx_blk->wcid, rx_blk->bss_idx, tid);
-        set_transmitter(pAd, HcGetBandByWdev(wdev), peer.Addr, tid);
+        set_tracked_transmitter(pAd, HcGetBandByWdev(wdev), peer.Addr, tid);
         last.switch_count++;
     }
 

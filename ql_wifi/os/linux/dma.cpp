@@ -19,18 +19,18 @@ void VSMP_FreeFirstTxBuffer(kern::PciDev *dev, u32 length, u8, void *va, u32 pa)
     VsmpFreeDescBuf(dev, length, va, pa);
 }
 
-void no_rx_buffer(u32 length) { LOG(LOG_OS, LOG_ERROR, "can't allocate rx %ld size packet\n", length); }
+void log_no_rx_buffer(u32 length) { LOG(LOG_OS, LOG_ERROR, "can't allocate rx %ld size packet\n", length); }
 
 NDIS_PACKET *VSMP_AllocateRxPacketBuffer(VSMP_ADAPTER *, kern::PciDev *dev, u32 length, u8, void **va, u32 *pa)
 {
     NDIS_PACKET *pkt = kern::packet_alloc(length);
     *va = pkt ? pkt->data : nullptr;
-    *pa = pkt ? map_received(dev, pkt->data, length) : 0;
+    *pa = pkt ? map_rx_buffer(dev, pkt->data, length) : 0;
     if (*pa)
         return pkt;
     if (pkt)
         kern::packet_free(pkt);
-    no_rx_buffer(length);
+    log_no_rx_buffer(length);
     *va = nullptr;
     return nullptr;
 }

@@ -49,8 +49,8 @@ constexpr u32 rx_frag_size(u32 length)
     const u32 size = ((length + 31) & ~31u) + RX_FRAG_HEADROOM + kern::PACKET_TRAILER;
     return size < 1984 ? 1984 : size;
 }
-void no_rx_buffer(u32 length);                                   // logs it
-inline u32 map_received(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't be
+void log_no_rx_buffer(u32 length);                                // logs it
+inline u32 map_rx_buffer(kern::PciDev *dev, u8 *data, u32 length) // 0: it can't be
 {
     const u32 pa = linux_pci_map_single(dev, data, length, 0, OS_DMA_FROM_DEVICE);
     return dma_mapping_error(pa) ? 0 : pa;
@@ -60,12 +60,12 @@ inline u8 *VSMP_AllocateRxPacketBufferOnly(VSMP_ADAPTER *, kern::PciDev *dev, u3
 {
     u8 *fragment = kern::frag_alloc(rx_frag_size(length));
     *va = fragment ? fragment + RX_FRAG_HEADROOM : nullptr;
-    *pa = fragment ? map_received(dev, fragment + RX_FRAG_HEADROOM, length) : 0;
+    *pa = fragment ? map_rx_buffer(dev, fragment + RX_FRAG_HEADROOM, length) : 0;
     if (*pa)
         return fragment;
     if (fragment)
         kern::frag_put(fragment);
-    no_rx_buffer(length);
+    log_no_rx_buffer(length);
     *va = nullptr;
     return nullptr;
 }

@@ -10,7 +10,7 @@
 #include <cstring>
 #include <linux/wireless.h>
 
-static u32 kernel_event(u32 type)
+static u32 kernel_event_code(u32 type)
 {
     switch (type) {
     case VSMP_OS_WIRELESS_EVENT_CUSTOM:
@@ -31,7 +31,7 @@ static u32 kernel_event(u32 type)
 int VsmpOSWrielessEventSendExt(NetDevice *dev, u32 type, int flags, const u8 *src_addr, const u8 *data, u32 data_len,
                                u16 family)
 {
-    const u32 event = kernel_event(type);
+    const u32 event = kernel_event_code(type);
     iwreq_data request;
     os_zero_mem(&request, sizeof request);
 

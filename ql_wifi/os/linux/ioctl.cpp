@@ -60,7 +60,7 @@ struct REQUEST {
     u32 index;           // of the interface that it is for
 };
 
-static int ask_ap(REQUEST &r, u32 code, void *data, uptr extra = 0)
+static int call_ap_ioctl(REQUEST &r, u32 code, void *data, uptr extra = 0)
 {
     return VSMP_AP_IoctlHandle(r.pAd, &r.data, code, 0, data, extra);
 }
@@ -86,7 +86,7 @@ static int get_mode(REQUEST &r)
     return 0;
 }
 
-static int get_range(REQUEST &r)
+static int get_wireless_range(REQUEST &r)
 {
     if (!user_ok(r.data.pointer, r.data.length))
         return -T_EFAULT;
@@ -103,7 +103,7 @@ static int get_range(REQUEST &r)
     return copied ? 0 : -T_EFAULT;
 }
 
-static int get_commands(REQUEST &r)
+static int get_private_commands(REQUEST &r)
 {
     if (!r.data.pointer)
         return 0;
@@ -116,7 +116,7 @@ static int get_commands(REQUEST &r)
 static int get_ap_address(REQUEST &r)
 {
     r.user.ap_addr.sa_family = ARPHRD_ETHER;
-    return ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIWAP, r.user.ap_addr.sa_data, r.priv_flags);
+    return call_ap_ioctl(r, CMD_VSPRIV_IOCTL_SIOCGIWAP, r.user.ap_addr.sa_data, r.priv_flags);
 }
 
 static int set_ssid(REQUEST &) { return 0; }
@@ -124,7 +124,7 @@ static int set_ssid(REQUEST &) { return 0; }
 static int get_ssid(REQUEST &r)
 {
     SSID_REQ ssid = {.priv_flags = r.priv_flags, .index = r.index};
-    ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIWESSID, &ssid);
+    call_ap_ioctl(r, CMD_VSPRIV_IOCTL_SIOCGIWESSID, &ssid);
     const u32 room = std::exchange(r.data.length, u16(ssid.length));
     r.user.essid.flags = 1;
     if (!r.data.pointer || !ssid.ssid)
@@ -145,7 +145,7 @@ static int get_rate(REQUEST &r)
 static int get_hardware_address(REQUEST &r)
 {
     LOG(LOG_CFG, LOG_TRACE, "IOCTLIOCTLIOCTL::SIOCGIFHWADDR\n");
-    return ask_ap(r, CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, nullptr);
+    return call_ap_ioctl(r, CMD_VSPRIV_IOCTL_SIOCGIFHWADDR, nullptr);
 }
 
 // --- the numbers -----------------------------------------------------------------------------------------------
@@ -167,8 +167,8 @@ static constexpr IOCTL_ROW kIoctls[] = {
     {SIOCGIWNAME, IN_RECORD, get_name},
     {SIOCGIWFREQ, IN_RECORD, get_frequency},
     {SIOCGIWMODE, IN_RECORD, get_mode},
-    {SIOCGIWRANGE, 0, get_range},
-    {SIOCGIWPRIV, UNPREPARED, get_commands},
+    {SIOCGIWRANGE, 0, get_wireless_range},
+    {SIOCGIWPRIV, UNPREPARED, get_private_commands},
     {SIOCGIWAP, IN_RECORD, get_ap_address},
     {SIOCSIWESSID, 0, set_ssid},
     {SIOCGIWESSID, 0, get_ssid},
@@ -222,7 +222,7 @@ static int to_errno(int status)
 }
 
 // Finds the interface that the request is for. 0 or the error.
-static int resolve_target(REQUEST &r)
+static int find_request_interface(REQUEST &r)
 {
     IOCTL_TARGET_QUERY query = {
         .net_dev = r.net_dev,
@@ -259,7 +259,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
     if (!row || !(row->needs & IN_RECORD))
         r.data = {buffer.pointer, buffer.length, row && row->room ? row->room : buffer.length};
 
-    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : resolve_target(r);
+    const int unresolved = row && (row->needs & UNPREPARED) ? 0 : find_request_interface(r);
     if (unresolved)
         return unresolved;
     if (!row)
@@ -276,7 +276,7 @@ int vs54xx_ap_ioctl(NetDevice *net_dev, iwreq *request, int cmd)
 // --- through the wireless extensions ---------------------------------------------------------------------------
 
 // How much the core takes back from a handler's buffer.
-static u32 answer_size(u16 cmd)
+static u32 reply_size(u16 cmd)
 {
     if (cmd == SIOCGIWRANGE)
         return sizeof(iw_range);
@@ -294,7 +294,7 @@ static int vs54xx_ap_iw_handler(NetDevice *net_dev, kern::WirelessInfo *info, iw
     auto *request = reinterpret_cast<iwreq *>(reinterpret_cast<char *>(data) - IFNAMSIZ);
     const int result = vs54xx_ap_ioctl(net_dev, request, info->cmd);
 
-    const u32 answered = std::min<u32>(data->data.length, answer_size(info->cmd));
+    const u32 answered = std::min<u32>(data->data.length, reply_size(info->cmd));
     if (extra && answered && data->data.pointer)
         copy_from_user(extra, data->data.pointer, answered);
     return result;

@@ -19,19 +19,22 @@ void log_piece(u32 category, u32 level, const char *text, std::span<const kern::
 
 // --- frames that come on and on --------------------------------------------------------------------------------------
 // What interrupts a change of this list leaves it as it was.
-SparingLog *SparingLog::all;
+RepeatedLineFilter *RepeatedLineFilter::all;
 
-SparingLog::SparingLog(bool wanted) : thread(wanted ? kern::current() : nullptr), outer(all) { all = this; }
-
-SparingLog::~SparingLog()
+RepeatedLineFilter::RepeatedLineFilter(bool wanted) : thread(wanted ? kern::current() : nullptr), outer(all)
 {
-    SparingLog **at = &all;
+    all = this;
+}
+
+RepeatedLineFilter::~RepeatedLineFilter()
+{
+    RepeatedLineFilter **at = &all;
     while (*at != this)
         at = &(*at)->outer;
     *at = outer;
 }
 
-bool SparingLog::wants(const char *text)
+bool RepeatedLineFilter::may_print_line(const char *text)
 {
     constexpr u32 most = 10, second = 100; // ticks
     struct Said {
@@ -39,7 +42,7 @@ bool SparingLog::wants(const char *text)
         u32 since, times;
     };
     static Said said[32];
-    const SparingLog *own = all;
+    const RepeatedLineFilter *own = all;
     while (own && own->thread != kern::current())
         own = own->outer;
     if (!own || DebugLevel > LOG_ERROR)
@@ -63,7 +66,7 @@ bool SparingLog::wants(const char *text)
 // ---------------------------------------------------------------------------------------------------------------------
 void log_line(u32 category, u32 level, const char *text, std::span<const kern::Arg> args)
 {
-    if (!SparingLog::wants(text))
+    if (!RepeatedLineFilter::may_print_line(text))
         return;
     log_piece(category, level, text, args);
     const std::size_t len = std::strlen(text);
@@ -73,8 +76,8 @@ void log_line(u32 category, u32 level, const char *text, std::span<const kern::A
 
 void assertion_failed(const char *file, int line, const char *expression)
 {
-    const SparingLog sparing; // a stack takes long to print, and who caused one may go on and on
-    if (!SparingLog::wants(expression))
+    const RepeatedLineFilter sparing; // a stack takes long to print, and who caused one may go on and on
+    if (!RepeatedLineFilter::may_print_line(expression))
         return;
     const char *place = std::strstr(file, "ql_wifi/"); // the same wherever the driver was built
     LOG(LOG_ANY, LOG_WARN, "%s:%d assert %s failed\n", place ? place : file, line, expression);

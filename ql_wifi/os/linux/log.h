@@ -47,18 +47,18 @@ void log_piece(u32 category, u32 level, const char *text, std::span<const kern::
 
 // While one exists, its thread handles a received frame. Any device can send without end, so each text is printed at
 // most ten times a second. With DebugLevel above LOG_ERROR there is no limit.
-class SparingLog {
+class RepeatedLineFilter {
   public:
-    explicit SparingLog(bool wanted = true);
-    ~SparingLog();
-    SparingLog(const SparingLog &) = delete;
+    explicit RepeatedLineFilter(bool wanted = true);
+    ~RepeatedLineFilter();
+    RepeatedLineFilter(const RepeatedLineFilter &) = delete;
 
-    static bool wants(const char *text); // false: it has come too often
+    static bool may_print_line(const char *text); // false: it has come too often
 
   private:
     const void *thread; // null: it is not wanted
-    SparingLog *outer;
-    static SparingLog *all; // of threads that sleep as well
+    RepeatedLineFilter *outer;
+    static RepeatedLineFilter *all; // of threads that sleep as well
 };
 
 // Out of the caller's way: a line that does not print costs no more than its test.

@@ -136,7 +136,7 @@ void VsmpOSNetDeviceRefPut(NetDevice *net_dev)
 }
 
 // The first name that no other device has. Empty when all are taken.
-static bool choose_name(NetDevice *net_dev, int first_num, const char *prefix)
+static bool choose_device_name(NetDevice *net_dev, int first_num, const char *prefix)
 {
     const bool prefix_fits = std::strlen(prefix) < kern::IFNAMSIZ_;
     ASSERT_TEXT(prefix_fits, "(prefixLen < IFNAMSIZ)");
@@ -179,7 +179,7 @@ NetDevice *VsmpOSNetDevCreate(s32, u32 *, int, int first_num, u32 priv_size, con
     LOG(LOG_OS, LOG_TRACE, "Allocate net device ops success!");
     net_dev->netdev_ops = ops;
 
-    if (choose_name(net_dev, first_num, prefix))
+    if (choose_device_name(net_dev, first_num, prefix))
         return net_dev;
     VsmpOSNetDevFree(net_dev);
     return nullptr;
@@ -193,7 +193,7 @@ static void get_driver_info(NetDevice *net_dev, kern::DriverInfo *info)
 }
 static const kern::EthtoolOps ethtool_ops = {get_driver_info};
 
-static void install_hook(NetDevice *net_dev, const NET_DEV_HOOK &hook, u8 op_mode)
+static void install_net_device_hook(NetDevice *net_dev, const NET_DEV_HOOK &hook, u8 op_mode)
 {
     auto *ops = const_cast<kern::NetDeviceOps *>(net_dev->netdev_ops);
     ops->open = hook.open;
@@ -214,7 +214,7 @@ int VsmpOSNetDevAttach(u8 op_mode, NetDevice *net_dev, const NET_DEV_HOOK *hook)
     kern::carrier_off(net_dev); // until it is opened
     kern::queue_stop(net_dev);
     if (hook)
-        install_hook(net_dev, *hook, op_mode);
+        install_net_device_hook(net_dev, *hook, op_mode);
     const int refused =
         hook && hook->lock_held ? kern::netdev_register_locked(net_dev) : kern::netdev_register(net_dev);
     const int ret = refused ? STATUS_FAIL : STATUS_OK;
@@ -268,12 +268,12 @@ int VsmpPhyNetDevExit(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     return TRUE;
 }
 
-static VIRTUAL_INF_HOOK virtual_inf(NetDevice *net_dev)
+static VIRTUAL_INF_HOOK virtual_interface_hook(NetDevice *net_dev)
 {
     return {ql_wifi_open, ql_wifi_close, virtual_if_up_handler, virtual_if_down_handler, net_dev};
 }
 
-static int give_up_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
+static int abort_open(VSMP_ADAPTER *pAd, VIRTUAL_INF_HOOK inf) // no stop follows a failed open
 {
     VSMPInfClose(pAd);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
@@ -287,17 +287,17 @@ int MainVirtualIF_open(NetDevice *net_dev)
         return 0;
 
     const FwOpenWatch watch(pAd);
-    VIRTUAL_INF_HOOK inf = virtual_inf(net_dev);
+    VIRTUAL_INF_HOOK inf = virtual_interface_hook(net_dev);
     VSMP_AP_IoctlHandle(pAd, nullptr, CMD_VSPRIV_IOCTL_MAIN_OPEN, 0, nullptr, 0);
     if (run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_UP, &inf) != 0) {
         pAd->ApCfg.MBSSID[0].wdev.allow_beacon = FALSE;
         return -1;
     }
     if (WifiSysConfirm(pAd, &pAd->ApCfg.MBSSID[0].wdev) != STATUS_OK) // where another device had brought the chip up
-        return give_up_open(pAd, inf);
+        return abort_open(pAd, inf);
     if (!kern::module_get()) {
         LOG(LOG_OS, LOG_ERROR, "%s: cannot reserve module", __func__);
-        return give_up_open(pAd, inf);
+        return abort_open(pAd, inf);
     }
 
     kern::queue_start(net_dev);
@@ -315,13 +315,13 @@ int MainVirtualIF_close(NetDevice *net_dev)
     kern::carrier_off(net_dev);
     kern::queue_stop(net_dev);
     VSMPInfClose(pAd);
-    VIRTUAL_INF_HOOK inf = virtual_inf(net_dev);
+    VIRTUAL_INF_HOOK inf = virtual_interface_hook(net_dev);
     run_internal_ioctl(pAd, CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
     kern::module_put();
     return 0;
 }
 
-static int interface_changes(NetDevice *net_dev, u8 up)
+static int notify_interface_change(NetDevice *net_dev, u8 up)
 {
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(net_dev);
     if (!pAd)
@@ -331,8 +331,8 @@ static int interface_changes(NetDevice *net_dev, u8 up)
         greenap_check_when_if_down_up(pAd, &pAd->GreenAp, up);
     return 0;
 }
-int virtual_if_up_handler(NetDevice *net_dev) { return interface_changes(net_dev, TRUE); }
-int virtual_if_down_handler(NetDevice *net_dev) { return interface_changes(net_dev, FALSE); }
+int virtual_if_up_handler(NetDevice *net_dev) { return notify_interface_change(net_dev, TRUE); }
+int virtual_if_down_handler(NetDevice *net_dev) { return notify_interface_change(net_dev, FALSE); }
 
 // --- what the kernel asks of every device ----------------------------------------------------------------------
 int vs54xx_send_packets(NDIS_PACKET *pkt, NetDevice *net_dev)

@@ -25,7 +25,7 @@ NDIS_PACKET *VSMP_AllocateFragPacketBuffer(VSMP_ADAPTER *, u32 size)
     return pkt;
 }
 
-static void append(NDIS_PACKET *pkt, const u8 *data, u32 len)
+static void append_packet_bytes(NDIS_PACKET *pkt, const u8 *data, u32 len)
 {
     if (data && len)
         os_move_mem(kern::packet_put(pkt, len), data, len);
@@ -38,8 +38,8 @@ int VSMPAllocateNdisPacket(VSMP_ADAPTER *, NDIS_PACKET **out, const u8 *header, 
     *out = kern::packet_alloc(header_len + data_len + spare);
     if (!*out)
         return STATUS_FAIL;
-    append(*out, header, header_len);
-    append(*out, data, data_len);
+    append_packet_bytes(*out, header, header_len);
+    append_packet_bytes(*out, data, data_len);
     return STATUS_OK;
 }
 
@@ -82,7 +82,7 @@ NDIS_PACKET *DuplicatePacket(NetDevice *dev, NDIS_PACKET *pkt)
     return clone;
 }
 
-static NDIS_PACKET *replace(NDIS_PACKET *pkt, u32 headroom, u32 tailroom, const char *failure)
+static NDIS_PACKET *replace_packet(NDIS_PACKET *pkt, u32 headroom, u32 tailroom, const char *failure)
 {
     NDIS_PACKET *copy = kern::packet_copy(pkt, headroom, tailroom);
     if (!copy)
@@ -96,8 +96,8 @@ NDIS_PACKET *duplicate_pkt_with_TKIP_MIC(VSMP_ADAPTER *, NDIS_PACKET *pkt)
     // The caller writes the MIC behind the frame: there must be room, and no other packet may share the bytes.
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= TKIP_MIC_LEN)
         return pkt;
-    return replace(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,
-                   "Extend Tx.MIC for packet failed!, dropping packet!\n");
+    return replace_packet(pkt, kern::packet_headroom(pkt), TKIP_MIC_LEN,
+                          "Extend Tx.MIC for packet failed!, dropping packet!\n");
 }
 
 NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 tailroom)
@@ -106,11 +106,11 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *pkt, u32 headroom, u32 ta
     const bool linear = pkt->data_len == 0;
     if (!kern::packet_shared(pkt) && head >= headroom && (tail >= tailroom || !linear))
         return pkt;
-    return replace(pkt, std::max(head, headroom), std::max(tail, tailroom),
-                   "Extend Tx buffer for WPI failed!, dropping packet!\n");
+    return replace_packet(pkt, std::max(head, headroom), std::max(tail, tailroom),
+                          "Extend Tx buffer for WPI failed!, dropping packet!\n");
 }
 
-NDIS_PACKET *packet_own_bytes(NDIS_PACKET *pkt, u32 tailroom)
+NDIS_PACKET *copy_packet_if_shared(NDIS_PACKET *pkt, u32 tailroom)
 {
     if (!kern::packet_shared(pkt) && kern::packet_tailroom(pkt) >= tailroom)
         return pkt;
@@ -169,7 +169,7 @@ NDIS_PACKET *duplicate_pkt_vlan(NetDevice *dev, u16 vlan_vid, u16 vlan_priority,
     if (!pkt)
         return nullptr;
     VLAN_8023_Header_Copy(vlan_vid, vlan_priority, header, header_len, kern::packet_put(pkt, tagged_len), tpid);
-    append(pkt, data, data_len);
+    append_packet_bytes(pkt, data, data_len);
     return pkt;
 }
 
@@ -183,7 +183,7 @@ int VSMPL2FrameTxAction(VSMP_ADAPTER *pAd, NetDevice *dev, L2SendFunction send, 
         LOG(LOG_OS, LOG_ERROR, "%s : Error! Can't allocate a skb.\n", __func__);
         return FALSE;
     }
-    append(pkt, frame, len);
+    append_packet_bytes(pkt, frame, len);
     LOG(LOG_OS, LOG_TRACE, "%s doen\n", __func__);
     send(pAd, pkt, argument);
     return TRUE;
@@ -216,7 +216,7 @@ NDIS_PACKET *VsmpOsPktIappMakeUp(NetDevice *dev, const u8 *station)
         LOG(LOG_OS, LOG_ERROR, "Error! Can't allocate a skb.\n");
         return nullptr;
     }
-    append(pkt, reinterpret_cast<const u8 *>(&update), sizeof update);
+    append_packet_bytes(pkt, reinterpret_cast<const u8 *>(&update), sizeof update);
     return pkt;
 }
 

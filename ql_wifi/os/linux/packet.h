@@ -78,7 +78,7 @@ NDIS_PACKET *ExpandPacket(VSMP_ADAPTER *, NDIS_PACKET *, u32 headroom, u32 tailr
 
 // The packet itself if its bytes are not shared and there is room behind them. Else a copy, which the caller owns as
 // well; null without memory.
-NDIS_PACKET *packet_own_bytes(NDIS_PACKET *, u32 tailroom);
+NDIS_PACKET *copy_packet_if_shared(NDIS_PACKET *, u32 tailroom);
 
 u32 VLAN_8023_Header_Copy(u16 vlan_vid, u16 vlan_priority, const u8 *header, u32 header_len, u8 *dest, const u8 *tpid);
 void wlan_802_11_to_802_3_packet(NetDevice *, u8 op_mode, u16 vlan_vid, u16 vlan_priority, NDIS_PACKET *, u8 *data,

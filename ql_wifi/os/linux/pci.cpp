@@ -104,7 +104,7 @@ void VSMPInitPCIeDevice(PCIE_INIT_REQ *req, VSMP_ADAPTER *pAd)
 }
 
 // --- a card comes ----------------------------------------------------------------------------------------------
-static bool recognise_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
+static bool identify_card(VSMP_ADAPTER *pAd, PciDev *pci_dev, u8 *csr)
 {
     PCIE_INIT_REQ req = {.pci_dev = pci_dev,
                          .device_id_offset = PCI_CONFIG_DEVICE_ID,
@@ -154,14 +154,14 @@ static int create_adapter(PciDev *pci_dev, u8 *csr)
         os_free_mem(handle);
         return -T_ENODEV;
     }
-    if (recognise_card(pAd, pci_dev, csr) && create_main_device(pAd, pci_dev, csr) == 0)
+    if (identify_card(pAd, pci_dev, csr) && create_main_device(pAd, pci_dev, csr) == 0)
         return 0;
 
     VsmpRaDevCtrlExit(pAd);
     return -T_ENODEV;
 }
 
-static int map_and_create(PciDev *pci_dev)
+static int map_registers_and_create_device(PciDev *pci_dev)
 {
     const char *name = pci_dev->dev.name;
     const int errno_ = kern::pci_request_regions(pci_dev, name);
@@ -201,7 +201,7 @@ int vs_pci_probe(PciDev *pci_dev, const kern::PciDeviceId *)
         return -T_EIO;
     }
 
-    const int rv = map_and_create(pci_dev);
+    const int rv = map_registers_and_create_device(pci_dev);
     if (rv) {
         kern::pci_disable_device(pci_dev);
         LOG(LOG_OS, LOG_ERROR, "<=== %s() failed with rv = %d!", __func__, rv);

@@ -88,16 +88,16 @@ static void VSMP_TimerListRelease(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 // --- the driver's timer -------------------------------------------------------------------------------------
 
 // Unlisted it would outlive the adapter's close, so it can't be armed then.
-static void enlist(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
+static void add_to_timer_list(VSMP_ADAPTER *pAd, VSMP_TIMER *timer)
 {
     timer->Valid = VSMP_TimerListAdd(pAd, timer);
     timer->Unlisted = !timer->Valid;
 }
 
-static bool can_be_armed(VSMP_TIMER *timer)
+static bool ensure_timer_is_listed(VSMP_TIMER *timer)
 {
     if (timer->Unlisted && !flags_any(&timer->pAd->Flags, fVSMP_ADAPTER_GONE)) // a close may be through with the list
-        enlist(timer->pAd, timer);
+        add_to_timer_list(timer->pAd, timer);
     return timer->Valid;
 }
 
@@ -106,7 +106,7 @@ void VSMPInitTimer(VSMP_ADAPTER *pAd, VSMP_TIMER *timer, void (*trampoline)(uptr
     timer->timer_lock = &pAd->TimerLock;
     BhLock guard{pAd->TimerLock};
 
-    enlist(pAd, timer);
+    add_to_timer_list(pAd, timer);
     timer->State = 0;
     timer->PeriodicType = periodic;
     timer->cookie = cookie;
@@ -122,7 +122,7 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
         return;
     BhLock guard{*timer->timer_lock};
 
-    if (!can_be_armed(timer)) {
+    if (!ensure_timer_is_listed(timer)) {
         LOG(LOG_OS, LOG_ERROR, "VSMPSetTimer failed, Timer hasn't been initialize!\n");
         return;
     }
@@ -143,7 +143,7 @@ void VSMPSetTimer(VSMP_TIMER *timer, u32 ms)
 
 // The kernel's timer is deleted without the lock, so that a callback that runs at this moment isn't kept
 // waiting: it finds that it is not to repeat. False, and nothing is written, for a timer that isn't valid.
-static bool stop(VSMP_TIMER *timer, u8 *cancelled)
+static bool stop_valid_timer(VSMP_TIMER *timer, u8 *cancelled)
 {
     u8 unread;
     if (!cancelled)
@@ -168,7 +168,7 @@ void VSMPCancelTimer(VSMP_TIMER *timer, u8 *cancelled)
         LOG(LOG_OS, LOG_INFO, "VSMPCancelTimer failed, Timer hasn't been initialize!\n");
         return;
     }
-    stop(timer, cancelled);
+    stop_valid_timer(timer, cancelled);
     LOG(LOG_OS, LOG_INFO, "%s: %lx\n", __func__, uptr(timer));
 }
 
@@ -178,7 +178,7 @@ void VSMPModTimer(VSMP_TIMER *timer, u32 ms)
         return;
     {
         BhLock guard{*timer->timer_lock};
-        if (!can_be_armed(timer)) {
+        if (!ensure_timer_is_listed(timer)) {
             LOG(LOG_OS, LOG_ERROR, "VSMPModTimer failed, Timer hasn't been initialize!\n");
             return;
         }
@@ -201,7 +201,7 @@ void VSMPReleaseTimer(VSMP_TIMER *timer, u8 *cancelled)
         return;
     }
     timer->Unlisted = FALSE;
-    if (!stop(timer, cancelled))
+    if (!stop_valid_timer(timer, cancelled))
         return;
 
     VSMP_OS_Release_Timer(&timer->os_timer);

@@ -10,7 +10,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Ownership, IsTakenWhenTheFirmwareLetsGoWithoutTheNotice)
+TEST(ChipOwnership, ProbeSucceedsWithoutTheOwnershipInterrupt)
 {
     Board board({.load_driver = false});
     board.chip().settings.silent_ownership = true;
@@ -20,7 +20,7 @@ TEST(Ownership, IsTakenWhenTheFirmwareLetsGoWithoutTheNotice)
 
 static u32 window, resets, needed; // of a processor that hangs
 
-TEST(Ownership, OfAHungProcessorComesWithItsWatchdog)
+TEST(ChipOwnership, WatchdogResetsAHungProcessorUpToThreeTimes)
 {
     BareAdapter bare;
     bare.pAd->MACVersion = CHIP_REV_E3;
@@ -40,7 +40,7 @@ TEST(Ownership, OfAHungProcessorComesWithItsWatchdog)
     }
 }
 
-TEST(Ownership, IsAskedForAndGivenBackOnce)
+TEST(ChipOwnership, RepeatedReleaseWritesTheRegisterOnce)
 {
     BareAdapter bare;
     bare.pAd->MACVersion = CHIP_REV_E3;
@@ -54,7 +54,7 @@ TEST(Ownership, IsAskedForAndGivenBackOnce)
     EXPECT_EQ("41f0=1 ", bare.card.writes);
 }
 
-TEST(Ownership, OfEarlySiliconIsSeenWithoutAnInterrupt)
+TEST(ChipOwnership, EarlyRevisionIsPolledInsteadOfTheInterrupt)
 {
     BareAdapter bare;
     static u32 asked;
@@ -73,7 +73,7 @@ TEST(Ownership, OfEarlySiliconIsSeenWithoutAnInterrupt)
     }
 }
 
-TEST(DmaMapping, OfAPayloadIsMadeOnce)
+TEST(DmaMapping, PayloadIsMappedOnlyOnce)
 {
     BareAdapter bare;
     constexpr u32 size = 64;

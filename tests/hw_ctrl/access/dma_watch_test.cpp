@@ -6,12 +6,12 @@
 
 #include <gtest/gtest.h>
 
-struct DmaWatch : testing::Test {
+struct DmaWatchdog : testing::Test {
     RingBoard board;
     VSMP_ADAPTER *pAd = board.pAd;
     chip::Settings &chip = board.card.settings;
 
-    DmaWatch() { flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
+    DmaWatchdog() { flags_set(&pAd->Flags, fVSMP_ADAPTER_INITIALIZED); }
     void send(u32 frames)
     {
         for (u32 i = 0; i < frames; i++)
@@ -20,7 +20,7 @@ struct DmaWatch : testing::Test {
     }
 };
 
-TEST_F(DmaWatch, AStallThatLastsIsResetAndNothingStaysBehind)
+TEST_F(DmaWatchdog, StalledTxDmaIsResetWithoutLosingTokensOrPackets)
 {
     const u32 tokens = board.tokensFree(), packets = board.packetsAlive();
     send(200); // some are on their way when the engine is reset, and some reports of others unread
@@ -43,7 +43,7 @@ TEST_F(DmaWatch, AStallThatLastsIsResetAndNothingStaysBehind)
     EXPECT_EQ(before + 20, board.card.data->sent.size());
 }
 
-TEST_F(DmaWatch, TheSwitchEngineIsResetAfterTenLooksAndNeverWithoutRings)
+TEST_F(DmaWatchdog, PseIsResetAfterTenBusyPeriodsAndOnlyWithRings)
 {
     chip.rx_pse_idle = false;
     chip.pse_status = 0xC0010000;
@@ -69,7 +69,7 @@ TEST_F(DmaWatch, TheSwitchEngineIsResetAfterTenLooksAndNeverWithoutRings)
     EXPECT_EQ(accesses, board.card.accesses());
 }
 
-TEST_F(DmaWatch, AMissingCardIsNotWaitedFor)
+TEST_F(DmaWatchdog, RemovedCardIsNotPolled)
 {
     QLPciPollTxRxEmpty(pAd);
     EXPECT_FALSE(flags_any(&pAd->Flags, fVSMP_ADAPTER_POLL_IDLE));

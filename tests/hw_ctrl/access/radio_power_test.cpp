@@ -18,7 +18,7 @@ struct LowPower : testing::Test {
     std::pair<bool, bool> radios() const { return {card.qchip.state.bands[0].on, card.qchip.state.bands[1].on}; }
 };
 
-TEST_F(LowPower, SwitchesBothRadiosAndTellsWhenTheFirmwareDoesNot)
+TEST_F(LowPower, SwitchesBothRadiosAndLogsAFirmwareRefusal)
 {
     QLMlmeLpEnter(pAd, wdev);
     EXPECT_EQ(std::pair(false, false), radios());
@@ -33,7 +33,7 @@ TEST_F(LowPower, SwitchesBothRadiosAndTellsWhenTheFirmwareDoesNot)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST_F(LowPower, ACloseTakesTheChipBackFirst)
+TEST_F(LowPower, CloseInLowPowerRegainsChipOwnershipFirst)
 {
     QLMlmeLpEnter(pAd, wdev);
     const u64 start = card.qchip.now();
@@ -43,7 +43,7 @@ TEST_F(LowPower, ACloseTakesTheChipBackFirst)
     EXPECT_EQ(0, card.close("vn0"));
 }
 
-TEST(LowPowerOfTwo, EndsThoughOneWasClosedInIt)
+TEST(LowPowerNetworks, LowPowerEndsAfterOneInterfaceWasClosed)
 {
     const struct {
         const char *closed, *other;
@@ -63,7 +63,7 @@ TEST(LowPowerOfTwo, EndsThoughOneWasClosedInIt)
     }
 }
 
-TEST(LowPowerOfTwo, HasNotEndedWhereTheFirmwareRefused)
+TEST(LowPowerNetworks, RefusedExitFailsAndCanBeRepeated)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));
@@ -75,7 +75,7 @@ TEST(LowPowerOfTwo, HasNotEndedWhereTheFirmwareRefused)
     EXPECT_TRUE(house.station("phone").join("ci"));
 }
 
-TEST(LowPowerOfTwo, EndsThoughTheChipHadAnErrorInIt)
+TEST(LowPowerNetworks, LowPowerEndsAfterAChipError)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));

@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(ChipAddress, IsFoundInTheWindowOrNotAtAll)
+TEST(RegisterWindow, ChipAddressesMapToWindowOffsets)
 {
     OneCard card;
     const struct {
@@ -20,7 +20,7 @@ TEST(ChipAddress, IsFoundInTheWindowOrNotAtAll)
     }
 }
 
-TEST(ChipAddress, OutsideTheWindowIsReachedByMovingItForAMoment)
+TEST(RegisterWindow, RemapIsRestoredAfterAnAccessOutsideTheWindow)
 {
     OneCard card;
     constexpr u32 far = 0x82000400;

@@ -23,8 +23,8 @@ using chip::Recovery;
 
 static u32 ran; // requests
 
-struct Ser : testing::Test {
-    Ser()
+struct ErrorRecovery : testing::Test {
+    ErrorRecovery()
     {
         ran = 0;
         open();
@@ -38,7 +38,7 @@ struct Ser : testing::Test {
         board.kernel.run(1000); // the threads' first turn
     }
     // How many of a hundred frames came through, down and up.
-    std::pair<std::size_t, std::size_t> pass(u64 us = 50'000)
+    std::pair<std::size_t, std::size_t> countDeliveredFrames(u64 us = 50'000)
     {
         chip::DataPath &air = *card->data;
         const std::vector<u8> frame = station_frame(600);
@@ -67,23 +67,23 @@ static const std::pair<std::size_t, std::size_t> ALL{100, 100};
 static int count(VSMP_ADAPTER *, HWCTRL_REQ *) { return int(ran++) * 0; }
 
 // Frames that were under way may be lost; those before and after it may not, nor what carried any of them.
-TEST_F(Ser, TrafficGoesOn)
+TEST_F(ErrorRecovery, TrafficContinuesAfterRecovery)
 {
-    EXPECT_EQ(ALL, pass());
+    EXPECT_EQ(ALL, countDeliveredFrames());
     const u64 packets = board.kernel.ledger().packets;
     for (u32 round = 0; round < 5; round++) {
         recovery.start();
-        pass(200 * round); // it comes upon them in the middle
+        countDeliveredFrames(200 * round); // it comes upon them in the middle
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return pAd->SerCurStat == SER_STAT_IDLE && !recovery.running(); }, 500'000));
         board.kernel.run(100'000);
-        EXPECT_EQ(ALL, pass()) << round;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << round;
         EXPECT_EQ(packets, board.kernel.ledger().packets) << round;
     }
 }
 
 // The firmware refuses commands meanwhile: a key that is sent then would be lost for good.
-TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
+TEST_F(ErrorRecovery, HwCtrlRequestsWaitUntilRecoveryEnds)
 {
     led_requests[0].CmdHdlr = count;
     recovery.start();
@@ -101,7 +101,7 @@ TEST_F(Ser, RequestsWaitUntilTheChipIsBack)
 }
 
 // Its firmware begins anew then, and the rest of the first round never comes.
-TEST_F(Ser, AnotherErrorAtAnyMomentOfARecoveryIsMendedToo)
+TEST_F(ErrorRecovery, SecondErrorDuringRecoveryIsRecovered)
 {
     for (const u64 us : {50'000, 109'900, 600'000, 110'100, 112'900, 113'100, 114'100}) {
         const bool in_first_step = us < 110'000 || us > 120'000;
@@ -110,7 +110,7 @@ TEST_F(Ser, AnotherErrorAtAnyMomentOfARecoveryIsMendedToo)
         board.kernel.run(us);
         recovery.silent_after = Recovery::None;
         EXPECT_TRUE(recovers()) << us;
-        EXPECT_EQ(ALL, pass()) << us;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << us;
     }
 }
 
@@ -139,7 +139,7 @@ struct Senders {
     }
 };
 
-TEST_F(Ser, CommandsWaitUntilTheChipIsBackAndAllOfThemGo)
+TEST_F(ErrorRecovery, FirmwareCommandsWaitAndAreAllSentAfterwards)
 {
     for (int round = 0; round < 2; round++) {
         recovery.start();
@@ -152,7 +152,7 @@ TEST_F(Ser, CommandsWaitUntilTheChipIsBackAndAllOfThemGo)
     }
 }
 
-TEST_F(Ser, CommandsDoNotOutlastACloseOrAChipThatStaysAway)
+TEST_F(ErrorRecovery, WaitingCommandsFailOnCloseOrTimeout)
 {
     recovery.silent_after = Recovery::Reinit;
     EXPECT_FALSE(recovers()); // 500 ms
@@ -176,28 +176,28 @@ TEST_F(Ser, CommandsDoNotOutlastACloseOrAChipThatStaysAway)
     EXPECT_EQ((std::array{1, 1, 1, 1}), closed.statuses);
 }
 
-TEST_F(Ser, ARecoveryThatACloseCutsOffIsForgottenByTheNextOpen)
+TEST_F(ErrorRecovery, NextOpenDiscardsARecoveryThatACloseInterrupted)
 {
     for (u32 ms = 0; ms <= 120; ms += 10) { // in each of its states
         recovery.start();
-        pass(1000 * ms + 100);
+        countDeliveredFrames(1000 * ms + 100);
         EXPECT_EQ(0, board.close("vn0"));
         open();
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << ms;
-        EXPECT_EQ(ALL, pass()) << ms;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << ms;
         EXPECT_TRUE(recovers()) << ms;
     }
 }
 
 // Its buffers are given back for an engine that no longer answers.
-TEST_F(Ser, ACardThatGoesInTheMiddleMakesRoomForAnother)
+TEST_F(ErrorRecovery, CardRemovedDuringRecoveryCanBeReplaced)
 {
     int slot = 0;
     for (u32 ms = 0; ms <= 120; ms += 20) {
         card->recovery->start();
-        pass(1000 * ms + 100);
+        countDeliveredFrames(1000 * ms + 100);
         card->vanish();
-        pass();
+        countDeliveredFrames();
         board.close("vn0");
         ASSERT_EQ(0, board.kernel.unload());
         board.kernel.unplug(slot);
@@ -205,12 +205,12 @@ TEST_F(Ser, ACardThatGoesInTheMiddleMakesRoomForAnother)
         slot = board.kernel.plug(*card);
         board.kernel.load(ql5290_module);
         open();
-        EXPECT_EQ(ALL, pass()) << ms;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << ms;
     }
 }
 
 // Senders wait 2 s at most for a request; a chip that stays away must not hold all of them up for good.
-TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
+TEST_F(ErrorRecovery, FailedRecoveryHoldsRequestsForThreeSecondsAtMost)
 {
     led_requests[0].CmdHdlr = count;
     recovery.silent_after = Recovery::Reinit;
@@ -229,32 +229,32 @@ TEST_F(Ser, AChipThatNeverComesBackHoldsRequestsForThreeSeconds)
 }
 
 // Until then, and longer: no rule says when the engine is idle.
-TEST_F(Ser, AChipWhoseEngineStaysBusyRecovers)
+TEST_F(ErrorRecovery, ChipWithBusyDmaEngineRecovers)
 {
     constexpr u32 config = 0x4208, busy = 0xA;
     card->onRead(config, [](u32 stored) { return stored | busy; });
     for (int round = 0; round < 2; round++) {
         recovery.start();
-        pass();
+        countDeliveredFrames();
         EXPECT_TRUE(
             board.kernel.runUntil([&] { return !recovery.running() && pAd->SerCurStat == SER_STAT_IDLE; }, 1'000'000));
-        EXPECT_EQ(ALL, pass());
+        EXPECT_EQ(ALL, countDeliveredFrames());
     }
     EXPECT_EQ(0, board.close("vn0"));
     open();
-    EXPECT_EQ(ALL, pass());
+    EXPECT_EQ(ALL, countDeliveredFrames());
 }
 
-TEST_F(Ser, MemoryThatIsShortForAMomentEndsNoTraffic)
+TEST_F(ErrorRecovery, FailedAllocationDuringRecoveryDoesNotStopTraffic)
 {
     for (const u64 allocation : {3, 600}) {
         board.kernel.faults.allocation = allocation;
         EXPECT_TRUE(recovers()) << allocation;
-        EXPECT_EQ(ALL, pass()) << allocation;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << allocation;
     }
 }
 
-TEST_F(Ser, EachStateTakesItsOwnEventAlone)
+TEST_F(ErrorRecovery, StateMachineIgnoresUnexpectedEvents)
 {
     const struct {
         u32 event, state, answer; // 0: it changes nothing
@@ -289,7 +289,7 @@ TEST_F(Ser, EachStateTakesItsOwnEventAlone)
     EXPECT_TRUE(board.kernel.logged("VSMP_MAC_RECOVERY::ERR! prev state=20, new stat=20"));
 }
 
-TEST_F(Ser, AnErrorDuringATestIsMendedBehindIt)
+TEST_F(ErrorRecovery, ErrorInTestModeIsRecoveredAfterIt)
 {
     ASSERT_EQ(0, board.set("vn0", "ATE=ATESTART"));
     recovery.start();
@@ -301,7 +301,7 @@ TEST_F(Ser, AnErrorDuringATestIsMendedBehindIt)
 }
 
 // It began before the test, and the chip waits for the rest of the answers.
-TEST_F(Ser, ARecoveryThatATestCutsOffGoesOnBehindIt)
+TEST_F(ErrorRecovery, RecoveryInterruptedByTestModeContinuesAfterIt)
 {
     for (const Recovery::Event last : {Recovery::Stop, Recovery::Done}) {
         recovery.silent_after = last;
@@ -316,6 +316,6 @@ TEST_F(Ser, ARecoveryThatATestCutsOffGoesOnBehindIt)
         resume_recovery(pAd);
         board.kernel.run(200'000);
         EXPECT_EQ(SER_STAT_IDLE, pAd->SerCurStat) << last;
-        EXPECT_EQ(ALL, pass()) << last;
+        EXPECT_EQ(ALL, countDeliveredFrames()) << last;
     }
 }

@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(ExtendedBss, TheGroupIsOnWhileAnyMemberIs)
+TEST(MultiBssRegisters, SharedBitStaysSetWhileAnyBssIsEnabled)
 {
     struct Group {
         int (*set)(VSMP_ADAPTER *, u8 idx, u8 enable);
@@ -32,7 +32,7 @@ TEST(ExtendedBss, TheGroupIsOnWhileAnyMemberIs)
     }
 }
 
-TEST(Bandwidth, OfABandLeavesTheOther)
+TEST(BandWidthRegister, SettingOneBandKeepsTheOther)
 {
     BareAdapter bare;
     u32 &widths = bare.card.registers[0x20A78];

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 // A key with the wrong algorithm, or one that never arrives, shows only when no peer can read the frames.
-TEST(StationKeys, ReachTheStationTableAsTheFirmwareTakesThem)
+TEST(KeyCommand, KeysAreSentInTheFirmwaresFormat)
 {
     FwBoard board;
     board.start();

@@ -11,7 +11,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(HostDma, EachDirectionIsSwitchedByItself)
+TEST(HostDma, TxAndRxAreEnabledSeparately)
 {
     BareAdapter bare;
     const struct {
@@ -32,7 +32,7 @@ TEST(HostDma, EachDirectionIsSwitchedByItself)
     }
 }
 
-TEST(HostDma, ACardThatIsGoneIsNotWaitedFor)
+TEST(HostDma, RemovedCardIsNotPolledForIdle)
 {
     BareAdapter bare;
     bare.card.registers[REG_DMA_GLO_CFG] = 8;
@@ -47,7 +47,7 @@ TEST(HostDma, ACardThatIsGoneIsNotWaitedFor)
 }
 
 // The chip clears the counter when it is read, and several look at it.
-TEST(BusyTime, IsATotalThatRunsOn)
+TEST(ChannelBusyTime, CounterAccumulatesForAllReaders)
 {
     OneCard card;
     may_fail(AsicGetChBusyCnt(card.pAd, 0));

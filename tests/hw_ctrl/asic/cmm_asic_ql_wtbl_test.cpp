@@ -18,7 +18,7 @@ struct StationTable : testing::Test {
     StationTable() { pAd->mac_ctrl = {.wtbl_base_addr = 0x30000, .wtbl_entry_size = 256, .wtbl_entry_cnt = 128}; }
 };
 
-TEST_F(StationTable, TakesEightRatesOfTwelveBits)
+TEST_F(StationTable, RateTableIsPackedAsEightRatesOfTwelveBits)
 {
     constexpr u32 rates[] = {0x111, 0x222, 0x333, 0x444, 0x555, 0x666, 0x777, 0x888};
     constexpr TX_CAP_INFO cap{.ShortGi = 1, .Bw = BW_80, .Ldpc = 3};
@@ -33,7 +33,7 @@ TEST_F(StationTable, TakesEightRatesOfTwelveBits)
     EXPECT_EQ(0x33222111u, word(6)) << "the chip would lose the update half-way";
 }
 
-TEST_F(StationTable, TellsWhatTheChipCounts)
+TEST_F(StationTable, RssiTxCountsAndSequenceNumbersAreRead)
 {
     mac.heard(WCID, {-40, -55, 0, -90});
     mac.sent(WCID, 100, 30);
@@ -63,7 +63,7 @@ TEST_F(StationTable, TellsWhatTheChipCounts)
     EXPECT_EQ((std::array<u8, 6>{1}), tsc);
 }
 
-TEST_F(StationTable, AnEntryIsWrittenWithoutTheFirmware)
+TEST_F(StationTable, EntryIsWrittenByRegisters)
 {
     mac.wtbl(WCID, 30) = 7;
     WCID_TABLE_INFO info{.Wcid = WCID, .MacAddrIdx = 2};

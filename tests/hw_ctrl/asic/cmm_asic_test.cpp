@@ -12,8 +12,8 @@
 // What the generic layer hands to the chip's operations.
 static std::vector<CHANNEL_SWITCH_CFG> switches;
 static std::vector<STA_REC_CFG> records;
-static std::vector<STA_REC_BA_CFG> agreements;
-static int firmware_says;
+static std::vector<STA_REC_BA_CFG> ba_updates;
+static int firmware_status;
 
 struct Asic : testing::Test {
     OneCard card;
@@ -26,10 +26,10 @@ struct Asic : testing::Test {
         pAd->archOps.archSwitchChannel = [](VSMP_ADAPTER *, CHANNEL_SWITCH_CFG cfg) { switches.push_back(cfg); };
         pAd->archOps.archStaRecUpdate = [](VSMP_ADAPTER *, STA_REC_CFG cfg) {
             records.push_back(cfg);
-            return firmware_says;
+            return firmware_status;
         };
         pAd->archOps.archUpdateStaRecBa = [](VSMP_ADAPTER *, STA_REC_BA_CFG cfg) {
-            agreements.push_back(cfg);
+            ba_updates.push_back(cfg);
             return 0;
         };
     }
@@ -48,7 +48,7 @@ struct Asic : testing::Test {
     }
 };
 
-TEST_F(Asic, AChannelSwitchTunesTheBandThatServesTheChannel)
+TEST_F(Asic, ChannelSwitchTunesTheBandOfTheChannel)
 {
     HDEV_RADIO_CTRL &radio = pAd->pHdevCfg->PhyCtrl[0].RadioCtrl;
     pAd->pHdevCfg->PhyCtrl[0].RfCap = RF_CAP_5G;
@@ -84,17 +84,17 @@ TEST_F(Asic, AChannelSwitchTunesTheBandThatServesTheChannel)
     EXPECT_TRUE(switches.empty()) << "the radio is off";
 }
 
-TEST_F(Asic, AWcidComesBackEvenWhenTheFirmwareRefusesToForgetIt)
+TEST_F(Asic, WcidIsReleasedThoughTheFirmwareRefusesTheRemoval)
 {
     const u8 wcid = HcAcquireUcastWcid(pAd, wdev);
     ASSERT_NE(WCID_NONE, wcid);
     station(wcid);
-    firmware_says = 0;
+    firmware_status = 0;
     EXPECT_EQ(0, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, STA_REC_STATE_CONNECT, 0, 1));
     HcReleaseUcastWcid(pAd, wdev, wcid);
     EXPECT_NE(wcid, HcAcquireUcastWcid(pAd, wdev)) << "the chip still holds it";
 
-    firmware_says = 5;
+    firmware_status = 5;
     EXPECT_EQ(5, AsicStaRecUpdate(pAd, wdev, 0, wcid, 0, 0, 0, 0));
     EXPECT_EQ(wcid, HcAcquireUcastWcid(pAd, wdev));
 
@@ -104,7 +104,7 @@ TEST_F(Asic, AWcidComesBackEvenWhenTheFirmwareRefusesToForgetIt)
     EXPECT_TRUE(records.empty()) << "an entry without interface has no record";
 }
 
-TEST_F(Asic, AnAgreementGoesWithTheSidesOwnValues)
+TEST_F(Asic, BlockAckUpdateUsesTheValuesOfItsDirection)
 {
     MAC_TABLE_ENTRY &entry = station(3);
     entry.BAOriWcidArray[2] = 4;
@@ -114,19 +114,19 @@ TEST_F(Asic, AnAgreementGoesWithTheSidesOwnValues)
     pAd->BATable.BARecEntry[5].LastIndSeq = 200;
     pAd->BATable.BARecEntry[5].BAWinSize = 32;
 
-    agreements.clear();
+    ba_updates.clear();
     EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
     EXPECT_EQ(STATUS_OK, AsicUpdateBASession(pAd, 3, 2, 0, 32, 0, BA_SESSION_RECIPIENT));
     EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 3, 8, 0, 64, 1, BA_SESSION_ORIGINATOR)); // no such TID
     EXPECT_NE(STATUS_OK, AsicUpdateBASession(pAd, 200, 2, 0, 64, 1, BA_SESSION_ORIGINATOR));
-    ASSERT_EQ(2u, agreements.size());
+    ASSERT_EQ(2u, ba_updates.size());
     EXPECT_EQ((std::array{100, 64, 4}),
-              (std::array{int(agreements[0].BaStartSeq), int(agreements[0].BaWinSize), int(agreements[0].BaEnable)}));
+              (std::array{int(ba_updates[0].BaStartSeq), int(ba_updates[0].BaWinSize), int(ba_updates[0].BaEnable)}));
     EXPECT_EQ((std::array{200, 32, 0}),
-              (std::array{int(agreements[1].BaStartSeq), int(agreements[1].BaWinSize), int(agreements[1].BaEnable)}));
+              (std::array{int(ba_updates[1].BaStartSeq), int(ba_updates[1].BaWinSize), int(ba_updates[1].BaEnable)}));
 }
 
-TEST_F(Asic, AnInterfaceWithoutWmmLeavesTheOthersTheirs)
+TEST_F(Asic, DisablingWmmAffectsOnlyStationsOfTheInterface)
 {
     constexpr u32 WMM = 1;
     WDEV other{};
@@ -138,7 +138,7 @@ TEST_F(Asic, AnInterfaceWithoutWmmLeavesTheOthersTheirs)
     pAd->MacTab.Content[2].wdev = nullptr;
 }
 
-TEST(AsicOp, WithoutTheChipsHelpAnswersNeutrally)
+TEST(AsicOpMissing, MissingChipOperationReturnsTheDefault)
 {
     BareAdapter bare;
     bare.pAd->chipCap.hif_type = HIF_QL;

@@ -14,27 +14,31 @@ using namespace air;
 
 namespace {
 
-constexpr const char *kSecret = "open sesame";
-const std::string kTwo = "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
-                         "WPAPSK1=open sesame\n";
+constexpr const char *kPassphrase = "open sesame";
+const std::string kTwoNetworksProfile =
+    "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
+    "WPAPSK1=open sesame\n";
 
-struct Home : House {
+struct OpenAndWpa2Networks : House {
     Station &phone = station("phone");
 
-    explicit Home(const std::string &profile = kTwo) : House(profile) { EXPECT_EQ(0, open("vn0") | open("vn1")); }
+    explicit OpenAndWpa2Networks(const std::string &profile = kTwoNetworksProfile) : House(profile)
+    {
+        EXPECT_EQ(0, open("vn0") | open("vn1"));
+    }
     bool join(Station &who)
     {
-        who.supplicant = std::make_unique<Passphrase>(kSecret);
+        who.supplicant = std::make_unique<Passphrase>(kPassphrase);
         return who.join("ci");
     }
-    bool joinAsleep(Station &who)
+    bool joinAndSleep(Station &who)
     {
         const bool joined = join(who);
         who.doze();
         wait(5);
         return joined;
     }
-    bool sendAway(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
+    bool disconnectStation(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
     u32 tokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
     u64 closes(const char *device) // how long it takes, in ms
     {
@@ -45,17 +49,17 @@ struct Home : House {
 };
 
 // Counts what leaves in clear, of the texts that the card sends. A frame without one tells nothing.
-struct Eavesdropper {
+struct PlaintextCounter {
     House &house;
     u32 in_clear = 0;
-    explicit Eavesdropper(House &its) : house(its)
+    explicit PlaintextCounter(House &its) : house(its)
     {
         house.air.tap = [this](const Frame &frame) {
             in_clear += frame.tuned && !frame.key && frame.carriesData() && frame.body().size() > 8 &&
                         getNet16(frame.body(), 6) == PLAIN_TEXT;
         };
     }
-    ~Eavesdropper()
+    ~PlaintextCounter()
     {
         house.air.tap = nullptr;
         house.air.watcher.complaints.clear(); // of the same
@@ -63,7 +67,7 @@ struct Eavesdropper {
 };
 
 // By a stranger, in somebody's name.
-void sayFarewell(House &house, const Address &to, const Address &from, const Address &bssid, u8 channel)
+void sendForgedDeauth(House &house, const Address &to, const Address &from, const Address &bssid, u8 channel)
 {
     Bytes farewell = header(DEAUTHENTICATION, 0, {to, from, bssid}, 0x7770);
     add16(farewell, 3);
@@ -75,16 +79,16 @@ void sayFarewell(House &house, const Address &to, const Address &from, const Add
 } // namespace
 
 // The chip still has the end of a download when its receiver goes. Somebody else may choose that moment.
-TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
+TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
 {
     const struct {
         const char *what;
-        std::function<void(Home &)> happens;
+        std::function<void(OpenAndWpa2Networks &)> happens;
         bool closes = false, to_all = false;
     } cases[] = {
-        {"it says farewell", [](Home &house) { house.phone.quit(); }},
+        {"it says farewell", [](OpenAndWpa2Networks &house) { house.phone.quit(); }},
         {"it hears slowly, and comes back after the 256th key of its stay",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              Station &phone = house.phone;
              phone.quit();
              house.wait(2000);
@@ -104,16 +108,17 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
          },
          true},
         {"a stranger says so in its name",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              const Station &phone = house.phone;
-             sayFarewell(house, phone.accessPoint(), phone.address(), phone.accessPoint(), phone.channel());
+             sendForgedDeauth(house, phone.accessPoint(), phone.address(), phone.accessPoint(), phone.channel());
          }},
-        {"it is sent away", [](Home &house) { house.sendAway(house.phone); }},
-        {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
-        {"its network closes", [](Home &house) { house.close("vn0"); }, true},
-        {"its network closes, and the frames are for all", [](Home &house) { house.close("vn0"); }, true, true},
+        {"it is sent away", [](OpenAndWpa2Networks &house) { house.disconnectStation(house.phone); }},
+        {"its band restarts", [](OpenAndWpa2Networks &house) { house.set("vn1", "SSID=visitors"); }},
+        {"its network closes", [](OpenAndWpa2Networks &house) { house.close("vn0"); }, true},
+        {"its network closes, and the frames are for all", [](OpenAndWpa2Networks &house) { house.close("vn0"); }, true,
+         true},
         {"its network closes, and the radio is elsewhere: the answer to a survey was lost",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              house.set("vn1", "SiteSurvey=");
              house.wait(60);
              house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .mute = true});
@@ -123,7 +128,7 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
          },
          true},
         {"it hears slowly, and its network closes as it comes back",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              house.qchip.data->at_once = 1;
              house.phone.quit();
              house.phone.seek("ci");
@@ -135,10 +140,10 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        Home house;
+        OpenAndWpa2Networks house;
         ASSERT_TRUE(house.join(house.phone));
         house.wait(500);
-        const Eavesdropper stranger(house);
+        const PlaintextCounter stranger(house);
         house.qchip.data->air_us = 10'000; // others use the air
         const Address to = c.to_all ? EVERYONE : house.phone.address(), own = house.stack("vn0").address();
         for (u32 i = 0; i < 100; i++)
@@ -152,9 +157,9 @@ TEST(Leaving, TakesTheKeyOnlyWhenNothingIsLeftToSend)
 
 // A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many frames of both
 // networks as it may get.
-TEST(Leaving, GroupFramesOnSlowAirStayEncryptedWhileTheirNetworkCloses)
+TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirNetworkCloses)
 {
-    Home house;
+    OpenAndWpa2Networks house;
     ASSERT_TRUE(house.join(house.phone));
     ASSERT_TRUE(house.station("tablet").join("guests"));
     house.wait(500);
@@ -176,21 +181,22 @@ TEST(Leaving, GroupFramesOnSlowAirStayEncryptedWhileTheirNetworkCloses)
 }
 
 // Far away, where each frame takes long.
-TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
+TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
 {
-    const std::function<void(Home &)> cases[] = {
-        [](Home &house) { house.phone.quit(); },
-        [](Home &house) { house.set("vn0", "SSID=visitors"); },
-        [](Home &house) { house.close("vn1"); },
-        [](Home &house) { house.set("vn0", "ATE=ATESTART"); },
+    const std::function<void(OpenAndWpa2Networks &)> cases[] = {
+        [](OpenAndWpa2Networks &house) { house.phone.quit(); },
+        [](OpenAndWpa2Networks &house) { house.set("vn0", "SSID=visitors"); },
+        [](OpenAndWpa2Networks &house) { house.close("vn1"); },
+        [](OpenAndWpa2Networks &house) { house.set("vn0", "ATE=ATESTART"); },
     };
     for (const auto &ends : cases) {
-        Home house("BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK1=open sesame\n"
-                   "WPAPSK2=open sesame\n");
-        house.phone.supplicant = std::make_unique<Passphrase>(kSecret);
+        OpenAndWpa2Networks house(
+            "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK1=open sesame\n"
+            "WPAPSK2=open sesame\n");
+        house.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
         ASSERT_TRUE(house.phone.join("guests"));
         house.wait(500);
-        const Eavesdropper stranger(house);
+        const PlaintextCounter stranger(house);
         house.qchip.data->air_us = 12'000;
         house.qchip.data->at_once = 1;
         for (u32 i = 0; i < 700; i++)
@@ -203,17 +209,17 @@ TEST(Leaving, OfWhoHearsSlowlyTakesAsLongAsHisFrames)
         house.set("vn0", "ATE=ATESTOP"); // where there is a test
         house.wait(200);
         EXPECT_EQ(0u, stranger.in_clear);
-        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.PeerRemovalNum);
     }
 }
 
-TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
+TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
 {
     for (const bool link_closes : {false, true}) {
-        RootApTestbed house({.ssid = "next door", .passphrase = kSecret});
+        RootApTestbed house({.ssid = "next door", .passphrase = kPassphrase});
         ASSERT_TRUE(house.join());
         house.wait(1000);
-        const Eavesdropper stranger(house);
+        const PlaintextCounter stranger(house);
         house.qchip.data->air_us = link_closes ? 10'000 : 60'000;
         house.qchip.data->at_once = link_closes ? 1 : ~0u;
         for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
@@ -221,16 +227,16 @@ TEST(Leaving, ARootAccessPointsRecordStaysAsLong)
         if (link_closes)
             house.close("apcli0");
         else
-            sayFarewell(house, house.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT, 36);
+            sendForgedDeauth(house, house.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT, 36);
         house.wait(link_closes ? 7000 : 300);
         EXPECT_EQ(0u, stranger.in_clear) << link_closes;
-        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum) << link_closes;
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.PeerRemovalNum) << link_closes;
         EXPECT_TRUE(link_closes || house.waitUntilUp()) << "and it joins again";
     }
 }
 
 // After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
-TEST(Leaving, OutlastsTheSilenceAfterRadar)
+TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
 {
     RadarHouse house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
                      "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
@@ -238,56 +244,56 @@ TEST(Leaving, OutlastsTheSilenceAfterRadar)
     ASSERT_EQ(0, house.open("vn0"));
     house.pass(70);
     Station &phone = house.station("phone");
-    phone.supplicant = std::make_unique<Passphrase>(kSecret);
+    phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
     ASSERT_TRUE(phone.join("ci"));
     house.wait(500);
-    const Eavesdropper stranger(house);
+    const PlaintextCounter stranger(house);
     house.radar();
     for (u32 i = 0; i < 400; i++) {
         house.stack("vn0").send(phone.address(), "secret");
         house.wait(2);
     }
     house.pass(10);
-    EXPECT_EQ(1u, house.pAd->WifiSysInfo.LeavingNum);
+    EXPECT_EQ(1u, house.pAd->WifiSysInfo.PeerRemovalNum);
     house.pass(60);
     EXPECT_EQ("", house.wrong);
-    EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+    EXPECT_EQ(0u, house.pAd->WifiSysInfo.PeerRemovalNum);
     EXPECT_EQ(0u, stranger.in_clear);
 }
 
 // A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
 // and no call reaches it until it speaks itself.
-TEST(Leaving, WhoSleepsIsTold)
+TEST(StationRemoval, SleepingStationReceivesItsDeauth)
 {
     const struct {
         const char *what;
-        std::function<void(Home &)> happens;
+        std::function<void(OpenAndWpa2Networks &)> happens;
     } cases[] = {
-        {"a command", [](Home &house) { house.sendAway(house.phone); }},
+        {"a command", [](OpenAndWpa2Networks &house) { house.disconnectStation(house.phone); }},
         {"a list",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              house.set("vn0", "ACLAddEntry=" + name(house.phone.address()));
              house.set("vn0", "AccessPolicy=2");
          }},
-        {"eight silent minutes", [](Home &house) { house.wait(500'000); }},
-        {"its band restarts", [](Home &house) { house.set("vn1", "SSID=visitors"); }},
+        {"eight silent minutes", [](OpenAndWpa2Networks &house) { house.wait(500'000); }},
+        {"its band restarts", [](OpenAndWpa2Networks &house) { house.set("vn1", "SSID=visitors"); }},
         {"its band restarts, and somebody else is awake",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              house.join(house.station("tablet"));
              house.wait(40);
              house.set("vn1", "SSID=visitors");
          }},
         {"its band restarts while the chip recovers from an error",
-         [](Home &house) {
+         [](OpenAndWpa2Networks &house) {
              house.chip().recovery->start();
              house.wait(50);
              house.set("vn1", "SSID=visitors");
          }},
-        {"its network closes", [](Home &house) { house.close("vn0"); }},
+        {"its network closes", [](OpenAndWpa2Networks &house) { house.close("vn0"); }},
     };
     for (const auto &c : cases) {
-        Home house;
-        ASSERT_TRUE(house.joinAsleep(house.phone));
+        OpenAndWpa2Networks house;
+        ASSERT_TRUE(house.joinAndSleep(house.phone));
         house.wait(200);
         c.happens(house);
         house.wait(2000);
@@ -296,15 +302,15 @@ TEST(Leaving, WhoSleepsIsTold)
 }
 
 // Its battery is empty, and nothing of it may stay for good: neither the WCID nor the tokens of its frames.
-TEST(Leaving, WhoNeverWakesIsGoneAfterFiveSeconds)
+TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
 {
-    Home house;
-    ASSERT_TRUE(house.joinAsleep(house.phone));
+    OpenAndWpa2Networks house;
+    ASSERT_TRUE(house.joinAndSleep(house.phone));
     house.phone.vanish();
     for (u32 i = 0; i < 10; i++)
         house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "later"));
     house.wait(50);
-    ASSERT_TRUE(house.sendAway(house.phone));
+    ASSERT_TRUE(house.disconnectStation(house.phone));
     const WTC_ENTRY &place = house.pAd->pHdevCfg->WcidCtrl.Entry[1];
     house.wait(4500);
     EXPECT_NE(WTC_STATE_FREE, place.State);
@@ -321,9 +327,9 @@ TEST(Leaving, WhoNeverWakesIsGoneAfterFiveSeconds)
     EXPECT_EQ(Texts{"welcome"}, tablet.heard());
 }
 
-TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
+TEST(StationRemoval, ThirtySleepingStationsDelayACloseByOneSecond)
 {
-    Home house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    OpenAndWpa2Networks house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
     const u64 alone = house.closes("vn1");
     for (u32 i = 0; i < 30; i++) {
         Station &who = house.station("sleeper " + std::to_string(i));
@@ -339,18 +345,18 @@ TEST(Leaving, OfThirtySleepersTakesASecondForAllTogether)
 
 // Wi-Fi off and on again, in the middle of a download that takes four more seconds. The chip would mistake two records
 // of one address for each other: there is one.
-TEST(Leaving, AndComingBackWorksAtOnce)
+TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
 {
-    Home house;
+    OpenAndWpa2Networks house;
     ASSERT_TRUE(house.join(house.phone));
     house.wait(500);
-    const Eavesdropper stranger(house);
+    const PlaintextCounter stranger(house);
     house.qchip.data->air_us = 20'000;
     house.qchip.data->at_once = 1;
     for (u32 i = 0; i < 200; i++)
         house.kernel.send("vn0", ethernet(house.phone.address(), house.stack("vn0").address(), "secret"));
     house.phone.quit();
-    house.phone.supplicant = std::make_unique<Passphrase>(kSecret);
+    house.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
     ASSERT_TRUE(house.phone.join("ci", 1000));
     EXPECT_LT(100u, house.tokens());
     EXPECT_EQ(1, std::ranges::count(house.qchip.state.stations, house.phone.address(), &chip::Station::address));
@@ -363,9 +369,9 @@ TEST(Leaving, AndComingBackWorksAtOnce)
 }
 
 // The owner opens the network during a download: the chip still has the old key, and would encrypt what comes next.
-TEST(Leaving, AndComingBackWithoutAKeyWorksWhenTheLastFrameIsOut)
+TEST(StationRemoval, OpenReassociationWaitsForTheLastEncryptedFrame)
 {
-    Home house;
+    OpenAndWpa2Networks house;
     ASSERT_TRUE(house.join(house.phone));
     house.wait(500);
     house.qchip.data->air_us = 20'000;
@@ -384,9 +390,9 @@ TEST(Leaving, AndComingBackWithoutAKeyWorksWhenTheLastFrameIsOut)
 }
 
 // Wi-Fi off and on again, in the middle of a download over a long way.
-TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
+TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
 {
-    Home house(kTwo + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
+    OpenAndWpa2Networks house(kTwoNetworksProfile + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
     ASSERT_TRUE(house.phone.join("guests"));
     bool &is_held = house.qchip.firmware->asked.bands[1].hushed;
     is_held = true;
@@ -402,10 +408,10 @@ TEST(Leaving, HoldsNobodyUpWhoHadNoKey)
 }
 
 // Its recovery takes longer than anybody waits. Who returned to a record beside his old one heard nothing.
-TEST(Leaving, WhileTheChipIsAwayEndsWhenItIsBack)
+TEST(StationRemoval, RemovalDuringRecoveryEndsAfterIt)
 {
     for (const bool restarts : {false, true}) {
-        Home house;
+        OpenAndWpa2Networks house;
         Station &tablet = house.station("tablet");
         ASSERT_TRUE(house.join(house.phone) && house.join(tablet));
         chip::Recovery &recovery = *house.chip().recovery;
@@ -413,7 +419,7 @@ TEST(Leaving, WhileTheChipIsAwayEndsWhenItIsBack)
         recovery.start();
         house.wait(500);
         restarts ? void(house.set("vn1", "SSID=visitors"))
-                 : void(house.sendAway(house.phone) && house.sendAway(tablet));
+                 : void(house.disconnectStation(house.phone) && house.disconnectStation(tablet));
         house.wait(4000);
         recovery.silent_after = chip::Recovery::None;
         recovery.start();
@@ -429,13 +435,13 @@ TEST(Leaving, WhileTheChipIsAwayEndsWhenItIsBack)
 }
 
 // Nobody waits for frames that a card took along, and the next one begins without them.
-TEST(Leaving, WhileTheCardGoesOrCloses)
+TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
 {
     for (const bool vanishes : {false, true}) {
-        Home house;
-        ASSERT_TRUE(house.joinAsleep(house.phone));
+        OpenAndWpa2Networks house;
+        ASSERT_TRUE(house.joinAndSleep(house.phone));
         house.phone.vanish();
-        ASSERT_TRUE(house.sendAway(house.phone));
+        ASSERT_TRUE(house.disconnectStation(house.phone));
         house.wait(200);
         if (vanishes)
             house.chip().vanish();
@@ -445,6 +451,6 @@ TEST(Leaving, WhileTheCardGoesOrCloses)
             continue;
         ASSERT_EQ(0, house.open("vn0"));
         EXPECT_TRUE(house.join(house.phone));
-        EXPECT_EQ(0u, house.pAd->WifiSysInfo.LeavingNum);
+        EXPECT_EQ(0u, house.pAd->WifiSysInfo.PeerRemovalNum);
     }
 }

@@ -13,7 +13,7 @@
 #include <gtest/gtest.h>
 
 // The firmware refuses nothing, however late the chip's thread is, and nothing stays taken.
-TEST(WifiSys, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
+TEST(WifiSys, RandomScenariosLeakNothingAndAreNeverRefused)
 {
     Radio radio;
     const kern::Ledger before = radio.board.kernel.ledger();
@@ -26,7 +26,7 @@ TEST(WifiSys, AnySequenceOfInterfacesLinksAndStationsEndsWhereItBegan)
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
 }
 
-TEST(WifiSys, EachKindOfInterfaceTellsTheFirmwareWhatItNeeds)
+TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -72,7 +72,7 @@ TEST(WifiSys, EachKindOfInterfaceTellsTheFirmwareWhatItNeeds)
 }
 
 // The firmware knows whom it may serve: a station that neither is secured nor will authenticate is none.
-TEST(WifiSys, AStationIsConnectedAsItsPortSays)
+TEST(WifiSys, StationRecordFollowsThePortState)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -110,7 +110,7 @@ TEST(WifiSys, AStationIsConnectedAsItsPortSays)
 }
 
 // The card was gone when they closed: the next open starts with nothing taken, and everything opens again.
-TEST(WifiSys, WhatACloseCouldNotGiveBackTheNextOpenTakesBack)
+TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -138,7 +138,7 @@ TEST(WifiSys, WhatACloseCouldNotGiveBackTheNextOpenTakesBack)
     EXPECT_EQ("", radio.refused);
 }
 
-TEST(WifiSys, ALinkThatIsBackBeforeItsEndWasToldKeepsItsWmmSet)
+TEST(WifiSys, LinkUpBeforeAPendingLinkDownKeepsItsWmmSet)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(0);
@@ -151,7 +151,7 @@ TEST(WifiSys, ALinkThatIsBackBeforeItsEndWasToldKeepsItsWmmSet)
     EXPECT_TRUE(HcGetEdca(radio.pAd, wdev));
 }
 
-TEST(WifiSys, ABssWithoutAnEntryForItsGroupKeyStaysDown)
+TEST(WifiSys, BssWithoutAGroupKeyWcidStaysDown)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -166,7 +166,7 @@ TEST(WifiSys, ABssWithoutAnEntryForItsGroupKeyStaysDown)
     EXPECT_FALSE(HcGetEdca(pAd, radio.wdev(0)));
 }
 
-TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
+TEST(WifiSys, FailedRequestsFreeTheirData)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -201,7 +201,7 @@ TEST(WifiSys, WhatARequestOwnsIsFreedWhateverBecomesOfIt)
 }
 
 // Its recovery takes longer than anybody waits.
-TEST(WifiSys, ANetworkThatClosesWhileTheChipIsAwayFallsSilentWhenItIsBack)
+TEST(WifiSys, BeaconStopsAfterRecoveryIfTheNetworkClosedMeanwhile)
 {
     House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
     ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));

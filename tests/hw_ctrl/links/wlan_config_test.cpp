@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(WlanConfig, TheOperatingWidthFollowsButNeverExceedsTheConfiguredOne)
+TEST(WlanConfig, OperatingWidthNeverExceedsTheConfiguredWidth)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(9);
@@ -37,7 +37,7 @@ TEST(WlanConfig, TheOperatingWidthFollowsButNeverExceedsTheConfiguredOne)
     EXPECT_EQ(BW_40, wlan_operate_get_bw(radio.wdev(0))) << "2.4 GHz has no VHT modes";
 }
 
-TEST(WlanConfig, AnExtensionChannelIsSharedByThoseWhoUseIt)
+TEST(WlanConfig, ExtensionChannelIsSharedBy40MHzInterfaces)
 {
     Radio radio;
     for (u32 slot = 0; slot < 3; slot++) {
@@ -60,7 +60,7 @@ TEST(WlanConfig, AnExtensionChannelIsSharedByThoseWhoUseIt)
     EXPECT_EQ(EXT_CHA_ABOVE, wlan_operate_get_ext_cha(radio.wdev(0)));
 }
 
-TEST(WlanConfig, EveryInterfaceHasASlotAndLivesWithoutOne)
+TEST(WlanConfig, InterfaceWithoutAConfigurationSlotGetsDefaults)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;

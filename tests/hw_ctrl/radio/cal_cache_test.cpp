@@ -6,7 +6,7 @@
 #include <gtest/gtest.h>
 
 // The events come from the firmware: what does not fit must not reach a neighbour's record.
-TEST(CalCache, KeepsWhatFitsAndGivesItBack)
+TEST(CalCache, StoresResultsOfValidSizeAndReturnsThem)
 {
     BareAdapter board;
     VSMP_ADAPTER *pAd = board.pAd;

@@ -77,7 +77,7 @@ TEST_F(PowerLimitFile, ReadErrorFailsAndMissingFileMeansNoLimits)
     EXPECT_EQ("", rows());
 }
 
-TEST_F(PowerLimitFile, WithoutMemoryThereIsNoHalfTable)
+TEST_F(PowerLimitFile, FailedAllocationLeavesAnEmptyTable)
 {
     write("Ch1 17\nCh2 18\nCh3 19\n");
     kern::Faults &faults = card.kernel.faults;
@@ -94,7 +94,7 @@ TEST_F(PowerLimitFile, WithoutMemoryThereIsNoHalfTable)
     faults = {};
 }
 
-TEST(PowerOffset, IsThatOfTheRateAndItsStreams)
+TEST(PowerOffset, DependsOnRateAndNumberOfStreams)
 {
     const struct {
         u8 bw, mode, mcs, nss, spe;

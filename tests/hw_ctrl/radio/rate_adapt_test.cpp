@@ -24,7 +24,7 @@ struct FixedRate : testing::Test {
     void TearDown() override { station.EntryType = ENTRY_TYPE_FREE; }
 };
 
-TEST_F(FixedRate, IsTakenWhenThePeerCouldReceiveIt)
+TEST_F(FixedRate, UnsupportedRateIsRefused)
 {
     const struct {
         const char *numbers;
@@ -49,7 +49,7 @@ TEST_F(FixedRate, IsTakenWhenThePeerCouldReceiveIt)
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "FixedRate=2-4-2-9-2-1-1-1-1-0")) << "nobody is there";
 }
 
-TEST_F(FixedRate, ReachesTheStationsEntry)
+TEST_F(FixedRate, RateIsWrittenToTheStationEntry)
 {
     card.pAd->chipCap.fw_rate_adapt = 0; // else the firmware has the rates
     ASSERT_EQ(0, card.set("vn0", "FixedRate=1-4-2-9-2-1-1-1-1-0"));
@@ -68,7 +68,7 @@ TEST_F(FixedRate, ReachesTheStationsEntry)
     EXPECT_EQ(0x19, station.HTPhyMode.MCS) << "there is no table to choose another from";
 }
 
-TEST(PeerRates, AreThoseThatBothSidesHave)
+TEST(PeerRates, OnlyCommonRatesOfBothSidesAreUsed)
 {
     OneCard card;
     card.open("vn0");
@@ -98,7 +98,7 @@ TEST(PeerRates, AreThoseThatBothSidesHave)
 
 // A rate that an owner fixes is one that both sides have, and it is the one that leaves. It stays when the width
 // changes.
-TEST(FixedRates, AreThoseThatLeave)
+TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
 {
     using Rate = std::array<int, 3>; // mode, MCS, width
     const auto rate = [](House &house, Stack from, const air::Address &to) {

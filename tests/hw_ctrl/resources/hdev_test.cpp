@@ -21,7 +21,7 @@ struct Hdev : testing::Test {
     HDEV_CFG &cfg = *pAd->pHdevCfg;
 };
 
-TEST_F(Hdev, TheChipLearnsWhichBandHasWhat)
+TEST_F(Hdev, FirmwareReceivesTheBandOfEachResource)
 {
     const auto engines = [this] {
         return std::to_string(radio.band(0).IsBfCap) + std::to_string(radio.band(1).IsBfCap);
@@ -52,7 +52,7 @@ TEST_F(Hdev, TheChipLearnsWhichBandHasWhat)
     EXPECT_TRUE(HcIsBfCapSupport(radio.wdev(9)));
 }
 
-TEST_F(Hdev, OwnMacsFollowTheInterfaceAndComeBack)
+TEST_F(Hdev, OwnMacIndexFollowsTheInterfaceTypeAndIsReleased)
 {
     bind({Radio::LINK, 0, 1, 5});
     EXPECT_EQ(1, radio.wdev(Radio::LINK)->OmacIdx) << "0 waits for the main BSS";
@@ -76,7 +76,7 @@ TEST_F(Hdev, OwnMacsFollowTheInterfaceAndComeBack)
     EXPECT_EQ(1, HcAddRepeaterEntry(link, 7));
 }
 
-TEST_F(Hdev, ABandAndItsInterfacesShareAChannel)
+TEST_F(Hdev, InterfacesOfABandShareItsChannel)
 {
     EXPECT_EQ(0, HcUpdateChannel(pAd, 11)) << "nobody is there yet";
     EXPECT_EQ(11, HcGetChannelByRf(pAd, RF_CAP_2G));
@@ -101,7 +101,7 @@ TEST_F(Hdev, ABandAndItsInterfacesShareAChannel)
     EXPECT_EQ(3, radio.wdev(0)->channel);
 }
 
-TEST_F(Hdev, EqualInterfacesOfABandShareAWmmSet)
+TEST_F(Hdev, InterfacesWithEqualEdcaShareAWmmSet)
 {
     bind({0, 1, 2, 3, 4, 8, 9});
     EDCA_SET edca[] = {{}, {}, {}, {}, {}, {}, {}};
@@ -133,7 +133,7 @@ TEST_F(Hdev, EqualInterfacesOfABandShareAWmmSet)
     EXPECT_EQ("wmm0 none ", radio.run()) << "with its last user";
 }
 
-TEST_F(Hdev, ARadioKeepsAWmmSetForTheOther)
+TEST_F(Hdev, OneWmmSetIsReservedForTheOtherBand)
 {
     bind({0, 1, 2, 3, 8});
     EDCA_SET edca[5] = {};
@@ -147,7 +147,7 @@ TEST_F(Hdev, ARadioKeepsAWmmSetForTheOther)
     EXPECT_EQ(1, cfg.pWmmSet[3].BandIdx);
 }
 
-TEST_F(Hdev, AWcidIsFreeWhenDriverAndChipHaveLetGo)
+TEST_F(Hdev, WcidIsFreeAfterDriverAndChipReleasedIt)
 {
     bind({0, 1});
     pAd->ApCfg.BssidNum = 1;

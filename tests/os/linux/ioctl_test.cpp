@@ -28,7 +28,7 @@ struct IoctlTest : testing::Test {
     }
 };
 
-TEST_F(IoctlTest, EachNumberAnswersOrSaysWhyNot)
+TEST_F(IoctlTest, IoctlsCheckRightsLengthAndState)
 {
     enum : int { OID = 0x8BE1, SET = 0x8BE2, BBP = 0x8BE3, MAC = 0x8BE5, SHOW = 0x8BF1, STAT = 0x8BE9 };
     IoctlTest &ioctl = *this;
@@ -70,7 +70,7 @@ TEST_F(IoctlTest, EachNumberAnswersOrSaysWhyNot)
     EXPECT_FALSE(board.kernel.logged("very secret"));
 }
 
-TEST_F(IoctlTest, AnswersComeBackWhereTheCallerLooksForThem)
+TEST_F(IoctlTest, ReplyIsWrittenToTheRequestOrTheUserBuffer)
 {
     IoctlTest &ioctl = *this;
     board.open("vn0");

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 
 // A router with a serial console waits for each line.
-TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
+TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 {
     House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
     ASSERT_EQ(0, house.open("vn0"));
@@ -33,7 +33,7 @@ TEST(Log, FramesThatComeOnAndOnDoNotFillIt)
 }
 
 // A guest's come by way of the bridge.
-TEST(Log, NorDoDatagramsWithNothingInThem)
+TEST(LogLimit, EmptyDatagramsDoNotFloodTheLog)
 {
     House house;
     ASSERT_EQ(0, house.open("vn0"));

@@ -7,7 +7,7 @@
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 
-TEST(NetDev, TakesTheFirstFreeNameAndWaitsToBeOpened)
+TEST(NetDev, DeviceGetsTheFirstFreeNameAndStartsWithoutCarrier)
 {
     Board board({.load_driver = false});
     board.kernel.addDevice("vn0");
@@ -22,7 +22,7 @@ TEST(NetDev, TakesTheFirstFreeNameAndWaitsToBeOpened)
     EXPECT_FALSE(kern::queue_stopped(dev));
 }
 
-TEST(NetDev, StatisticsAreThoseOfItsBss)
+TEST(NetDev, StatisticsAreReadFromTheBssCounters)
 {
     Board board;
     NetDevice *dev = board.kernel.device("vn0");

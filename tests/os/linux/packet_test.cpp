@@ -28,7 +28,7 @@ struct PacketTest : testing::Test {
 
 // Whoever writes in front of a frame or behind it must not write into bytes that another packet sends. What is
 // replaced is freed: the kernel's end finds what isn't.
-TEST_F(PacketTest, RoomIsTakenOnlyInBytesOfItsOwn)
+TEST_F(PacketTest, SharedOrFullPacketIsCopiedBeforeItGrows)
 {
     const struct {
         u32 headroom, tailroom;
@@ -89,7 +89,7 @@ TEST_F(PacketTest, ReceivedFramesReachTheStackWithTheirVlanTag)
 }
 
 // A frame may fill a receive buffer to its last byte, and the packet around it must still find its place behind.
-TEST_F(PacketTest, AReceiveBufferHoldsAllThatItWasAskedFor)
+TEST_F(PacketTest, ReceiveBufferHoldsTheRequestedLength)
 {
     for (const u32 length : {1600u, 1900u, 3000u}) {
         void *data;
@@ -109,7 +109,7 @@ TEST_F(PacketTest, AReceiveBufferHoldsAllThatItWasAskedFor)
     EXPECT_EQ(3296u, rx_frag_size(3000));
 }
 
-TEST_F(PacketTest, NoReceiveBufferIsLeftBehindWhenItCannotBeMapped)
+TEST_F(PacketTest, ReceiveBufferIsFreedIfItsMappingFails)
 {
     for (u32 fails = 0; fails < 4; fails++) {
         void *data = this;

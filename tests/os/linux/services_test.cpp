@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 #include <linux/wireless.h>
 
-TEST(Services, ALineIsEndedAndAPieceIsNot)
+TEST(Services, LogLevelsFilterLinesAndHexDumps)
 {
     BareAdapter board;
     int evaluated = 0;
@@ -28,7 +28,7 @@ TEST(Services, ALineIsEndedAndAPieceIsNot)
 }
 
 // An address and a length with its flags lie on the same bytes of the record.
-TEST(Services, WirelessEventsCarryWhatTheirKindHasPlaceFor)
+TEST(Services, WirelessEventsCarryAddressOrText)
 {
     BareAdapter board;
     NetDevice *dev = board.kernel.addDevice("vn0");
@@ -48,7 +48,7 @@ TEST(Services, WirelessEventsCarryWhatTheirKindHasPlaceFor)
     EXPECT_EQ("deauthenticated", board.kernel.events[1].payload);
 }
 
-TEST(Services, AnIoctlAnswerKeepsToItsRoom)
+TEST(Services, EepromIoctlReplyIsCutToTheBuffer)
 {
     BareAdapter board;
     u8 *user = board.kernel.userMap(8, 8, 8);
@@ -62,7 +62,7 @@ TEST(Services, AnIoctlAnswerKeepsToItsRoom)
     board.kernel.userUnmap(user);
 }
 
-TEST(Services, FilesAndImagesBelowTheBoardsRoot)
+TEST(Services, FilesAndFirmwareImagesAreRead)
 {
     char root[] = "/tmp/ql5290-XXXXXX";
     ASSERT_TRUE(mkdtemp(root));
@@ -101,7 +101,7 @@ TEST(Services, FilesAndImagesBelowTheBoardsRoot)
     std::filesystem::remove_all(root);
 }
 
-TEST(Services, MaximumRateByPhyMode)
+TEST(Services, MaximumRateDependsOnPhyModeAndWidth)
 {
     const struct {
         u8 mode, short_gi, bw, mcs, streams;

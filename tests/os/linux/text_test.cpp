@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 // Addresses and keys come as text from profiles and commands: a short one must not be read past its end.
-TEST(Text, HexadecimalPairsEndWithTheText)
+TEST(Text, HexConversionStopsAtTheEndOfTheText)
 {
     u8 bytes[4] = {9, 9, 9, 9};
     EXPECT_EQ(2u, AtoH("0a1B", bytes, 2));

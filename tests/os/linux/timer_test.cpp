@@ -35,7 +35,7 @@ struct DriverTimer : testing::Test {
     u8 cancelled = 9;
 };
 
-TEST_F(DriverTimer, PeriodsGoOnOverTheWrapOfTheTickCounter)
+TEST_F(DriverTimer, PeriodicTimerSurvivesTheWrapOfTheTickCounter)
 {
     while (VSMP_GetCurrentSystemTime(nullptr) < 0u - 5)
         board.kernel.run(10'000);
@@ -45,7 +45,7 @@ TEST_F(DriverTimer, PeriodsGoOnOverTheWrapOfTheTickCounter)
     EXPECT_LT(VSMP_GetCurrentSystemTime(nullptr), 100u);
 }
 
-TEST_F(DriverTimer, ArmingAgainKeepsTheEarlierTimeAndModifyingMovesIt)
+TEST_F(DriverTimer, SetKeepsAnEarlierExpiryAndModChangesIt)
 {
     init(timer, FALSE);
     VSMPSetTimer(&timer, 50);
@@ -58,7 +58,7 @@ TEST_F(DriverTimer, ArmingAgainKeepsTheEarlierTimeAndModifyingMovesIt)
     EXPECT_EQ(std::vector<u32>{1}, run(50));
 }
 
-TEST_F(DriverTimer, AHaltRefusesArmingAndLeavesWhatRuns)
+TEST_F(DriverTimer, HaltRefusesNewTimersAndKeepsRunningOnes)
 {
     init(timer, TRUE);
     init(other, FALSE);
@@ -73,7 +73,7 @@ TEST_F(DriverTimer, AHaltRefusesArmingAndLeavesWhatRuns)
     EXPECT_EQ(std::vector<u32>{1}, run(250));
 }
 
-TEST_F(DriverTimer, ATimerThatIsCancelledInItsHandlerIsOver)
+TEST_F(DriverTimer, PeriodicTimerCancelledInItsHandlerStops)
 {
     in_handler = [](VSMP_TIMER *own) {
         u8 cancelled = 9;
@@ -90,7 +90,7 @@ TEST_F(DriverTimer, ATimerThatIsCancelledInItsHandlerIsOver)
 }
 
 // The owner of a one-shot timer may free the record in the handler.
-TEST_F(DriverTimer, ARecordMayGoInItsHandler)
+TEST_F(DriverTimer, TimerMayBeFreedInItsHandler)
 {
     in_handler = [](VSMP_TIMER *own) {
         u8 cancelled;
@@ -104,7 +104,7 @@ TEST_F(DriverTimer, ARecordMayGoInItsHandler)
     EXPECT_EQ(0u, pAd->TimerList.count);
 }
 
-TEST_F(DriverTimer, OnlyAListedTimerCanBeArmedAndTheCloseStopsAll)
+TEST_F(DriverTimer, UninitialisedTimerIsRefusedAndCloseStopsAll)
 {
     VSMPSetTimer(&timer, 10); // never initialised
     VSMPCancelTimer(&timer, &cancelled);

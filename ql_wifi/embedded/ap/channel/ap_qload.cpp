@@ -160,7 +160,7 @@ void update_channel_load(VSMP_ADAPTER *pAd, QLOAD_CTRL *load, u8 band, bool is_w
     if (!load || !load->LoadEnabled || load->FlgQloadAlarm == 1)
         return;
     const u32 period = begin_load_period(pAd, load, now);
-    const u32 total = ch_busy_total(pAd, band), since = total - load->LastSecBusyTotal;
+    const u32 total = update_ch_busy_total(pAd, band), since = total - load->LastSecBusyTotal;
     load->LastSecBusyTotal = total;
     bool is_busy = false;
     if (is_wide) {
@@ -188,7 +188,7 @@ void QBSS_LoadInit(VSMP_ADAPTER *pAd)
         load->LoadEnabled = TRUE;
         load->SamplesPerUtilization = 5;
         load->AlarmNumThreshold = 10;
-        load->LastSecBusyTotal = ch_busy_total(pAd, load != HcGetQloadCtrl(pAd));
+        load->LastSecBusyTotal = update_ch_busy_total(pAd, load != HcGetQloadCtrl(pAd));
         AsicSetChBusyStat(pAd, TRUE);
         QBSS_LoadAlarmReset(pAd);
     }

@@ -189,7 +189,7 @@ static void complete_security_config(SEC_CONFIG &sec)
 static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
     const auto width = [](const WDEV &bss) {
-        return wlan_config_get_wanted_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
+        return wlan_config_get_configured_ht_bw(&bss) == HT_BW_40M ? 1 + wlan_config_get_vht_bw(&bss) : 0;
     };
     const WDEV *model = nullptr; // the widest one
     for (const MBSS_ENTRY &bss : bss_list(pAd)) {
@@ -200,9 +200,9 @@ static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
     }
     if (!model)
         return;
-    const u8 tuned = HcGetTunedSide(pAd, model->channel);
-    wlan_config_note_ext_cha(wdev, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(model) : tuned);
-    wlan_config_set_ht_bw(wdev, wlan_config_get_wanted_ht_bw(model));
+    const u8 tuned = HcGetTunedExtCha(pAd, model->channel);
+    wlan_config_set_next_ext_cha(wdev, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(model) : tuned);
+    wlan_config_set_ht_bw(wdev, wlan_config_get_configured_ht_bw(model));
     wlan_config_set_vht_bw(wdev, wlan_config_get_vht_bw(model));
     wlan_config_set_rts_pkt_thld(wdev, wlan_operate_get_rts_pkt_thld(model));
     wlan_config_set_rts_len_thld(wdev, wlan_config_get_rts_len_thld(model));
@@ -211,7 +211,7 @@ static void copy_width_from_radio(VSMP_ADAPTER *pAd, WDEV *wdev)
 // Starts the link's radio if no other interface uses it, or if it isn't tuned to its channel.
 static void start_link_radio(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
-    const bool alone = !HcServesOthers(pAd, wdev);
+    const bool alone = !HcBandServesOthers(pAd, wdev);
     if (!HcIsRadioAcq(wdev) || waits_for_band(pAd, *wdev) || (!alone && HcIsTuned(pAd, wdev)))
         return;
     if (alone)
@@ -291,7 +291,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     APCLI_ENTRY *link = link_of_device(pAd, net_dev);
     if (!link)
         return FALSE;
-    close_in_low_power(pAd, net_dev);
+    handle_close_in_low_power(pAd, net_dev);
     completion_init(link->IfDownDone);
     OS_SET_BIT(0, &link->wdev.ForbidTx);
     link->Holds++; // keeps the link from joining anew during the wait
@@ -304,7 +304,7 @@ int ApCli_Close(VSMP_ADAPTER *pAd, NetDevice *net_dev)
     }
     link->Holds--;
     LOG(LOG_CLIENT, LOG_TRACE, "(%s) ApCli interface[%d] startdown.\n", __func__, link->ifIndex);
-    see_off(pAd, interface_bit(&link->wdev));
+    wait_for_frames_of_closing(pAd, interface_bit(&link->wdev));
     may_fail(WifiSysClose(pAd, &link->wdev)); // the device closes in any case
     if (link->WscControl.WscConfMode) {
         WscStop(pAd, TRUE, &link->WscControl);

@@ -365,7 +365,7 @@ void apply_root_ap_power_limit(VSMP_ADAPTER *pAd, APCLI_ENTRY &link, u8 dbm)
 
 void restore_configured_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    const u8 tuned = HcGetTunedSide(pAd, wdev->channel);
+    const u8 tuned = HcGetTunedExtCha(pAd, wdev->channel);
     u8 side = EXT_CHA_NONE;
     if (wlan_config_get_ht_bw(wdev) == HT_BW_40M) // the second channel stays on the side that the radio uses
         side = find_ext_cha(pAd, wdev->channel, tuned == EXT_CHA_NONE ? wlan_config_get_ext_cha(wdev) : tuned);

@@ -126,7 +126,7 @@ int query_card_statistics(const INFO_REQUEST &r)
 {
     const MacCounters &c = *r.pAd;
     u64 record[24] = {};
-    may_fail(ask_sent_totals(r.pAd)); // then those of the last time
+    may_fail(query_tx_totals(r.pAd)); // then those of the last time
     record[1] = c.TxSuccessCount + c.MulticastTransmittedFrameCount;
     record[2] = c.MulticastTransmittedFrameCount;
     record[3] = c.TxFailCount;

@@ -97,7 +97,8 @@ void VSMPAPGetAssoMacTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     for (const MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC counts;
         if (is_associated(entry) && answers)
-            answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
+            answers =
+                query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &counts) == STATUS_OK;
         if (is_associated(entry) && !add_station_row(pAd, text, entry))
             break;
     }
@@ -191,7 +192,7 @@ TX_RATE_WORD last_tx_rate(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, bool 
     TX_STATISTIC reply;
     os_zero_mem(&reply, sizeof reply);
     const bool knows =
-        answers && ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
+        answers && query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, entry.wcid, &reply) == STATUS_OK &&
         reply.last_rate[streams];
     return knows ? rate_from_statistic(reply.last_rate) : rate_word(u16(entry.LastTxRate));
 }
@@ -248,7 +249,7 @@ void add_condition_numbers(VSMP_ADAPTER *pAd, ReplyText &text)
 int VSMPIoctlStatistics(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
 {
     const u8 band = band_of_request(pAd);
-    const bool answers = ask_sent_totals(pAd) == STATUS_OK; // each further question would take seconds
+    const bool answers = query_tx_totals(pAd) == STATUS_OK; // each further question would take seconds
     const bool is_test = ate_running(pAd);
     const u64 sent = is_test ? pAd->ATECtrl.Band[band].TxDoneCount : pAd->TxSuccessCount;
     const u64 received = is_test ? pAd->ATECtrl.RxStat.RxCount[band] : pAd->ReceivedFragmentCount;

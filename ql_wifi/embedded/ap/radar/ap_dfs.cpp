@@ -245,7 +245,7 @@ bool is_covered_by_detectors(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
     return detects_real_radar(pAd->DfsParameter) && pAd->Dot11_H.RDMode != RD_SWITCHING_MODE &&
-           HcServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
+           HcBandServesOthers(pAd, wdev) && radio.ControlChannel == wdev->channel && !radio.bScan &&
            covers_5g_bandwidth(pAd, wdev->channel);
 }
 
@@ -367,7 +367,7 @@ static void start_idle_radio(VSMP_ADAPTER *pAd)
 {
     const auto *wdev =
         std::ranges::find_if(pAd->wdev_list, [](const WDEV *wdev) { return wdev && is_5g_channel(wdev->channel); });
-    const bool is_idle = wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcServesOthers(pAd, *wdev);
+    const bool is_idle = wdev != std::end(pAd->wdev_list) && !HcIsRadioAcq(*wdev) && !HcBandServesOthers(pAd, *wdev);
     if (is_idle && !waits_for_band(pAd, **wdev) && !ate_running(pAd))
         start_radio(pAd, *wdev);
 }

@@ -127,7 +127,7 @@ static int Set_HTC_Err_TH_Proc(VSMP_ADAPTER *pAd, char *value)
 
 static int Set_WTBL_AAD_OM_Proc(VSMP_ADAPTER *pAd, char *value)
 {
-    return HW_ASK_ASIC_WCID_AAD_OM(pAd, HTC_TEST_WCID, u8(number(value))) == STATUS_OK;
+    return HW_SET_ASIC_WCID_AAD_OM_AND_WAIT(pAd, HTC_TEST_WCID, u8(number(value))) == STATUS_OK;
 }
 
 static int Set_Entry_HTC_Err_Cnt_Proc(VSMP_ADAPTER *pAd, char *value)

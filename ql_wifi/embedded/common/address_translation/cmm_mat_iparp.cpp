@@ -181,7 +181,7 @@ NDIS_PACKET *MATProto_IP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, const
 
     if (find_dhcp_datagram(pkt, ip_at, CLIENT_PORT, SERVER_PORT).empty())
         return nullptr;
-    NDIS_PACKET *work = packet_own_bytes(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
     if (!work)
         return nullptr;
 
@@ -237,7 +237,7 @@ NDIS_PACKET *MATProto_ARP_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 arp_at, con
     if (const u32 addr = read_ipv4_address(arp, ARP_SENDER_IP_AT))
         IPMacTableUpdate(pMatCfg, sender, addr);
 
-    NDIS_PACKET *work = packet_own_bytes(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
     if (!work)
         return nullptr;
     ASSERT_TEXT(own, "pMacAddr");

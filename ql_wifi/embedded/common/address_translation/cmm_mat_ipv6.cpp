@@ -160,7 +160,7 @@ NDIS_PACKET *MATProto_IPv6_Tx(MAT_CFG *pMatCfg, NDIS_PACKET *pkt, u32 ip_at, con
     if (!addr_at)
         return nullptr;
     const u32 message_at = u32(message.left.data() - pkt->data);
-    NDIS_PACKET *work = packet_own_bytes(pkt, 0);
+    NDIS_PACKET *work = copy_packet_if_shared(pkt, 0);
     if (!work)
         return nullptr;
     const std::span<u8> changed = bytes_of(work).subspan(message_at, message.size());

@@ -115,7 +115,7 @@ void change_payload_len(std::span<u8> pppoe, s32 by)
 NDIS_PACKET *add_host_tag(NDIS_PACKET *pkt, u32 pppoe_at, u16 type, const UIDMAC_ENTRY &entry)
 {
     const u32 tag_at = pppoe_at + HEADER_LEN + u32(payload_of(view_of(pkt).from(pppoe_at)).size());
-    NDIS_PACKET *work = packet_own_bytes(pkt, OUR_TAG_LEN);
+    NDIS_PACKET *work = copy_packet_if_shared(pkt, OUR_TAG_LEN);
     if (!work)
         return nullptr;
     packet_put(work, OUR_TAG_LEN);

@@ -215,7 +215,7 @@ static bool waits_for_cac_command(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // Whatever narrows or widens a BSS ends in a new beacon. Who hears it gets nothing wider from now on.
 static void update_stations_to_bss_width(VSMP_ADAPTER *pAd, WDEV *wdev)
 {
-    follow_stations(pAd, wdev);
+    update_station_widths(pAd, wdev);
     may_fail(send_changed_bss_record(pAd, wdev)); // it is told again
 }
 

@@ -66,7 +66,7 @@ static int switch_channel_now(VSMP_ADAPTER *pAd, u8 channel, bool radar_rules)
     if (is_5g_channel(channel)) // or the start would leave the rest to the end of a move that radar began
         pAd->Dot11_H.IsSwitchAnnounced = FALSE;
     APStopByRf(pAd, rf);
-    may_fail(HW_SETTLE(pAd));            // a beacon that has not ended yet would leave on the new channel
+    may_fail(HW_WAIT_FOR_REQUESTS(pAd)); // a beacon that has not ended yet would leave on the new channel
     channel = HcGetChannelByRf(pAd, rf); // radar may have chosen another one meanwhile
     u8 &mode = pAd->Dot11_H.RDMode;
     if (radar_rules)

@@ -138,7 +138,7 @@ static void clear_counters(MacCounters &counters)
     os_zero_mem(&cleared, sizeof cleared);
     cleared.OneSecMibBucket = counters.OneSecMibBucket;
     cleared.MibBucket = counters.MibBucket;
-    os_move_mem(cleared.MibBusySeen, counters.MibBusySeen, sizeof cleared.MibBusySeen);
+    os_move_mem(cleared.MibLastBusyTotal, counters.MibLastBusyTotal, sizeof cleared.MibLastBusyTotal);
     os_move_mem(cleared.ChBusyTotal, counters.ChBusyTotal, sizeof cleared.ChBusyTotal);
     cleared.ChannelQuality = counters.ChannelQuality;
     os_move_mem(cleared.AvgRssi, counters.AvgRssi, sizeof cleared.AvgRssi);
@@ -154,7 +154,7 @@ static int clear_station_counters(VSMP_ADAPTER *pAd)
     for (MAC_TABLE_ENTRY &entry : pAd->MacTab.Content) {
         TX_STATISTIC dropped;
         if (entry.EntryType != ENTRY_TYPE_FREE && status == STATUS_OK)
-            status = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
+            status = query_tx_statistic(pAd, TX_STATISTIC_COUNTS, entry.wcid, &dropped);
         entry.AirTxCount = entry.AirTxFailCount = 0;
         entry.TxBf.sounding_count = entry.TxBf.no_sounding_count = entry.TxBf.feedback_count = 0;
     }

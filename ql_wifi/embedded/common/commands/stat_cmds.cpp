@@ -89,7 +89,7 @@ bool print_stations(VSMP_ADAPTER *pAd, const char *address_format, bool answers)
         const MAC_TABLE_ENTRY &entry = pAd->MacTab.Content[wcid];
         TX_STATISTIC counts;
         if (is_station(entry) && answers)
-            answers = ask_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
+            answers = query_tx_statistic(pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RATE, u8(wcid), &counts) == STATUS_OK;
         if (!is_station(entry)) // it may have left meanwhile
             continue;
         PRINT_ALWAYS(address_format, entry.Addr);
@@ -123,7 +123,7 @@ void print_bss(const MBSS_ENTRY &bss, u32 index)
 int Show_Sat_Proc(VSMP_ADAPTER *pAd, char *)
 {
     constexpr u32 not_counted = 0;
-    const bool answers = ask_sent_totals(pAd) == STATUS_OK;
+    const bool answers = query_tx_totals(pAd) == STATUS_OK;
     PRINT_ALWAYS("TransmitCountFromOS = %d\n", u32(pAd->TxFromStack));
     u64 aggregates = 0, mpdus = 0;
     for (const MIB_AMPDU_COUNTERS &band : pAd->Ampdu) {
@@ -152,7 +152,7 @@ int Show_Sat_Reset_Proc(VSMP_ADAPTER *pAd, char *)
 {
     if (!capable_net_admin())
         return FALSE;
-    const bool answers = ask_sent_totals(pAd) == STATUS_OK;
+    const bool answers = query_tx_totals(pAd) == STATUS_OK;
     print_counters(pAd);
     if (!answers) // what the firmware still has would count after the reset
         return FALSE;

@@ -268,7 +268,7 @@ void update_att_from_wdev(WDEV *dest, WDEV *source)
     wlan_config_set_ht_ldpc(dest, wlan_config_get_ht_ldpc(source));
     wlan_config_set_vht_stbc(dest, wlan_config_get_vht_stbc(source));
     wlan_config_set_vht_ldpc(dest, wlan_config_get_vht_ldpc(source));
-    wlan_config_set_ht_bw(dest, wlan_config_get_wanted_ht_bw(source));
+    wlan_config_set_ht_bw(dest, wlan_config_get_configured_ht_bw(source));
     wlan_config_set_vht_bw(dest, wlan_config_get_vht_bw(source));
     wlan_config_set_tx_stream(dest, wlan_config_get_tx_stream(source));
     wlan_config_set_rx_stream(dest, wlan_config_get_rx_stream(source));

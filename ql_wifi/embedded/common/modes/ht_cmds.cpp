@@ -96,7 +96,8 @@ static int Set_HtBw_Proc(VSMP_ADAPTER *pAd, char *value)
     const s32 ht_bw = number(value);
     if (!wdev || ht_bw < HT_BW_20M || ht_bw > HT_BW_40M)
         return FALSE;
-    const int taken = apply_width_setting<wlan_config_get_wanted_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
+    const int taken =
+        apply_width_setting<wlan_config_get_configured_ht_bw, wlan_config_set_ht_bw>(pAd, wdev, u8(ht_bw));
     if (taken)
         rejoin_root_ap(pAd);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtBw_Proc::(HtBw=%d)\n", wlan_config_get_ht_bw(wdev));
@@ -114,7 +115,7 @@ static int Set_HtExtcha_Proc(VSMP_ADAPTER *pAd, char *value)
     if (taken) // one radio has one side: the next interface that starts brings it along
         for (WDEV *other : pAd->wdev_list)
             if (other && other != wdev && HcGetBandByWdev(other) == HcGetBandByWdev(wdev))
-                wlan_config_note_ext_cha(other, side);
+                wlan_config_set_next_ext_cha(other, side);
     LOG(LOG_CFG, LOG_TRACE, "Set_HtExtcha_Proc::(HtExtcha=%d)\n", wlan_config_get_ext_cha(wdev));
     return taken;
 }

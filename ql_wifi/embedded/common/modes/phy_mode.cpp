@@ -48,8 +48,8 @@ static bool has_configured_link(const VSMP_ADAPTER *pAd, const WDEV *wdev)
 // and gets no wider than their channel allows.
 static bool may_keep_band_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 channel)
 {
-    return IsChannelInList(pAd, channel) &&
-           (HcServesOthers(pAd, wdev) || has_configured_link(pAd, wdev) || !WrapDfsByPassChannel(pAd, wdev, channel));
+    return IsChannelInList(pAd, channel) && (HcBandServesOthers(pAd, wdev) || has_configured_link(pAd, wdev) ||
+                                             !WrapDfsByPassChannel(pAd, wdev, channel));
 }
 
 // True: the region lacks the interface's channel but has others for its mode, and other networks still serve there.

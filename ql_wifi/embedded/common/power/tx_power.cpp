@@ -89,7 +89,7 @@ s8 VSMP_GetTxPwr(VSMP_ADAPTER *pAd, TX_RATE_WORD rate, u8 channel)
 bool send_tx_power(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG now = pAd->LastSwitch[HcGetBandByWdev(wdev)];
-    const bool in_use = HcIsRadioAcq(wdev) || HcServesOthers(pAd, wdev);
+    const bool in_use = HcIsRadioAcq(wdev) || HcBandServesOthers(pAd, wdev);
     if (!in_use || HcIsBandOff(pAd, wdev) || !HcIsTuned(pAd, wdev) || now.bScan)
         return true; // the next switch tells it
     pAd->archOps.archSwitchChannel(pAd, now);

@@ -44,7 +44,7 @@ static void read_modes(const PROFILE &p, TX_RATE_WORD *const (&rates)[HDEV_BAND_
     for (u32 i = 0; i < std::min(values.num, HDEV_BAND_NUM); i++) {
         const s32 mode = profile_number(values.at[i]);
         log_args<log_line>(LOG_ANY, LOG_OFF, "%s: Mcast frame, i=%d,  Mode=%d!\n", "VSMPSetProfileParameters", i, mode);
-        rates[i]->BW = wlan_config_get_wanted_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
+        rates[i]->BW = wlan_config_get_configured_ht_bw(&p.pAd->ApCfg.MBSSID[0].wdev) & 3;
         set_mcast_mode(*rates[i], i == 1, u8(mode));
     }
     if (values.num == 0)

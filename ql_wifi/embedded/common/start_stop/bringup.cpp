@@ -54,7 +54,7 @@ int run_steps(VSMP_ADAPTER *pAd, std::span<const OPEN_STEP> steps)
     for (const OPEN_STEP &step : steps) {
         pAd->OpenStepsDone |= step.mark;
         int status = step.run(pAd);
-        if (status == STATUS_OK && pAd->FwOpen.Deaf) // most steps only ask, and go on without an answer
+        if (status == STATUS_OK && pAd->FwOpen.IsSilent) // most steps only ask, and go on without an answer
             status = STATUS_FAIL;
         if (status) {
             if (step.failed)
@@ -322,7 +322,7 @@ static void release_timers_and_stations(VSMP_ADAPTER *pAd)
 static constexpr CLOSE_STEP kShutDown[] = {
     {0, mark_close_started},
     {0, stop_coexistence_fallback},
-    {OPEN_RINGS, QLTakeChipBack},
+    {OPEN_RINGS, QLRegainChipOwnership},
     {OPEN_ACCESS_POINT, undo_step<MATEngineExit>},
     {OPEN_ACCESS_POINT, undo_step<APShutdown>},
     {OPEN_TEST_MODE, undo_step<ATEExit>},
@@ -429,7 +429,7 @@ void VSMPInfClose(VSMP_ADAPTER *pAd)
     const RestartLock turn(pAd);
     WDEV *wdev = &pAd->ApCfg.MBSSID[0].wdev;
     wdev->allow_beacon = FALSE;
-    close_in_low_power(pAd, wdev->if_dev);
+    handle_close_in_low_power(pAd, wdev->if_dev);
     end_scan_and_tune_back(pAd, wdev);
     may_fail(WifiSysApLinkDown(pAd, wdev)); // closed is closed
     may_fail(WifiSysClose(pAd, wdev));

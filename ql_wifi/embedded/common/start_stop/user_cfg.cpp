@@ -233,7 +233,7 @@ void UserCfgInit(VSMP_ADAPTER *pAd)
     vow_set_defaults(pAd);
     pAd->IqDumpPath = "/tmp/WifiSpectrum_IQ.txt";
     pAd->GainDumpPath = "/tmp/WifiSpectrum_LNA_LPF.txt";
-    ql5290_scs_defaults(pAd);
+    ql5290_scs_set_defaults(pAd);
     LOG(LOG_CFG, LOG_TRACE, "<-- UserCfgInit");
 }
 

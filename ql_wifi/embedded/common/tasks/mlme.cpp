@@ -121,7 +121,7 @@ void MlmeHandler(VSMP_ADAPTER *pAd)
         MLME_QUEUE_ELEM *elem;
         MlmeDequeue(&mlme.Queue, &elem);
         {
-            const SparingLog sparing{elem->IsReceived == TRUE};
+            const RepeatedLineFilter sparing{elem->IsReceived == TRUE};
             run_message(pAd, elem);
         }
         BhLock guard{mlme.Queue.Lock};

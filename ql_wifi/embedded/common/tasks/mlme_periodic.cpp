@@ -145,7 +145,7 @@ static constexpr PERIODIC_ROW kPeriodicWork[] = {
     {1, check_heart_beat},
     {1, ba_timeout_monitor},
     {1, run_dma_watchdogs},
-    {1, look_after_leaving},
+    {1, check_pending_removals},
     {1, adapt_rates},
     {TICKS_PER_SECOND, advance_seconds},
     {TICKS_PER_SECOND, adjust_best_effort_bursts},

@@ -25,7 +25,7 @@ void remove_oldest_from_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order)
 {
     order.swq[order.DeqIdx] = 0;
     order.DeqIdx = (order.DeqIdx + 1) % TX_SWQ_SIZE;
-    pAd->TxSwqPlaces--;
+    pAd->TxSwqUsed--;
 }
 
 bool must_stop_dequeue(const VSMP_ADAPTER *pAd)
@@ -199,7 +199,7 @@ int vsmp_deq_report(VSMP_ADAPTER *pAd, DEQ_INFO *deq)
 
 void VSMPDeQueuePacket(VSMP_ADAPTER *pAd, u8, u8, u8, u32 max)
 {
-    if (!pAd->TxSwqPlaces) // this runs after every reclaim, and the queues are nearly always empty
+    if (!pAd->TxSwqUsed) // this runs after every reclaim, and the queues are nearly always empty
         return;
     constexpr u32 passes_max = 1024;
     DEQ_INFO deq{};

@@ -20,7 +20,7 @@ void vsmp_tx_swq_init(VSMP_ADAPTER *pAd)
 {
     BhLock guard{pAd->TxQueueLock};
     os_zero_mem(pAd->tx_swq, sizeof pAd->tx_swq);
-    pAd->TxSwqPlaces = 0;
+    pAd->TxSwqUsed = 0;
 }
 
 // --- in -------------------------------------------------------------------------------------------------------------

@@ -10,7 +10,7 @@ inline void append_station_to_tx_order(VSMP_ADAPTER *pAd, TX_SWQ &order, u8 wcid
 {
     order.swq[order.EnqIdx] = wcid;
     order.EnqIdx = (order.EnqIdx + 1) % TX_SWQ_SIZE;
-    pAd->TxSwqPlaces++;
+    pAd->TxSwqUsed++;
 }
 int vsmp_tx_swq_exit(VSMP_ADAPTER *, u8 wcid); // frees what waits there; WCID_NONE: for all stations
 

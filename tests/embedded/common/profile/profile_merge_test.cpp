@@ -166,9 +166,9 @@ struct EachProfileKey : testing::Test {
                     wsc.WscSecurityMode, wsc.Wsc4digitPinCode, wsc.bEnableWpsV2, wsc.WscDefaultSSID, wsc.Wsc_Uuid_Str,
                     wsc.Wsc_Uuid_E) +
                line("rates", bss.DesiredTxSetting.MCS, bss.DesiredTxSetting.FixedTxMode,
-                    wlan_config_get_wanted_ht_bw(&wdev), wlan_config_get_ht_stbc(&wdev), wlan_config_get_ht_ldpc(&wdev),
-                    wlan_config_get_vht_stbc(&wdev), wlan_config_get_vht_ldpc(&wdev), wlan_config_get_tx_stream(&wdev),
-                    wlan_config_get_rx_stream(&wdev), wlan_config_get_ht_gi(&wdev),
+                    wlan_config_get_configured_ht_bw(&wdev), wlan_config_get_ht_stbc(&wdev),
+                    wlan_config_get_ht_ldpc(&wdev), wlan_config_get_vht_stbc(&wdev), wlan_config_get_vht_ldpc(&wdev),
+                    wlan_config_get_tx_stream(&wdev), wlan_config_get_rx_stream(&wdev), wlan_config_get_ht_gi(&wdev),
                     wlan_config_get_ht_protect_en(&wdev), wlan_config_get_frag_thld(&wdev),
                     wlan_config_get_rts_len_thld(&wdev), wdev.wpf_cfg->ht.rts_pkt_thld,
                     wlan_config_get_ext_cha(&wdev) == EXT_CHA_BELOW) +
