@@ -19,7 +19,7 @@ constexpr const char *kProfiles[] = {
     "etc/wireless/WIFI3/VS5470AP.dat",
 };
 
-std::vector<std::unique_ptr<chip::Chip>> make_chips(const BoardOptions &options)
+std::vector<std::unique_ptr<chip::Chip>> create_chips(const BoardOptions &options)
 {
     std::vector<std::unique_ptr<chip::Chip>> chips;
     for (int card = 0; card < options.cards; card++) {
@@ -59,7 +59,7 @@ Board::Folder::~Folder()
 }
 
 Board::Board(BoardOptions options)
-    : folder(options), chips(make_chips(options)), root(folder.path.string()),
+    : folder(options), chips(create_chips(options)), root(folder.path.string()),
       kernel({.root = root, .seed = options.seed, .shuffle = options.shuffle, .console = options.console})
 {
     if (options.debug >= 0)

@@ -27,7 +27,7 @@ Keywords driver_keywords(const std::string &command)
 }
 
 // The names tell: ATEHELP, EERead, get_fid, WscGenPinCode.
-bool asks(const std::string &line)
+bool only_queries(const std::string &line)
 {
     constexpr const char *kWords[] = {"show", "help", "info",  "dump", "read",  "get_", "version",
                                       "stat", "free", "check", "gen",  "query", "re2p", "rrf"};
@@ -35,9 +35,9 @@ bool asks(const std::string &line)
     return std::ranges::any_of(kWords, [&](const char *word) { return name.find(word) != std::string::npos; });
 }
 
-bool is_of_settings(const kern::LogLine &line) { return line.category == LOG_CFG; }
+bool is_log_of_setting(const kern::LogLine &line) { return line.category == LOG_CFG; }
 
-std::string in_columns(const std::vector<std::string> &names)
+std::string format_columns(const std::vector<std::string> &names)
 {
     constexpr std::size_t width = 80, gap = 2;
     if (names.empty())
@@ -54,7 +54,7 @@ std::string in_columns(const std::vector<std::string> &names)
 }
 
 // How many letters have to be typed, left out, changed or swapped to make one of the other.
-static std::size_t distance(const std::string &a, const std::string &b)
+static std::size_t edit_distance(const std::string &a, const std::string &b)
 {
     std::vector<std::size_t> row(b.size() + 1), above, before;
     std::iota(row.begin(), row.end(), 0);
@@ -70,14 +70,14 @@ static std::size_t distance(const std::string &a, const std::string &b)
     return row.back();
 }
 
-std::vector<std::string> nearest(const std::vector<std::string> &names, const std::string &mistyped)
+std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped)
 {
     constexpr std::size_t most = 3, whole_word = 3; // shorter ones are in too many names
     const std::string wanted = lower(mistyped);
     std::vector<std::pair<std::size_t, std::string>> near;
     for (const std::string &name : names) {
         const std::string candidate = lower(name);
-        const std::size_t steps = distance(wanted, candidate);
+        const std::size_t steps = edit_distance(wanted, candidate);
         const bool has_it = wanted.size() >= whole_word && candidate.find(wanted) != std::string::npos;
         if (has_it || steps <= std::max<std::size_t>(wanted.size() / 3, 1))
             near.emplace_back(steps, name);

@@ -15,12 +15,12 @@ using Keywords = std::vector<Keyword>; // in alphabetical order
 Keywords driver_keywords(const std::string &command); // none for another command than "set" and "show"
 
 // Does a line for "set" only ask? Then what the driver logs is its answer, not an account of its steps.
-bool asks(const std::string &line);
+bool only_queries(const std::string &line);
 
-bool is_of_settings(const kern::LogLine &); // not of a station that one sent away, say
+bool is_log_of_setting(const kern::LogLine &); // not of a station that one sent away, say
 
 // In columns, as wide as a terminal is at least.
-std::string in_columns(const std::vector<std::string> &names);
+std::string format_columns(const std::vector<std::string> &names);
 
 // Up to three that somebody may have meant, the likeliest first.
-std::vector<std::string> nearest(const std::vector<std::string> &names, const std::string &mistyped);
+std::vector<std::string> closest_names(const std::vector<std::string> &names, const std::string &mistyped);

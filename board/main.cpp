@@ -76,7 +76,7 @@ static void end_commands_on_signal()
 }
 
 // False: something failed, and was told.
-static bool play(BoardOptions options, air::Medium &air, bool log_is_here)
+static bool run_board(BoardOptions options, air::Medium &air, bool log_is_here)
 {
     const int cards = options.cards;
     Board board(std::move(options));
@@ -85,7 +85,7 @@ static bool play(BoardOptions options, air::Medium &air, bool log_is_here)
     if (board.loaded)
         std::cerr << "the driver answered " << board.loaded << " when it was loaded\n";
     Shell shell(board.kernel, ql5290_module, air, std::cout, std::cerr);
-    shell.repeats_log = !log_is_here;
+    shell.prints_driver_log = !log_is_here;
     shell.keywords = driver_keywords;
     shell.run(std::cin, isatty(STDIN_FILENO));
     std::cout << std::flush;
@@ -117,7 +117,7 @@ try {
     std::optional<air::Capture> capture;
     if (!wanted->capture.empty())
         capture.emplace(air, wanted->capture);
-    const bool good = play(std::move(wanted->board), air, log_is_here);
+    const bool good = run_board(std::move(wanted->board), air, log_is_here);
     if (capture && !capture->complete()) {
         std::cerr << wanted->capture << ": could not be written to its end\n";
         return 1;

@@ -71,7 +71,7 @@ std::string reason(int error)
 std::string meant(const std::vector<std::string> &names, const std::string &mistyped, const std::string &list)
 {
     std::string text;
-    for (const std::string &near : nearest(names, mistyped))
+    for (const std::string &near : closest_names(names, mistyped))
         text += (text.empty() ? "there is " : ", ") + near;
     return text.empty() ? list : text;
 }
@@ -229,12 +229,12 @@ void Shell::iwpriv(const Words &words)
 
     const std::size_t before = kernel.log.size();
     const PrivateAnswer answer = ::iwpriv(kernel, device, words[2], text);
-    const bool answers = words[2] != "set" || asks(text) || answer.result < 0;
+    const bool answers = words[2] != "set" || only_queries(text) || answer.result < 0;
     const auto matters = [&](const LogLine &line) { // of a setting that was taken only its warnings, not each step
-        const bool warns = line.level == 2 && is_of_settings(line);
+        const bool warns = line.level == 2 && is_log_of_setting(line);
         return answers ? line.level <= 1 : warns && line.text.find_first_not_of(' ') != std::string::npos;
     };
-    for (std::size_t i = before; repeats_log && i < kernel.log.size(); i++)
+    for (std::size_t i = before; prints_driver_log && i < kernel.log.size(); i++)
         if (matters(kernel.log[i]))
             out << kernel.log[i].text << "\n";
     const std::string wrong = misspelling(device, words[2], text);
@@ -269,7 +269,7 @@ void Shell::listKeywords(const std::string &device, const std::string &command)
     const std::vector<std::string> names = names_for(device, keywords ? keywords(command) : Keywords());
     if (names.empty())
         return wrongUse("iwpriv");
-    out << in_columns(names);
+    out << format_columns(names);
 }
 
 // The driver calls each of these an invalid argument, or passes over it. Empty: it understood every word.
@@ -392,12 +392,12 @@ void Shell::tellOfJoin(const air::Station &station, const std::string &ssid, boo
         return;
     }
     constexpr u16 HANDSHAKE_TIMEOUT = 15;
-    const bool wrong_key = station.state() == air::Station::State::Associated || station.farewell == HANDSHAKE_TIMEOUT;
+    const bool wrong_key = station.state() == air::Station::State::Associated || station.deauth == HANDSHAKE_TIMEOUT;
     fail("station: " + station.name() + ": " +
          (wrong_key                  ? "the passphrase does not fit"
           : station.status == NOBODY ? "nobody answers for " + ssid
           : station.status           ? ssid + " refused it with status " + std::to_string(station.status)
-                                     : ssid + " sent it away, reason " + std::to_string(station.farewell)));
+                                     : ssid + " sent it away, reason " + std::to_string(station.deauth)));
 }
 
 // A word to the device behind its access point, and one back.
@@ -422,12 +422,12 @@ void Shell::ping(air::Station &station)
         while (now_us() < start + patience) {
             kernel.run(step);
             for (const auto &frame : frames())
-                if (air::getNet16(frame, 12) == air::PLAIN_TEXT && air::text(frame) == text)
+                if (air::getNet16(frame, 12) == air::TEST_ETHERTYPE && air::text(frame) == text)
                     return true;
         }
         return false;
     };
-    if (device.empty() || !station.say(station.accessPoint(), "ping") ||
+    if (device.empty() || !station.sendMessage(station.accessPoint(), "ping") ||
         !arrives([&] { return kernel.received(device); }, "ping"))
         return fail("station: " + station.name() + ": nobody heard it");
     if (!kernel.send(device, air::ethernet(station.address(), station.accessPoint(), "pong")) ||
@@ -469,8 +469,8 @@ void Shell::ping(air::Station &station, const std::string &name)
         return fail("station: there is no host " + name + " next door");
 
     static constexpr u64 patience = 1'000'000, step = 100; // µs
-    const air::Party own{.address = station.address(),
-                         .ip = {192, 168, host->ip[2], u8(200 + station.address()[5] % 50)}};
+    const air::Endpoint own{.address = station.address(),
+                            .ip = {192, 168, host->ip[2], u8(200 + station.address()[5] % 50)}};
     const u64 start = now_us();
     const auto arrives = [&](u16 type, std::size_t at, u8 value) {
         while (now_us() < start + patience) {
@@ -486,7 +486,7 @@ void Shell::ping(air::Station &station, const std::string &name)
     station.received();
     station.send(air::arp(1, own, *host));
     const air::Bytes found = arrives(air::ARP, arp_operation, 2);
-    air::Party to = *host;
+    air::Endpoint to = *host;
     if (!found.empty()) {
         std::copy_n(found.begin() + arp_sender, 6, to.address.begin());
         station.send(air::echo(own, to, false, std::array<u8, 4>{0, 1, 0, 1}));
@@ -497,7 +497,7 @@ void Shell::ping(air::Station &station, const std::string &name)
         << " ms\n";
 }
 
-Shell::Neighbour::Neighbour(air::Medium &air, u8 number, u8 channel, air::Network network)
+Shell::RootApWithHosts::RootApWithHosts(air::Medium &air, u8 number, u8 channel, air::Network network)
     : ap(air, {0x02, 0x4E, 0x42, 0, 0, number}, channel, std::move(network)), wire(ap, u8(6 + number))
 {
     wire.add("server");
@@ -521,8 +521,8 @@ void Shell::neighbour(const Words &words)
         return fail("neighbour: a passphrase has 8 characters or more");
     auto &found = neighbours[ssid];
     found.reset(); // one that begins anew
-    found = std::make_unique<Neighbour>(air, ++last_neighbour, u8(channel),
-                                        air::Network{.ssid = ssid, .passphrase = passphrase});
+    found = std::make_unique<RootApWithHosts>(air, ++last_neighbour, u8(channel),
+                                              air::Network{.ssid = ssid, .passphrase = passphrase});
     out << ssid << " is on channel " << channel << ", behind it";
     for (const auto &host : found->wire.all())
         out << " " << host->name << " (" << air::Wire::name(host->ip) << ")";

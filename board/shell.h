@@ -16,7 +16,7 @@ class Shell {
     void run(const std::string &line); // one command; "#" starts a comment
     void run(std::istream &, bool prompt);
     bool failed() const { return any_failed; } // any command so far
-    bool repeats_log = false; // the log is elsewhere: what the driver answers to iwpriv there is told here, too
+    bool prints_driver_log = false; // the log is elsewhere: what the driver answers to iwpriv there is told here, too
     std::function<Keywords(const std::string &command)> keywords; // of the module's private commands; empty: not known
 
   private:
@@ -53,12 +53,12 @@ class Shell {
     const kern::Module &module;
     air::Medium &air;
     std::map<std::string, std::unique_ptr<air::Station>> stations; // by name
-    struct Neighbour {
-        Neighbour(air::Medium &, u8 number, u8 channel, air::Network);
+    struct RootApWithHosts {
+        RootApWithHosts(air::Medium &, u8 number, u8 channel, air::Network);
         air::RootAp ap;
         air::Wire wire;
     };
-    std::map<std::string, std::unique_ptr<Neighbour>> neighbours; // by SSID
+    std::map<std::string, std::unique_ptr<RootApWithHosts>> neighbours; // by SSID
     u8 last_neighbour = 0;
     std::ostream &out, &err;
     bool any_failed = false, over = false;

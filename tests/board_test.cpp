@@ -19,7 +19,7 @@ using kern::Ledger;
 
 static VSMP_ADAPTER *adapter_of(Board &board) { return VsmpOsGetNetDevPriv(board.kernel.device("vn0")); }
 
-TEST(Cards, ThreeAreServedAndTheFourthIsRefused)
+TEST(Cards, FourthCardIsRefused)
 {
     const Ledger with_three = Board({.cards = 3}).kernel.ledger();
 
@@ -33,7 +33,7 @@ TEST(Cards, ThreeAreServedAndTheFourthIsRefused)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Cards, AProbeThatFailsLeavesNothing)
+TEST(Cards, FailedProbeFreesEverything)
 {
     Board board({.load_driver = false});
     kern::Faults &faults = board.kernel.faults;
@@ -63,7 +63,7 @@ TEST(Cards, AProbeThatFailsLeavesNothing)
 }
 
 // Its record may lie where the first one lay.
-TEST(Cards, OneThatIsPluggedInAgainGetsANumberOfItsOwn)
+TEST(Cards, ReinsertedCardGetsANewIndex)
 {
     Board board;
     const VSMP_ADAPTER *gone = adapter_of(board);
@@ -74,14 +74,14 @@ TEST(Cards, OneThatIsPluggedInAgainGetsANumberOfItsOwn)
     EXPECT_TRUE(board.kernel.device("vni0"));
 }
 
-TEST(Cards, OneWithoutPowerIsNotBound)
+TEST(Cards, CardWithoutPowerIsNotBound)
 {
     Board board({.card = [](int, chip::Options &card) { card.powered = false; }});
     EXPECT_FALSE(board.kernel.device("vn0"));
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
+TEST(Open, FailedStepIsUndoneAndTheNextOpenWorks)
 {
     Board board;
     kern::Faults &faults = board.kernel.faults;
@@ -120,7 +120,7 @@ TEST(Open, WhateverFailsIsUndoneAndTheNextOneWorks)
     EXPECT_TRUE(open_and_close("after it"));
 }
 
-TEST(Open, ACardThatIsGoneFailsItAndCanBeRemoved)
+TEST(Open, FailsOnARemovedCard)
 {
     Board board;
     board.open("vn0");
@@ -132,7 +132,7 @@ TEST(Open, ACardThatIsGoneFailsItAndCanBeRemoved)
 }
 
 // Pulled out while it is opened, works or is closed. What the driver then does is cut short, but undone as a whole.
-TEST(Open, ACardMayVanishAtAnyMoment)
+TEST(Open, CardMayBeUnpluggedAtAnyMoment)
 {
     constexpr u64 moments = 16;
     u64 accesses = moments; // of a whole life
@@ -151,7 +151,7 @@ TEST(Open, ACardMayVanishAtAnyMoment)
     }
 }
 
-TEST(Open, ACardThatIsRemovedIsClosedFirst)
+TEST(Open, UnpluggedCardIsClosedFirst)
 {
     Board board({.debug = 3});
     board.open("vn0");
@@ -160,7 +160,7 @@ TEST(Open, ACardThatIsRemovedIsClosedFirst)
     EXPECT_EQ(Ledger{}, board.kernel.ledger()) << board.kernel.describe({});
 }
 
-TEST(Open, ACloseWaitsForTheDmaEngineBeforeTheBuffersGo)
+TEST(Open, CloseWaitsForDmaBeforeFreeingBuffers)
 {
     Board board;
     board.open("vn0");
@@ -185,7 +185,7 @@ static int close_second(NetDevice *dev)
     return run_internal_ioctl(VsmpOsGetNetDevPriv(dev), CMD_VSPRIV_IOCTL_VIRTUAL_INF_DOWN, &inf);
 }
 
-TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)
+TEST(Open, FirstDeviceStartsTheChipAndLastOneStopsIt)
 {
     Board board;
     NetDevice *second = VsmpOSNetDevCreate(0, nullptr, IOCTL_IF_TYPE_MBSS, 0, sizeof(NET_DEV_PRIV), "vn");
@@ -211,7 +211,7 @@ TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)
     for (const char *device : {"vn1", "vn0"})
         EXPECT_EQ(0, board.open(device));
     board.close("vn0");
-    board.chip().firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
+    board.chip().firmware->setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 1, .status = 1});
     EXPECT_EQ(-1, board.open("vn0")) << "it would be dead";
     EXPECT_EQ(0, board.open("vn0"));
     for (const char *device : {"vn1", "vn0"})
@@ -225,13 +225,13 @@ TEST(Open, TheFirstDeviceBringsTheChipUpAndTheLastOneDown)
 
 static u32 cut_through, queued;
 
-TEST(Transmit, EachPacketIsHandedOnOrFreed)
+TEST(Transmit, EachPacketIsForwardedOrFreed)
 {
     Board board;
     board.open("vn0");
     VSMP_ADAPTER *pAd = adapter_of(board);
     WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
-    seat_station(pAd);
+    add_test_station(pAd);
     const auto take = [](u32 &count, VSMP_ADAPTER *pAd, NDIS_PACKET *pkt) {
         count++;
         EXPECT_EQ(1, packet_marks(pkt).wcid);

@@ -24,7 +24,7 @@ struct Traffic : testing::Test {
     {
         ASSERT_EQ(0, card.open("vn0"));
         pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-        seat_station(pAd);
+        add_test_station(pAd);
         card.kernel.run(10000);
         tokens = free_tokens();
         packets = card.kernel.ledger().packets;

@@ -12,10 +12,10 @@ constexpr u64 ANSWER_US = 300;
 
 } // namespace
 
-Bytes beaconOf(const Address &own, const std::string &ssid, u8 channel, std::span<const u8> more)
+Bytes makeBeacon(const Address &own, const std::string &ssid, u8 channel, std::span<const u8> more)
 {
     Bytes frame = {BEACON, 0, 0, 0};
-    add(frame, EVERYONE);
+    add(frame, BROADCAST_ADDRESS);
     add(frame, own);
     add(frame, own);
     frame.resize(HEADER + 8);
@@ -39,7 +39,7 @@ AccessPoint::~AccessPoint() { medium.leave(*this); }
 void AccessPoint::due()
 {
     beforeBeacon();
-    send(BEACON, EVERYONE);
+    send(BEACON, BROADCAST_ADDRESS);
     medium.later(this, 1000 * period_ms, [this] { due(); });
 }
 
@@ -62,7 +62,7 @@ void AccessPoint::send(u8 kind, const Address &to)
     medium.send(*this, std::move(frame));
 }
 
-void AccessPoint::hear(const Frame &frame)
+void AccessPoint::receiveFrame(const Frame &frame)
 {
     if (frame.kind() != PROBE_REQUEST || frame.bytes.size() < HEADER)
         return;

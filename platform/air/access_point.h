@@ -6,7 +6,7 @@
 namespace air {
 
 // A beacon's bytes: interval 100, and its SSID, rates and channel before the elements that the caller adds.
-Bytes beaconOf(const Address &, const std::string &ssid, u8 channel, std::span<const u8> more_elements = {});
+Bytes makeBeacon(const Address &, const std::string &ssid, u8 channel, std::span<const u8> more_elements = {});
 
 class AccessPoint : public Listener {
   public:
@@ -22,9 +22,9 @@ class AccessPoint : public Listener {
     bool is_hidden = false; // beacons have an empty SSID, and only a probe request with the SSID is answered
 
     Address address() const { return Frame{.bytes = beacon}.address(2); }
-    bool listens(u8 where) const override { return where == channel && !silent; }
-    bool is(const Address &a) const override { return a == address(); }
-    void hear(const Frame &) override;
+    bool isTunedTo(u8 where) const override { return where == channel && !silent; }
+    bool hasAddress(const Address &a) const override { return a == address(); }
+    void receiveFrame(const Frame &) override;
     bool isWatched() const override { return false; }
 
   protected:

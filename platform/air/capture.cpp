@@ -26,7 +26,7 @@ void add32(Bytes &to, u32 value)
     add16(to, value >> 16);
 }
 
-u32 megahertz(u8 channel)
+u32 channelFrequency(u8 channel)
 {
     return channel < 14 ? 2407u + 5 * channel : channel == 14 ? 2484 : (channel < 184 ? 5000u : 4000u) + 5 * channel;
 }
@@ -49,7 +49,7 @@ Bytes radiotap(const Frame &frame)
     add32(head, FLAGS | CHANNEL | SIGNAL | (legacy ? RATE : vht ? VHT_RATE : MCS));
     head.push_back(frame.broken ? 0x40 : 0);
     head.push_back(legacy ? legacyRate(rate) : u8{0}); // or a gap
-    add16(head, megahertz(frame.channel));
+    add16(head, channelFrequency(frame.channel));
     add16(head, (high ? 0x100 : 0x80) | (rate.mode == CCK ? 0x20 : 0x40));
     head.push_back(u8(*std::max_element(frame.dbm.begin(), frame.dbm.end())));
     if (vht) {
@@ -68,7 +68,7 @@ Bytes radiotap(const Frame &frame)
     return head;
 }
 
-void put(std::ofstream &file, const Bytes &bytes)
+void writeBytes(std::ofstream &file, const Bytes &bytes)
 {
     file.write(reinterpret_cast<const char *>(bytes.data()), std::streamsize(bytes.size()));
 }
@@ -84,7 +84,7 @@ Capture::Capture(Medium &its_medium, const std::string &name)
     add16(head, 4);
     for (const u32 value : {0u, 0u, MOST, RADIOTAP})
         add32(head, value);
-    put(file, head);
+    writeBytes(file, head);
     if (!file.flush())
         throw std::system_error(errno, std::generic_category(), name);
     medium.tap = [this](const Frame &frame) { write(frame); };
@@ -102,7 +102,7 @@ void Capture::write(const Frame &frame)
     for (const u64 value : {now / 1'000'000, now % 1'000'000, u64(packet.size()), u64(packet.size())})
         add32(record, u32(value));
     add(record, packet);
-    put(file, record);
+    writeBytes(file, record);
     file.flush();
 }
 

@@ -22,7 +22,7 @@ class Capture {
 
     Medium &medium;
     std::ofstream file;
-    Sealer sealer;
+    FrameEncryptor sealer;
 };
 
 } // namespace air

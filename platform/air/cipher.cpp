@@ -21,9 +21,9 @@ u8 tidOf(const Frame &frame)
 
 // --- AES ---------------------------------------------------------------------------------------------------------
 // What the proof covers of the header: all that a repetition does not change, and not how long the air is taken.
-Bytes provenHeader(const Frame &frame)
+Bytes ccmpAad(const Frame &frame)
 {
-    constexpr u8 changing = RETRY | DOZES | MORE_DATA;
+    constexpr u8 changing = RETRY | POWER_MANAGEMENT | MORE_DATA;
     Bytes proven = {u8(frame.kind() & (frame.data() ? 0x8F : 0xFF)),
                     u8(frame.flags() & ~(changing | (frame.qos() ? ORDER : 0)))};
     add(proven, std::span(frame.bytes).subspan(4, 18));
@@ -75,18 +75,18 @@ Bytes ccmpOrGcmp(const Frame &frame, std::span<const u8> key)
     const EVP_CIPHER *cipher = ccmp   ? wide ? EVP_aes_256_ccm() : EVP_aes_128_ccm()
                                  : wide ? EVP_aes_256_gcm()
                                       : EVP_aes_128_gcm();
-    add(sealed, aes(cipher, ccmp, key, nonce, provenHeader(frame), frame.body(), ccmp && !wide ? 8 : 16));
+    add(sealed, aes(cipher, ccmp, key, nonce, ccmpAad(frame), frame.body(), ccmp && !wide ? 8 : 16));
     return sealed;
 }
 
 // A frame for everybody stays readable. Its last element ends with the proof, for which the sender left room.
-void prove(Bytes &bytes, const Frame &frame, std::span<const u8> key)
+void appendBipMic(Bytes &bytes, const Frame &frame, std::span<const u8> key)
 {
     constexpr std::size_t room = 8;
     if (frame.body().size() < room)
         return;
     std::fill(bytes.end() - room, bytes.end(), u8{0});
-    Bytes covered = provenHeader(frame);
+    Bytes covered = ccmpAad(frame);
     covered.resize(20); // up to the third address
     add(covered, std::span<const u8>(bytes).subspan(frame.headerLength()));
     std::array<u8, 16> proof{};
@@ -118,24 +118,24 @@ constexpr std::array<u8, 256> kSubstitutes = [] {
     return box;
 }();
 
-u16 substitute(u32 value)
+u16 tkipSbox(u32 value)
 {
     const u8 low = kSubstitutes[value & 0xFF], high = kSubstitutes[value >> 8 & 0xFF];
     return u16((twice(low) << 8 | (twice(low) ^ low)) ^ ((twice(high) ^ high) << 8 | twice(high)));
 }
 
 // Each packet has an ARC4 key of its own, mixed from the key, its sender and its number.
-Bytes packetKey(std::span<const u8> key, const Address &sender, u64 number)
+Bytes tkipPacketKey(std::span<const u8> key, const Address &sender, u64 number)
 {
     std::array<u16, 6> mix{u16(number >> 16), u16(number >> 32), get16(sender, 0), get16(sender, 2), get16(sender, 4)};
     for (u32 round = 0; round < 8; round++) {
         for (u32 i = 0; i < 5; i++)
-            mix[i] += substitute(mix[(i + 4) % 5] ^ get16(key, 4 * (i % 4) + 2 * (round & 1)));
+            mix[i] += tkipSbox(mix[(i + 4) % 5] ^ get16(key, 4 * (i % 4) + 2 * (round & 1)));
         mix[4] += u16(round);
     }
     mix[5] = u16(mix[4] + number);
     for (u32 i = 0; i < 6; i++)
-        mix[i] += substitute(mix[(i + 5) % 6] ^ get16(key, 2 * i));
+        mix[i] += tkipSbox(mix[(i + 5) % 6] ^ get16(key, 2 * i));
     for (u32 i = 0; i < 6; i++)
         mix[i] += std::rotr(u16(mix[(i + 5) % 6] ^ (i < 2 ? get16(key, 12 + 2 * i) : 0)), 1);
 
@@ -172,7 +172,7 @@ Bytes michael(std::span<const u8> key, Bytes text)
 
 } // namespace
 
-Bytes tkipProof(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body)
+Bytes tkipMic(std::span<const u8> key, const Address &to, const Address &from, u8 tid, std::span<const u8> body)
 {
     Bytes covered(to.begin(), to.end());
     add(covered, from);
@@ -182,7 +182,7 @@ Bytes tkipProof(std::span<const u8> key, const Address &to, const Address &from,
 }
 
 // Behind the key stand those of the proof: the access point's, then the station's.
-Bytes Sealer::tkip(const Frame &frame, std::span<const u8> key)
+Bytes FrameEncryptor::tkip(const Frame &frame, std::span<const u8> key)
 {
     const bool down = frame.flags() & FROM_DS, up = frame.flags() & TO_DS;
     const bool part = frame.control() & 0xF || frame.flags() & MORE_FRAGMENTS;
@@ -191,14 +191,14 @@ Bytes Sealer::tkip(const Frame &frame, std::span<const u8> key)
         Address from = frame.address(down ? 3 : 2);
         if (hasFourAddresses(frame))
             std::copy_n(frame.bytes.begin() + 24, from.size(), from.begin());
-        add(text, tkipProof(key.subspan(down ? PROOF_KEY_DOWN : PROOF_KEY_UP, 8), frame.address(up ? 3 : 1), from,
-                            tidOf(frame), text));
+        add(text, tkipMic(key.subspan(down ? TKIP_MIC_KEY_FROM_AP : TKIP_MIC_KEY_FROM_STATION, 8),
+                          frame.address(up ? 3 : 1), from, tidOf(frame), text));
     }
-    const u32 sum = checkSum(text);
+    const u32 sum = crc32OfFrame(text);
     add16(text, sum);
     add16(text, sum >> 16);
 
-    const Bytes packet_key = packetKey(key, frame.address(2), frame.number);
+    const Bytes packet_key = tkipPacketKey(key, frame.address(2), frame.number);
     Bytes sealed(packet_key.begin(), packet_key.begin() + 3);
     sealed.push_back(u8(MORE_BYTES | frame.key.id << 6));
     add16(sealed, u32(frame.number >> 16));
@@ -207,7 +207,7 @@ Bytes Sealer::tkip(const Frame &frame, std::span<const u8> key)
     return sealed;
 }
 
-Bytes Sealer::seal(const Frame &frame)
+Bytes FrameEncryptor::seal(const Frame &frame)
 {
     if (!frame.key || frame.bytes.size() < 24u + 6 * hasFourAddresses(frame) || frame.headerLength() < 24)
         return frame.bytes;
@@ -216,7 +216,7 @@ Bytes Sealer::seal(const Frame &frame)
 
     Bytes bytes = frame.bytes;
     if (frame.key.cipher == Cipher::Bip) {
-        prove(bytes, frame, key);
+        appendBipMic(bytes, frame, key);
         return bytes;
     }
     bytes.resize(frame.headerLength());
@@ -224,8 +224,8 @@ Bytes Sealer::seal(const Frame &frame)
     case Cipher::Wep40:
     case Cipher::Wep104:
     case Cipher::Wep128:
-        add(bytes, wepSeal(frame.body(), key, frame.key.id,
-                           {u8(frame.number), u8(frame.number >> 8), u8(frame.number >> 16)}));
+        add(bytes, wepEncrypt(frame.body(), key, frame.key.id,
+                              {u8(frame.number), u8(frame.number >> 8), u8(frame.number >> 16)}));
         break;
     case Cipher::Tkip:
         add(bytes, tkip(frame, key));

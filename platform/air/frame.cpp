@@ -107,7 +107,7 @@ Bytes ethernet(const Address &to, const Address &from, u16 type, std::span<const
 
 Bytes ethernet(const Address &to, const Address &from, const std::string &text)
 {
-    return ethernet(to, from, PLAIN_TEXT, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+    return ethernet(to, from, TEST_ETHERTYPE, {reinterpret_cast<const u8 *>(text.data()), text.size()});
 }
 
 std::string text(std::span<const u8> ethernet)
@@ -116,7 +116,7 @@ std::string text(std::span<const u8> ethernet)
     return {reinterpret_cast<const char *>(payload.data()), payload.size()};
 }
 
-Bytes bodyOf(std::span<const u8> ethernet)
+Bytes toSnapBody(std::span<const u8> ethernet)
 {
     Bytes body;
     body.reserve(ethernet.size());
@@ -127,7 +127,7 @@ Bytes bodyOf(std::span<const u8> ethernet)
     return body;
 }
 
-Bytes ethernetOf(const Address &to, const Address &from, std::span<const u8> body)
+Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8> body)
 {
     constexpr u8 TUNNEL[6] = {0xAA, 0xAA, 3, 0, 0, 0xF8}; // of types that have an LLC/SNAP form of their own
     const bool snap =
@@ -142,7 +142,7 @@ std::string name(const Address &a)
     return text;
 }
 
-bool answersStranger(const Frame &frame)
+bool isDeauthForUnassociated(const Frame &frame)
 {
     constexpr u16 NOT_AUTHENTICATED = 6, NOT_ASSOCIATED = 7;
     const u16 reason = get16(frame.body(), 0);

@@ -14,8 +14,8 @@ namespace air {
 using Address = std::array<u8, 6>;
 using Bytes = std::vector<u8>;
 
-constexpr Address EVERYONE{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
-constexpr u16 PLAIN_TEXT = 0x88B5; // an EtherType for experiments: what stations and stacks say to each other
+constexpr Address BROADCAST_ADDRESS{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+constexpr u16 TEST_ETHERTYPE = 0x88B5; // an EtherType for experiments: what stations and stacks say to each other
 constexpr u16 EAPOL = 0x888E;
 
 struct Rate {
@@ -91,7 +91,7 @@ enum Flag : u8 { // the second byte
     FROM_DS = 0x02,
     MORE_FRAGMENTS = 0x04,
     RETRY = 0x08,
-    DOZES = 0x10,
+    POWER_MANAGEMENT = 0x10,
     MORE_DATA = 0x20,
     PROTECTED = 0x40,
     ORDER = 0x80,
@@ -131,7 +131,7 @@ struct Frame {
             std::copy_n(&bytes[at], 6, found.begin());
         return found;
     }
-    bool toGroup() const { return bytes.size() > 4 && bytes[4] & 1; }
+    bool isGroupFrame() const { return bytes.size() > 4 && bytes[4] & 1; }
     u16 control() const { return bytes.size() < 24 ? u16{0} : u16(bytes[22] | bytes[23] << 8); }
     std::size_t headerLength() const
     {
@@ -177,11 +177,11 @@ Bytes ethernet(const Address &to, const Address &from, const std::string &text);
 std::string text(std::span<const u8> ethernet); // what it says
 
 // LLC/SNAP in place of the EtherType, and back.
-Bytes bodyOf(std::span<const u8> ethernet);
-Bytes ethernetOf(const Address &to, const Address &from, std::span<const u8> body);
+Bytes toSnapBody(std::span<const u8> ethernet);
+Bytes toEthernetFrame(const Address &to, const Address &from, std::span<const u8> body);
 
 std::string name(const Address &);
 
-bool answersStranger(const Frame &); // a farewell to somebody who spoke without an association
+bool isDeauthForUnassociated(const Frame &); // a farewell to somebody who spoke without an association
 
 } // namespace air

@@ -42,7 +42,7 @@ Bytes rc4(std::span<const u8> kek, std::span<const u8> iv, std::span<const u8> t
 }
 
 // A list of suites: how many, and four bytes each. Cuts it off.
-std::vector<u8> takeSuites(std::span<const u8> &rest)
+std::vector<u8> readSuites(std::span<const u8> &rest)
 {
     std::vector<u8> list;
     const std::size_t length = std::min<std::size_t>(4u * get16(rest, 0), rest.size() < 2 ? 0 : rest.size() - 2);
@@ -72,9 +72,9 @@ std::span<const u8> findElement(std::span<const u8> all, Fits fits)
 
 } // namespace
 
-u16 flagsOfMessage(u8 number, bool rsn)
+u16 requiredKeyInfo(u8 number, bool rsn)
 {
-    const u16 secure = rsn ? SECURE : 0, sealed = rsn ? SEALED : 0;
+    const u16 secure = rsn ? SECURE : 0, sealed = rsn ? KEY_DATA_ENCRYPTED : 0;
     switch (number) {
     case 1:
         return PAIRWISE | ACK;
@@ -101,7 +101,7 @@ Bytes hmac(Hash hash, std::span<const u8> key, std::span<const u8> data)
     return out;
 }
 
-Bytes pmkOf(const std::string &text, const std::string &ssid)
+Bytes derivePmk(const std::string &text, const std::string &ssid)
 {
     Bytes pmk(32);
     if (text.size() == 64 && text.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos) {
@@ -114,7 +114,7 @@ Bytes pmkOf(const std::string &text, const std::string &ssid)
     return pmk;
 }
 
-Bytes ptkOf(std::span<const u8> pmk, const Ends &ends, bool sha256)
+Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &ends, bool sha256)
 {
     const std::string label = "Pairwise key expansion";
     const auto both = [](std::span<const u8> a, std::span<const u8> b) {
@@ -143,7 +143,7 @@ Bytes ptkOf(std::span<const u8> pmk, const Ends &ends, bool sha256)
     return ptk;
 }
 
-Bytes pmkidOf(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256)
+Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256)
 {
     const std::string label = "PMK Name";
     Bytes seed(label.begin(), label.end());
@@ -154,7 +154,7 @@ Bytes pmkidOf(std::span<const u8> pmk, const Address &access_point, const Addres
     return id;
 }
 
-Bytes micOf(u8 version, std::span<const u8> ptk, std::span<const u8> packet)
+Bytes eapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet)
 {
     const auto kck = ptk.first(16);
     Bytes mic = version == 3 ? cmac(kck, packet) : hmac(version == 1 ? Hash::Md5 : Hash::Sha1, kck, packet);
@@ -163,7 +163,7 @@ Bytes micOf(u8 version, std::span<const u8> ptk, std::span<const u8> packet)
 }
 
 // AES seals eight bytes at a time, two at least: what is short is filled up like an element without end.
-Bytes sealKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys)
+Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys)
 {
     const auto kek = ptk.subspan(16, 16);
     if (version == 1)
@@ -174,7 +174,7 @@ Bytes sealKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Byte
     return aesWrap(kek, keys, true);
 }
 
-Bytes openKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std::span<const u8> sealed)
+Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std::span<const u8> sealed)
 {
     const auto kek = ptk.subspan(16, 16);
     return version == 1 ? rc4(kek, iv, sealed) : aesWrap(kek, sealed, false);
@@ -183,9 +183,9 @@ Bytes openKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std:
 // --- elements ----------------------------------------------------------------------------------------------------
 bool Suites::offers(Cipher cipher) const { return has(ciphers, u8(cipher)); }
 
-bool Suites::offersLogin(u8 login) const { return has(logins, login); }
+bool Suites::offersAkm(u8 login) const { return has(akms, login); }
 
-Bytes elementOf(const Suites &suites, bool rsn, std::span<const u8> pmkid)
+Bytes buildSecurityElement(const Suites &suites, bool rsn, std::span<const u8> pmkid)
 {
     const auto &oui = rsn ? RSN_OUI : WPA_OUI;
     Bytes body;
@@ -196,7 +196,7 @@ Bytes elementOf(const Suites &suites, bool rsn, std::span<const u8> pmkid)
     add16(body, 1);
     add(body, oui);
     body.push_back(u8(suites.group));
-    for (const std::vector<u8> *list : {&suites.ciphers, &suites.logins}) {
+    for (const std::vector<u8> *list : {&suites.ciphers, &suites.akms}) {
         add16(body, u32(list->size()));
         for (const u8 suite : *list) {
             add(body, oui);
@@ -214,7 +214,7 @@ Bytes elementOf(const Suites &suites, bool rsn, std::span<const u8> pmkid)
     return element;
 }
 
-Suites suitesOf(std::span<const u8> element, bool rsn)
+Suites parseSecurityElement(std::span<const u8> element, bool rsn)
 {
     Suites suites;
     auto rest = element.subspan(std::min<std::size_t>(element.size(), rsn ? 4 : 8));
@@ -222,8 +222,8 @@ Suites suitesOf(std::span<const u8> element, bool rsn)
         return suites;
     suites.group = Cipher{rest[3]};
     rest = rest.subspan(4);
-    suites.ciphers = takeSuites(rest);
-    suites.logins = takeSuites(rest);
+    suites.ciphers = readSuites(rest);
+    suites.akms = readSuites(rest);
     suites.capabilities = get16(rest, 0);
     return suites;
 }

@@ -13,7 +13,7 @@ enum Info : u16 { // of an EAPOL-Key frame; the lowest three bits say how it is 
     SECURE = 0x200,
     ERROR = 0x400,
     REQUEST = 0x800,
-    SEALED = 0x1000,
+    KEY_DATA_ENCRYPTED = 0x1000,
 };
 // Places in the packet, from its EAPOL header on.
 enum At : std::size_t {
@@ -33,43 +33,44 @@ enum At : std::size_t {
 // The descriptor type of EAPOL-Key frames in WPA2 (rsn) or WPA.
 constexpr u8 descriptorOf(bool rsn) { return rsn ? 2 : 254; }
 // Returns the flags of the key information, without its descriptor version and key index.
-constexpr u16 flagsOf(u16 info) { return info & 0xFFC8; }
+constexpr u16 keyInfoFlags(u16 info) { return info & 0xFFC8; }
 // Returns the flags that a message must have. Number: 1 to 4 of the four-way handshake, 5 and 6 of the group key's.
-u16 flagsOfMessage(u8 number, bool rsn);
+u16 requiredKeyInfo(u8 number, bool rsn);
 
 constexpr u8 RSN_ELEMENT = 48, VENDOR_ELEMENT = 221;
 constexpr std::array<u8, 3> RSN_OUI{0x00, 0x0F, 0xAC}, WPA_OUI{0x00, 0x50, 0xF2};
-constexpr u16 GUARDS = 0x80, DEMANDS_GUARDS = 0x40; // of the RSN capabilities: protected management frames
+constexpr u16 PMF_CAPABLE = 0x80, PMF_REQUIRED = 0x40; // of the RSN capabilities: protected management frames
 
 enum class Hash : u8 { Md5, Sha1, Sha256 };
 Bytes hmac(Hash, std::span<const u8> key, std::span<const u8> data);
 
 // 64 hexadecimal digits are the key itself.
-Bytes pmkOf(const std::string &passphrase, const std::string &ssid);
+Bytes derivePmk(const std::string &passphrase, const std::string &ssid);
 
-struct Ends { // of a handshake
+struct HandshakeInput { // of a handshake
     Address access_point, station;
     Bytes anonce, snonce;
 };
-Bytes ptkOf(std::span<const u8> pmk, const Ends &, bool sha256); // KCK, KEK, then the key of the data
-Bytes pmkidOf(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256);
+Bytes derivePtk(std::span<const u8> pmk, const HandshakeInput &, bool sha256); // KCK, KEK, then the key of the data
+Bytes derivePmkid(std::span<const u8> pmk, const Address &access_point, const Address &station, bool sha256);
 
 // Over a packet whose own MIC is zero. Version 1 proves by MD5 and seals by ARC4, 2 by SHA-1, 3 by AES.
-Bytes micOf(u8 version, std::span<const u8> ptk, std::span<const u8> packet);
-Bytes sealKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys);
-Bytes openKeys(u8 version, std::span<const u8> ptk, std::span<const u8> iv, std::span<const u8> sealed); // or nothing
+Bytes eapolMic(u8 version, std::span<const u8> ptk, std::span<const u8> packet);
+Bytes encryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv, Bytes keys);
+Bytes decryptKeyData(u8 version, std::span<const u8> ptk, std::span<const u8> iv,
+                     std::span<const u8> sealed); // or nothing
 
 // An RSN element, or WPA's, which is a vendor's.
 struct Suites {
     Cipher group = Cipher::None;
-    std::vector<u8> ciphers, logins; // by their numbers; 2 is a passphrase, 6 the same with SHA-256
+    std::vector<u8> ciphers, akms; // by their numbers; 2 is a passphrase, 6 the same with SHA-256
     u16 capabilities = 0;
 
     bool offers(Cipher) const;
-    bool offersLogin(u8) const;
+    bool offersAkm(u8) const;
 };
-Bytes elementOf(const Suites &, bool rsn, std::span<const u8> pmkid = {}); // whole
-Suites suitesOf(std::span<const u8> element, bool rsn);                    // of a whole one
+Bytes buildSecurityElement(const Suites &, bool rsn, std::span<const u8> pmkid = {}); // whole
+Suites parseSecurityElement(std::span<const u8> element, bool rsn);                   // of a whole one
 // The whole element among others; empty when there is none. Type: of the vendor's, 1 for WPA, 4 for WPS.
 std::span<const u8> securityElement(std::span<const u8> all, bool rsn);
 std::span<const u8> vendorElement(std::span<const u8> all, u8 type);

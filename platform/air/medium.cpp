@@ -25,9 +25,9 @@ bool Medium::isPresent(const Listener *listener) const
     return std::find(present.begin(), present.end(), listener) != present.end();
 }
 
-bool Medium::inUse(u8 channel) const
+bool Medium::isChannelUsed(u8 channel) const
 {
-    return std::any_of(present.begin(), present.end(), [&](const Listener *l) { return l->listens(channel); });
+    return std::any_of(present.begin(), present.end(), [&](const Listener *l) { return l->isTunedTo(channel); });
 }
 
 bool Medium::send(const Listener &from, Frame frame)
@@ -38,25 +38,26 @@ bool Medium::send(const Listener &from, Frame frame)
     if (tap)
         tap(frame);
 
-    const u32 dice = fate || !(weather.lost + weather.repeated) ? 1000 : random() % 1000;
-    const Fate now = fate                                     ? fate(frame)
-                     : dice < weather.lost                    ? Fate::IsLost
-                     : dice < weather.lost + weather.repeated ? Fate::ComesTwice
-                                                              : Fate::Arrives;
-    const bool heard = frame.toGroup() || std::any_of(present.begin(), present.end(), [&](const Listener *l) {
-                           return l != &from && l->listens(frame.channel) && l->is(frame.address(1));
-                       });
+    const u32 dice = fate || !(impairments.lost + impairments.repeated) ? 1000 : random() % 1000;
+    const Fate now = fate                                             ? fate(frame)
+                     : dice < impairments.lost                        ? Fate::IsLost
+                     : dice < impairments.lost + impairments.repeated ? Fate::IsDuplicated
+                                                                      : Fate::Arrives;
+    const bool receivedMessages =
+        frame.isGroupFrame() || std::any_of(present.begin(), present.end(), [&](const Listener *l) {
+            return l != &from && l->isTunedTo(frame.channel) && l->hasAddress(frame.address(1));
+        });
     if (now == Fate::IsLost)
-        return frame.toGroup();
+        return frame.isGroupFrame();
 
-    const u64 wait = weather.delay_us + (weather.jitter_us ? random() % weather.jitter_us : 0);
-    Frame again = now == Fate::ComesTwice ? frame : Frame{};
+    const u64 wait = impairments.delay_us + (impairments.jitter_us ? random() % impairments.jitter_us : 0);
+    Frame again = now == Fate::IsDuplicated ? frame : Frame{};
     later(this, wait, [this, whose = &from, frame = std::move(frame)] { deliver(whose, frame); });
     if (again.bytes.size() > 1) { // before its sender goes on to the next one
         again.bytes[1] |= RETRY;
         later(this, wait, [this, whose = &from, again = std::move(again)] { deliver(whose, again); });
     }
-    return heard;
+    return receivedMessages;
 }
 
 // Whoever hears a frame may make others come and go.
@@ -65,8 +66,8 @@ void Medium::deliver(const Listener *from, const Frame &frame)
     const auto now = present;
     const u64 before = departures;
     for (Listener *listener : now)
-        if (listener != from && (departures == before || isPresent(listener)) && listener->listens(frame.channel))
-            listener->hear(frame);
+        if (listener != from && (departures == before || isPresent(listener)) && listener->isTunedTo(frame.channel))
+            listener->receiveFrame(frame);
 }
 
 void Medium::radar(u8 channel)
@@ -77,30 +78,30 @@ void Medium::radar(u8 channel)
 
 void Medium::later(const void *owner, u64 us, std::function<void()> run)
 {
-    deeds.push_back({kern::now_us() + us, sequence++, owner, std::move(run)});
-    std::push_heap(deeds.begin(), deeds.end());
+    actions.push_back({kern::now_us() + us, sequence++, owner, std::move(run)});
+    std::push_heap(actions.begin(), actions.end());
     arm();
 }
 
 void Medium::forget(const void *owner)
 {
-    std::erase_if(deeds, [&](const Deed &deed) { return deed.owner == owner; });
-    std::make_heap(deeds.begin(), deeds.end());
+    std::erase_if(actions, [&](const TimedAction &deed) { return deed.owner == owner; });
+    std::make_heap(actions.begin(), actions.end());
 }
 
 void Medium::arm()
 {
     const u64 now = kern::now_us();
-    if (!deeds.empty())
-        kern::event_in(event, deeds.front().at > now ? deeds.front().at - now : 0);
+    if (!actions.empty())
+        kern::event_in(event, actions.front().at > now ? actions.front().at - now : 0);
 }
 
 void Medium::work()
 {
-    while (!deeds.empty() && deeds.front().at <= kern::now_us()) {
-        std::pop_heap(deeds.begin(), deeds.end());
-        const auto run = std::move(deeds.back().run);
-        deeds.pop_back();
+    while (!actions.empty() && actions.front().at <= kern::now_us()) {
+        std::pop_heap(actions.begin(), actions.end());
+        const auto run = std::move(actions.back().run);
+        actions.pop_back();
         run();
     }
     arm();

@@ -16,16 +16,16 @@ namespace air {
 class Listener {
   public:
     virtual ~Listener() = default;
-    virtual bool listens(u8 channel) const = 0;
-    virtual bool is(const Address &) const = 0; // it acknowledges what is sent there
-    virtual void hear(const Frame &) = 0;       // all that its channel carries but its own
+    virtual bool isTunedTo(u8 channel) const = 0;
+    virtual bool hasAddress(const Address &) const = 0; // it acknowledges what is sent there
+    virtual void receiveFrame(const Frame &) = 0;       // all that its channel carries but its own
     virtual Link linkTo(const Address &) const { return {}; }
     virtual bool follows(const Rate &, u8) const { return true; } // what is sent like that on this channel
     virtual bool isWatched() const { return true; }               // its frames must keep the rules
     virtual void hearRadar(u8) {}                                 // on this channel
 };
 
-enum class Fate { Arrives, IsLost, ComesTwice };
+enum class Fate { Arrives, IsLost, IsDuplicated };
 
 class Medium {
   public:
@@ -42,15 +42,15 @@ class Medium {
     void later(const void *owner, u64 us, std::function<void()>);
     void forget(const void *owner);
 
-    bool inUse(u8 channel) const; // somebody listens there
+    bool isChannelUsed(u8 channel) const; // somebody listens there
     const std::vector<Listener *> &listeners() const { return present; }
 
     // --- settings of a test --------------------------------------------------------------------------------------
-    struct Weather {
+    struct Impairments {
         u32 lost = 0, repeated = 0; // frames of a thousand, after all attempts to send them
         u32 delay_us = 10;
         u32 jitter_us = 0; // on top, at random: frames overtake each other
-    } weather;
+    } impairments;
     std::map<u8, u32> busy;                  // percent of the time that strangers fill a channel with noise
     void radar(u8 channel);                  // pulses there, now
     std::function<Fate(const Frame &)> fate; // decides instead of the weather
@@ -61,11 +61,14 @@ class Medium {
     Watcher watcher;
 
   private:
-    struct Deed {
+    struct TimedAction {
         u64 at, sequence;
         const void *owner;
         std::function<void()> run;
-        bool operator<(const Deed &other) const { return at != other.at ? at > other.at : sequence > other.sequence; }
+        bool operator<(const TimedAction &other) const
+        {
+            return at != other.at ? at > other.at : sequence > other.sequence;
+        }
     };
     void arm();
     void work();
@@ -74,7 +77,7 @@ class Medium {
 
     std::vector<Listener *> present;
     u64 departures = 0;
-    std::vector<Deed> deeds; // a heap: what is due first stands first
+    std::vector<TimedAction> actions; // a heap: what is due first stands first
     u64 sequence = 0;
     kern::Event event{};
 };

@@ -11,7 +11,7 @@ void putNet16(Bytes &bytes, std::size_t at, u16 value) { bytes[at] = u8(value >>
 
 } // namespace
 
-u16 internetSum(std::span<const u8> bytes, u32 sum)
+u16 internetChecksum(std::span<const u8> bytes, u32 sum)
 {
     for (std::size_t at = 0; at < bytes.size(); at += 2)
         sum += u32(bytes[at]) << 8 | (at + 1 < bytes.size() ? bytes[at + 1] : 0u);
@@ -21,47 +21,47 @@ u16 internetSum(std::span<const u8> bytes, u32 sum)
 }
 
 template <class Place>
-static u16 sumWith(const Place &from, const Place &to, u8 protocol, std::span<const u8> payload)
+static u16 checksumWithPseudoHeader(const Place &from, const Place &to, u8 protocol, std::span<const u8> payload)
 {
     Bytes all(from.begin(), from.end());
     add(all, to);
     addNet16(all, u32(payload.size()));
     addNet16(all, protocol);
     add(all, payload);
-    return internetSum(all);
+    return internetChecksum(all);
 }
-u16 sumOf(const Ip &from, const Ip &to, u8 protocol, std::span<const u8> payload)
+u16 transportChecksum(const Ip &from, const Ip &to, u8 protocol, std::span<const u8> payload)
 {
-    return sumWith(from, to, protocol, payload);
+    return checksumWithPseudoHeader(from, to, protocol, payload);
 }
-u16 sumOf(const Ip6 &from, const Ip6 &to, u8 protocol, std::span<const u8> payload)
+u16 transportChecksum(const Ip6 &from, const Ip6 &to, u8 protocol, std::span<const u8> payload)
 {
-    return sumWith(from, to, protocol, payload);
+    return checksumWithPseudoHeader(from, to, protocol, payload);
 }
 
-Bytes arp(u16 operation, const Party &from, const Party &to)
+Bytes arp(u16 operation, const Endpoint &from, const Endpoint &to)
 {
     Bytes packet = {0, 1, 8, 0, 6, 4, 0, u8(operation)};
     add(packet, from.address);
     add(packet, from.ip);
     add(packet, operation == 1 ? Address{} : to.address);
     add(packet, to.ip);
-    return ethernet(operation == 1 ? EVERYONE : to.address, from.address, ARP, packet);
+    return ethernet(operation == 1 ? BROADCAST_ADDRESS : to.address, from.address, ARP, packet);
 }
 
-Bytes ipv4(const Party &from, const Party &to, u8 protocol, std::span<const u8> payload)
+Bytes ipv4(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
 {
     Bytes packet = {0x45, 0};
     addNet16(packet, u32(IP_HEADER + payload.size()));
     add(packet, std::array<u8, 8>{0, 0, 0, 0, 64, protocol, 0, 0});
     add(packet, from.ip);
     add(packet, to.ip);
-    putNet16(packet, 10, internetSum(packet));
+    putNet16(packet, 10, internetChecksum(packet));
     add(packet, payload);
     return ethernet(to.address, from.address, IPV4, packet);
 }
 
-Bytes ipv6(const Party &from, const Party &to, u8 protocol, std::span<const u8> payload)
+Bytes ipv6(const Endpoint &from, const Endpoint &to, u8 protocol, std::span<const u8> payload)
 {
     Bytes packet = {0x60, 0, 0, 0};
     addNet16(packet, u32(payload.size()));
@@ -72,7 +72,7 @@ Bytes ipv6(const Party &from, const Party &to, u8 protocol, std::span<const u8> 
     return ethernet(to.address, from.address, IPV6, packet);
 }
 
-Bytes udp(const Party &from, const Party &to, u16 from_port, u16 to_port, std::span<const u8> data)
+Bytes udp(const Endpoint &from, const Endpoint &to, u16 from_port, u16 to_port, std::span<const u8> data)
 {
     Bytes datagram;
     addNet16(datagram, from_port);
@@ -80,26 +80,26 @@ Bytes udp(const Party &from, const Party &to, u16 from_port, u16 to_port, std::s
     addNet16(datagram, u32(UDP_HEADER + data.size()));
     addNet16(datagram, 0);
     add(datagram, data);
-    const u16 sum = sumOf(from.ip, to.ip, UDP, datagram);
+    const u16 sum = transportChecksum(from.ip, to.ip, UDP, datagram);
     putNet16(datagram, 6, sum ? sum : 0xFFFF);
     return ipv4(from, to, UDP, datagram);
 }
 
-Bytes echo(const Party &from, const Party &to, bool answers, std::span<const u8> data)
+Bytes echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
 {
     Bytes message = {u8(answers ? 0 : 8), 0, 0, 0};
     add(message, data);
-    putNet16(message, 2, internetSum(message));
+    putNet16(message, 2, internetChecksum(message));
     return ipv4(from, to, ICMP, message);
 }
 
-static Bytes icmp6(const Party &from, const Party &to, Bytes message)
+static Bytes icmp6(const Endpoint &from, const Endpoint &to, Bytes message)
 {
-    putNet16(message, 2, sumOf(from.ip6, to.ip6, ICMP6, message));
+    putNet16(message, 2, transportChecksum(from.ip6, to.ip6, ICMP6, message));
     return ipv6(from, to, ICMP6, message);
 }
 
-Bytes echo6(const Party &from, const Party &to, bool answers, std::span<const u8> data)
+Bytes icmpv6Echo(const Endpoint &from, const Endpoint &to, bool answers, std::span<const u8> data)
 {
     Bytes message = {u8(answers ? 129 : 128), 0, 0, 0};
     add(message, data);
@@ -107,10 +107,10 @@ Bytes echo6(const Party &from, const Party &to, bool answers, std::span<const u8
 }
 
 // Each address belongs to a group, whose members are asked.
-Bytes solicitation(const Party &from, const Ip6 &target)
+Bytes neighbourSolicitation(const Endpoint &from, const Ip6 &target)
 {
-    const Party group{.address = {0x33, 0x33, 0xFF, target[13], target[14], target[15]},
-                      .ip6 = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0xFF, target[13], target[14], target[15]}};
+    const Endpoint group{.address = {0x33, 0x33, 0xFF, target[13], target[14], target[15]},
+                         .ip6 = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0xFF, target[13], target[14], target[15]}};
     Bytes message = {135, 0, 0, 0, 0, 0, 0, 0};
     add(message, target);
     add(message, std::array<u8, 2>{1, 1});
@@ -118,7 +118,7 @@ Bytes solicitation(const Party &from, const Ip6 &target)
     return icmp6(from, group, std::move(message));
 }
 
-Bytes advertisement(const Party &from, const Party &to)
+Bytes neighbourAdvertisement(const Endpoint &from, const Endpoint &to)
 {
     constexpr u8 SOLICITED = 0x40, OVERRIDES = 0x20;
     Bytes message = {136, 0, 0, 0, SOLICITED | OVERRIDES, 0, 0, 0};
@@ -128,7 +128,7 @@ Bytes advertisement(const Party &from, const Party &to)
     return icmp6(from, to, std::move(message));
 }
 
-Bytes pppoe(const Party &from, const Address &to, u8 code, u16 session, const Tags &tags)
+Bytes pppoe(const Endpoint &from, const Address &to, u8 code, u16 session, const Tags &tags)
 {
     Bytes payload;
     for (const auto &[type, value] : tags) {
@@ -143,7 +143,7 @@ Bytes pppoe(const Party &from, const Address &to, u8 code, u16 session, const Ta
     return ethernet(to, from.address, PPPOE_DISCOVERY, packet);
 }
 
-Tags tagsOf(std::span<const u8> frame)
+Tags pppoeTags(std::span<const u8> frame)
 {
     Tags tags;
     constexpr std::size_t header = ETHERNET + 6;
@@ -158,7 +158,7 @@ Tags tagsOf(std::span<const u8> frame)
     return tags;
 }
 
-Bytes dhcp(const Party &client, u8 type, u32 transaction, u16 flags)
+Bytes dhcp(const Endpoint &client, u8 type, u32 transaction, u16 flags)
 {
     Bytes message = {1, 1, 6, 0};
     addNet16(message, transaction >> 16);
@@ -172,7 +172,8 @@ Bytes dhcp(const Party &client, u8 type, u32 transaction, u16 flags)
     add(message, std::array<u8, 6>{53, 1, type, 61, 7, 1});
     add(message, client.address);
     message.push_back(255);
-    const Party nobody{.address = client.address}, everybody{.address = EVERYONE, .ip = {255, 255, 255, 255}};
+    const Endpoint nobody{.address = client.address},
+        everybody{.address = BROADCAST_ADDRESS, .ip = {255, 255, 255, 255}};
     return udp(nobody, everybody, 68, 67, message);
 }
 

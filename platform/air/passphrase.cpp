@@ -8,31 +8,31 @@ namespace air {
 void Passphrase::choose(const Station &station)
 {
     const Bytes &offer = station.offered();
-    rsn = manners.wpa2 && !securityElement(offer, true).empty();
+    rsn = quirks.wpa2 && !securityElement(offer, true).empty();
     const auto element = securityElement(offer, rsn);
     network_element.assign(element.begin(), element.end());
-    const Suites offered = suitesOf(element, rsn);
+    const Suites offered = parseSecurityElement(element, rsn);
     if (offered.group == Cipher::None)
         return;
     group = offered.group;
-    pairwise = manners.ccmp && offered.offers(Cipher::Ccmp) ? Cipher::Ccmp : Cipher::Tkip;
-    guards = rsn && manners.guards_management && offered.capabilities & GUARDS;
+    pairwise = quirks.ccmp && offered.offers(Cipher::Ccmp) ? Cipher::Ccmp : Cipher::Tkip;
+    guards = rsn && quirks.protects_management && offered.capabilities & PMF_CAPABLE;
     login = text.empty();
-    sha256 = guards && offered.offersLogin(login ? 5 : 6);
+    sha256 = guards && offered.offersAkm(login ? 5 : 6);
 
     const bool still_knows = login && logged_in_at == station.accessPoint(); // as the access point does
-    own_element =
-        elementOf({.group = group,
-                   .ciphers = {u8(pairwise)},
-                   .logins = {u8((login ? 1 : 2) + 4 * sha256)},
-                   .capabilities = guards ? GUARDS : u16{0}},
-                  rsn, still_knows ? pmkidOf(pmk, station.accessPoint(), station.address(), sha256) : Bytes{});
+    own_element = buildSecurityElement(
+        {.group = group,
+         .ciphers = {u8(pairwise)},
+         .akms = {u8((login ? 1 : 2) + 4 * sha256)},
+         .capabilities = guards ? PMF_CAPABLE : u16{0}},
+        rsn, still_knows ? derivePmkid(pmk, station.accessPoint(), station.address(), sha256) : Bytes{});
 }
 
 Bytes Passphrase::elements(const Station &station)
 {
     choose(station);
-    return manners.element.empty() ? own_element : manners.element;
+    return quirks.element.empty() ? own_element : quirks.element;
 }
 
 void Passphrase::associated(Station &station)
@@ -46,7 +46,7 @@ void Passphrase::associated(Station &station)
     if (text.empty() || pmk_of == station.network())
         return;
     pmk_of = station.network();
-    pmk = pmkOf(text, pmk_of);
+    pmk = derivePmk(text, pmk_of);
 }
 
 void Passphrase::derive(const Station &station, std::span<const u8> its_nonce)
@@ -56,7 +56,7 @@ void Passphrase::derive(const Station &station, std::span<const u8> its_nonce)
     add16(seed, ++nonces);
     snonce = hmac(Hash::Sha256, pmk, seed); // nobody else has had it
 
-    fresh = ptkOf(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
+    fresh = derivePtk(pmk, {station.accessPoint(), station.address(), anonce, snonce}, sha256);
 }
 
 Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
@@ -69,16 +69,16 @@ Bytes Passphrase::message(u8 number, u16 info, std::span<const u8> data) const
     packet[DESCRIPTOR] = descriptorOf(rsn);
     put(INFO, info | version);
     std::copy(counter.begin(), counter.end(), &packet[COUNTER]);
-    packet[COUNTER] ^= number && number == manners.wrong_counter_in;
+    packet[COUNTER] ^= number && number == quirks.wrong_counter_in;
     if (number == 2)
         std::copy(snonce.begin(), snonce.end(), &packet[NONCE]);
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
     const Bytes &proof = number == 2 ? fresh : ptk;
     if (info & WITH_MIC && proof.size() >= 16) {
-        const Bytes mic = micOf(version, proof, packet);
+        const Bytes mic = eapolMic(version, proof, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
-        packet[MIC] ^= number && number == manners.wrong_mic_in;
+        packet[MIC] ^= number && number == quirks.wrong_mic_in;
     }
     return packet;
 }
@@ -93,8 +93,8 @@ void Passphrase::answer(Station &station, u8 number, std::span<const u8> data)
 {
     const u16 info = number == 6   ? WITH_MIC | SECURE
                      : number == 4 ? u16(PAIRWISE | WITH_MIC | (rsn ? SECURE : 0))
-                                   : u16(PAIRWISE | WITH_MIC | (rsn && has_keys && manners.secure_in_2 ? SECURE : 0));
-    for (u8 i = 0; i < manners.repeats; i++)
+                                   : u16(PAIRWISE | WITH_MIC | (rsn && has_keys && quirks.secure_in_2 ? SECURE : 0));
+    for (u8 i = 0; i < quirks.repeats; i++)
         sendPacket(station, message(number, info, data));
 }
 
@@ -141,8 +141,8 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
     const u16 info = getNet16(packet, INFO);
     const u8 number = !(info & PAIRWISE) ? 5 : info & WITH_MIC ? 3 : 1;
-    heard.push_back(number);
-    if (number >= manners.silent_from)
+    receivedMessages.push_back(number);
+    if (number >= quirks.silent_from)
         return;
     const auto refuse = [&](const char *why) { refused.push_back("message " + std::to_string(number) + ": " + why); };
 
@@ -153,7 +153,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     std::span<const u8> data = std::span(packet).subspan(DATA_BEGIN);
     if (data.size() != getNet16(packet, DATA_LENGTH))
         return refuse("its lengths differ");
-    if (packet[DESCRIPTOR] != descriptorOf(rsn) || flagsOf(info) != flagsOfMessage(number, rsn))
+    if (packet[DESCRIPTOR] != descriptorOf(rsn) || keyInfoFlags(info) != requiredKeyInfo(number, rsn))
         return refuse("its descriptor type or its flags are wrong");
 
     if (number == 1) { // anybody can say that: nothing counts before message 3
@@ -162,7 +162,7 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
         if (data.size() == 22)
             pmkid.assign(data.begin() + 6, data.end());
         derive(station, nonce);
-        answer(station, 2, manners.element_later.empty() ? own_element : manners.element_later);
+        answer(station, 2, quirks.element_later.empty() ? own_element : quirks.element_later);
         counter = proved;
         return;
     }
@@ -170,13 +170,13 @@ void Passphrase::eapol(Station &station, std::span<const u8> ethernet)
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
     std::fill_n(packet.begin() + MIC, 16, u8{0});
     const Bytes &proof = number == 3 ? fresh : ptk;
-    if (proof.empty() || micOf(version, proof, packet) != mic)
+    if (proof.empty() || eapolMic(version, proof, packet) != mic)
         return refuse("its MIC is wrong");
     counter = its_counter;
 
     Bytes plain(data.begin(), data.end());
     if (rsn || number == 5) {
-        plain = openKeys(version, proof, std::span(packet).subspan(IV, 16), data);
+        plain = decryptKeyData(version, proof, std::span(packet).subspan(IV, 16), data);
         if (plain.empty())
             return refuse("its keys can't be read");
     }
@@ -208,7 +208,7 @@ bool Passphrase::action(Station &station, const Frame &frame)
     const auto body = frame.body();
     if (body.size() < 4 || body[0] != 8 || body[1] != 0)
         return false;
-    if (answers_queries)
+    if (answers_sa_queries)
         station.action({8, 1, body[2], body[3]});
     return true;
 }

@@ -16,7 +16,7 @@ class Passphrase final : public Supplicant {
     // How it behaves. It takes the best that the network offers, as far as it may.
     struct {
         bool wpa2 = true, ccmp = true;
-        bool guards_management = true;
+        bool protects_management = true;
         Bytes element;            // a whole one in place of its own, in the association request,
         Bytes element_later;      // and in message 2
         u8 silent_from = 0xFF;    // answers no message from this one on: 1, 3, 5 (group message 1)
@@ -24,9 +24,9 @@ class Passphrase final : public Supplicant {
         u8 wrong_counter_in = 0;  // the message that it sends with a replay counter of its own: 2, 4, 6
         u8 repeats = 1;           // sends each so often
         bool secure_in_2 = false; // says in message 2 that it has keys, once it does: newer ones do
-    } manners;
+    } quirks;
 
-    std::vector<u8> heard;            // messages of the access point
+    std::vector<u8> receivedMessages; // messages of the access point
     std::vector<std::string> refused; // and what was wrong with some
     Bytes network_element;            // that message 3 has to repeat
     Bytes pmkid;                      // that message 1 named
@@ -41,9 +41,9 @@ class Passphrase final : public Supplicant {
     bool finished() const override { return has_keys; }
     void eapol(Station &, std::span<const u8> ethernet) override;
     bool action(Station &, const Frame &) override; // answers SA queries
-    bool guardsManagement() const override { return has_keys && guards; }
+    bool protectsManagement() const override { return has_keys && guards; }
 
-    bool answers_queries = true;
+    bool answers_sa_queries = true;
 
   private:
     void choose(const Station &);

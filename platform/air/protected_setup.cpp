@@ -104,7 +104,7 @@ Bytes joined(std::initializer_list<std::span<const u8>> pieces)
 }
 
 // base ^ exponent in the group of 1536 bits.
-Bytes power(std::span<const u8> base, std::span<const u8> exponent)
+Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
 {
     BN_CTX *const context = BN_CTX_new();
     BIGNUM *const prime = BN_get_rfc3526_prime_1536(nullptr), *const result = BN_new();
@@ -140,7 +140,7 @@ bool describesNetwork(std::span<const u8> settings)
            get(settings, ENCRYPTION).size() == 2 && get(settings, MAC).size() == 6;
 }
 
-Credential credentialOf(std::span<const u8> all)
+Credential parseCredential(std::span<const u8> all)
 {
     const Bytes name = get(all, NAME), key = get(all, NETWORK_KEY), address = get(all, MAC);
     Credential found{.ssid = {name.begin(), name.end()},
@@ -163,14 +163,14 @@ void addCredential(Bytes &to, const Credential &it)
 
 } // namespace
 
-SetupPartner::SetupPartner(Role its_role, Place its_place, std::string its_pin, Credential its_credential)
+WpsPeer::WpsPeer(Role its_role, Place its_place, std::string its_pin, Credential its_credential)
     : role(its_role), place(its_place), pin(std::move(its_pin)), gives(std::move(its_credential))
 {
     static u32 born = 0; // no two have the same secrets, and each run has the same ones
     dice.seed(++born);
 }
 
-Bytes SetupPartner::random(std::size_t length)
+Bytes WpsPeer::random(std::size_t length)
 {
     Bytes bytes(length);
     for (u8 &byte : bytes)
@@ -179,7 +179,7 @@ Bytes SetupPartner::random(std::size_t length)
 }
 
 // --- frames ------------------------------------------------------------------------------------------------------
-Bytes SetupPartner::packet(u8 code, std::span<const u8> body) const
+Bytes WpsPeer::packet(u8 code, std::span<const u8> body) const
 {
     Bytes packet = {1, 0};
     addNet16(packet, u32(4 + body.size()));
@@ -189,7 +189,7 @@ Bytes SetupPartner::packet(u8 code, std::span<const u8> body) const
     return packet;
 }
 
-Bytes SetupPartner::start()
+Bytes WpsPeer::start()
 {
     finished = false;
     incoming.clear();
@@ -200,7 +200,7 @@ Bytes SetupPartner::start()
     return {1, 1, 0, 0};
 }
 
-Bytes SetupPartner::frame(Answer answer)
+Bytes WpsPeer::frame(Answer answer)
 {
     if (!answer.op)
         return {};
@@ -209,7 +209,7 @@ Bytes SetupPartner::frame(Answer answer)
     if (answer.op == FAILURE)
         return packet(FAILS, {});
     u8 flags = 0;
-    const std::size_t most = manners.fragment_above;
+    const std::size_t most = quirks.fragment_above;
     if (answer.op != PART_ACK && most && answer.data.size() > most) {
         flags = sent_parts ? MORE : MORE | WITH_LENGTH;
         outgoing.assign(answer.data.begin() + std::ptrdiff_t(most), answer.data.end());
@@ -226,10 +226,10 @@ Bytes SetupPartner::frame(Answer answer)
     return packet(place == Place::AccessPoint ? ASKS : ANSWERS, body);
 }
 
-Bytes SetupPartner::answer(std::span<const u8> eapol)
+Bytes WpsPeer::answer(std::span<const u8> eapol)
 {
     const bool asks = place == Place::AccessPoint;
-    if (eapol.size() >= 2 && eapol[1] == 1 && asks && manners.silent_from) {
+    if (eapol.size() >= 2 && eapol[1] == 1 && asks && quirks.silent_from) {
         start();
         id++;
         return packet(ASKS, std::array{IDENTITY});
@@ -249,10 +249,10 @@ Bytes SetupPartner::answer(std::span<const u8> eapol)
     if (!asks)
         id = eap[1];
     if (body[0] == IDENTITY) {
-        if (!manners.silent_from)
+        if (!quirks.silent_from)
             return {};
         if (asks)
-            return frame(role == Role::Enrollee ? say(M1) : Answer{.op = START, .data = {}});
+            return frame(role == Role::Enrollee ? sendMessage(M1) : Answer{.op = START, .data = {}});
         const std::string name =
             role == Role::Enrollee ? "WFA-SimpleConfig-Enrollee-1-0" : "WFA-SimpleConfig-Registrar-1-0";
         Bytes identity = {IDENTITY};
@@ -266,7 +266,7 @@ Bytes SetupPartner::answer(std::span<const u8> eapol)
     return last_packet = body.size() < head ? Bytes{} : frame(take(body[8], body[9], body.subspan(head)));
 }
 
-SetupPartner::Answer SetupPartner::take(u8 op, u8 flags, std::span<const u8> data)
+WpsPeer::Answer WpsPeer::take(u8 op, u8 flags, std::span<const u8> data)
 {
     if (op == PART_ACK)
         return outgoing.empty() ? Answer{} : Answer{last_answer.op, std::exchange(outgoing, {})};
@@ -279,20 +279,20 @@ SetupPartner::Answer SetupPartner::take(u8 op, u8 flags, std::span<const u8> dat
     outgoing.clear();
     sent_parts = 0;
     if (op == START)
-        return role == Role::Enrollee ? say(M1) : Answer{};
+        return role == Role::Enrollee ? sendMessage(M1) : Answer{};
     if (!last_heard.empty() && whole == last_heard)
         return place == Place::AccessPoint ? last_answer : refuse(WRONG_CHECK, "a new request with an old message");
     return next(whole);
 }
 
-SetupPartner::Answer SetupPartner::say(u8 type)
+WpsPeer::Answer WpsPeer::sendMessage(u8 type)
 {
-    if (numberOf(type) >= manners.silent_from)
+    if (numberOf(type) >= quirks.silent_from)
         return {};
     Bytes message = build(type);
     const u8 number = numberOf(type);
-    if (number == manners.wrong_in && manners.wrong_at && manners.wrong_at <= message.size())
-        message[message.size() - manners.wrong_at] ^= 0xFF;
+    if (number == quirks.wrong_in && quirks.wrong_at && quirks.wrong_at <= message.size())
+        message[message.size() - quirks.wrong_at] ^= 0xFF;
     if (type < WSC_ACK) // no authenticator covers an answer without contents
         last_sent = message;
     last_answer = {.op = type == WSC_ACK    ? OP_ACK
@@ -303,22 +303,22 @@ SetupPartner::Answer SetupPartner::say(u8 type)
     return last_answer;
 }
 
-SetupPartner::Answer SetupPartner::refuse(u16 why, const std::string &text)
+WpsPeer::Answer WpsPeer::refuse(u16 why, const std::string &text)
 {
     error = why;
     refused.push_back(text);
-    return say(WSC_NACK);
+    return sendMessage(WSC_NACK);
 }
 
 // --- messages ----------------------------------------------------------------------------------------------------
 // What the other end says, whether it is true, and what comes next.
-SetupPartner::Answer SetupPartner::next(const Bytes &message)
+WpsPeer::Answer WpsPeer::next(const Bytes &message)
 {
     const Bytes kind = get(message, MESSAGE_TYPE);
     const u8 type = kind.size() == 1 ? kind[0] : u8{0};
     if (type < M1 || type > WSC_DONE)
         return {};
-    heard.push_back(numberOf(type));
+    receivedMessages.push_back(numberOf(type));
     const std::string which = "message " + std::to_string(numberOf(type)) + ": ";
     const bool from_enrollee = type == M1 || type == M3 || type == M5 || type == M7 || type == WSC_DONE;
     if (type < WSC_ACK && from_enrollee == (role == Role::Enrollee))
@@ -331,7 +331,7 @@ SetupPartner::Answer SetupPartner::next(const Bytes &message)
         std::copy_n(address.begin(), std::min<std::size_t>(address.size(), 6), enrollee.begin());
         registrar_nonce = random(16);
         secret = random(192);
-        pkr = power(std::array<u8, 1>{2}, secret);
+        pkr = modularPower(std::array<u8, 1>{2}, secret);
         deriveKeys();
     } else if (type == M2) {
         pkr = get(message, PUBLIC_KEY);
@@ -352,7 +352,7 @@ SetupPartner::Answer SetupPartner::next(const Bytes &message)
 
     // Each end commits itself to both halves of the PIN first, and shows then that it knew them.
     if (type == M3 || type == M4)
-        its_proofs = {get(message, type == M3 ? E_HASH1 : R_HASH1), get(message, type == M3 ? E_HASH2 : R_HASH2)};
+        its_hashes = {get(message, type == M3 ? E_HASH1 : R_HASH1), get(message, type == M3 ? E_HASH2 : R_HASH2)};
     Bytes plain;
     if (type >= M4 && type <= M8) {
         plain = open(message);
@@ -362,34 +362,34 @@ SetupPartner::Answer SetupPartner::next(const Bytes &message)
     if (type >= M4 && type <= M7) {
         const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
         const u32 half = type >= M6;
-        if (proof(get(plain, nonces[type - M4]), half) != its_proofs[half])
+        if (secretHash(get(plain, nonces[type - M4]), half) != its_hashes[half])
             return refuse(WRONG_PASSWORD, which + "it does not know the PIN");
     }
 
     switch (type) {
     case M1:
-        return say(M2);
+        return sendMessage(M2);
     case M2:
-        return say(M3);
+        return sendMessage(M3);
     case M2D:
-        return say(WSC_ACK);
+        return sendMessage(WSC_ACK);
     case M7:
         if (!get(plain, NAME).empty()) { // a station has no network to describe
             if (!describesNetwork(plain))
                 return refuse(WRONG_CHECK, which + "an attribute of its network is missing");
-            learned = credentialOf(plain);
+            learned = parseCredential(plain);
         }
-        return say(gives.ssid.empty() ? WSC_NACK : M8);
+        return sendMessage(gives.ssid.empty() ? WSC_NACK : M8);
     case M8: {
         const Bytes credential = get(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
         if (!describesNetwork(network))
             return refuse(WRONG_CHECK, which + "an attribute of the network is missing");
-        learned = credentialOf(network);
-        return say(WSC_DONE);
+        learned = parseCredential(network);
+        return sendMessage(WSC_DONE);
     }
     case WSC_DONE:
         if (place == Place::Station)
-            return say(WSC_ACK);
+            return sendMessage(WSC_ACK);
         finished = true;
         return last_answer = {.op = FAILURE, .data = {}};
     case WSC_ACK:
@@ -399,15 +399,15 @@ SetupPartner::Answer SetupPartner::next(const Bytes &message)
         return last_answer = {.op = FAILURE, .data = {}};
     case WSC_NACK:
         error = getNet16(get(message, ERROR_CODE), 0);
-        return place == Place::Station ? say(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
+        return place == Place::Station ? sendMessage(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
     default: // M3 to M6
-        return say(type + 1);
+        return sendMessage(type + 1);
     }
 }
 
-void SetupPartner::deriveKeys()
+void WpsPeer::deriveKeys()
 {
-    const Bytes shared = power(role == Role::Enrollee ? pkr : pke, secret);
+    const Bytes shared = modularPower(role == Role::Enrollee ? pkr : pke, secret);
     Bytes key(32);
     unsigned length = 0;
     EVP_Digest(shared.data(), shared.size(), key.data(), &length, EVP_sha256(), nullptr);
@@ -426,7 +426,7 @@ void SetupPartner::deriveKeys()
 }
 
 // That whoever has the nonce knows this half of the PIN.
-Bytes SetupPartner::proof(std::span<const u8> nonce, u32 half) const
+Bytes WpsPeer::secretHash(std::span<const u8> nonce, u32 half) const
 {
     const std::string whole = pin.empty() ? "00000000" : pin,
                       digits = whole.substr(half * whole.size() / 2, whole.size() / 2);
@@ -435,7 +435,7 @@ Bytes SetupPartner::proof(std::span<const u8> nonce, u32 half) const
     return hmac(Hash::Sha256, auth_key, joined({nonce, known, pke, pkr}));
 }
 
-Bytes SetupPartner::open(std::span<const u8> message)
+Bytes WpsPeer::open(std::span<const u8> message)
 {
     const Bytes sealed = get(message, SETTINGS);
     if (sealed.size() < 32)
@@ -448,7 +448,7 @@ Bytes SetupPartner::open(std::span<const u8> message)
 }
 
 // An access point that is set up gets bare attributes, a station a whole credential.
-Bytes SetupPartner::settings(u8 type)
+Bytes WpsPeer::settings(u8 type)
 {
     Bytes plain;
     if (type == M8 && place == Place::Station) {
@@ -471,7 +471,7 @@ Bytes SetupPartner::settings(u8 type)
     return joined({iv, aesCbc(true, wrap_key, iv, plain)});
 }
 
-void SetupPartner::describe(Bytes &to, bool is_enrollee) const
+void WpsPeer::describe(Bytes &to, bool is_enrollee) const
 {
     constexpr u16 open_to_wpa2 = 0x0023, none_to_aes = 0x000D, any_method = 0x2388;
     put16(to, AUTHENTICATION_FLAGS, open_to_wpa2);
@@ -488,12 +488,12 @@ void SetupPartner::describe(Bytes &to, bool is_enrollee) const
     put(to, DEVICE_NAME, std::string("a partner"));
     put8(to, BANDS, 3);
     put16(to, ASSOCIATION_STATE, 0);
-    put16(to, PASSWORD_ID, pin.empty() ? u16(4) : manners.kind_of_pin);
+    put16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.kind_of_pin);
     put16(to, ERROR_CODE, 0);
     put(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
 }
 
-Bytes SetupPartner::build(u8 type)
+Bytes WpsPeer::build(u8 type)
 {
     const bool enrollee_speaks = role == Role::Enrollee;
     if (type == M1) {
@@ -501,7 +501,7 @@ Bytes SetupPartner::build(u8 type)
         enrollee_nonce = random(16);
         registrar_nonce.assign(16, 0);
         secret = random(192);
-        pke = power(std::array<u8, 1>{2}, secret);
+        pke = modularPower(std::array<u8, 1>{2}, secret);
     }
     Bytes message;
     put8(message, VERSION, 0x10);
@@ -522,7 +522,7 @@ Bytes SetupPartner::build(u8 type)
     }
     if (type == M3 || type == M4)
         for (const u32 half : {0u, 1u})
-            put(message, (type == M3 ? E_HASH1 : R_HASH1) + half, proof(own_nonces[half], half));
+            put(message, (type == M3 ? E_HASH1 : R_HASH1) + half, secretHash(own_nonces[half], half));
     if (type >= M4 && type <= M8)
         put(message, SETTINGS, settings(type));
     if (type == WSC_NACK)
@@ -537,7 +537,7 @@ Bytes SetupPartner::build(u8 type)
 }
 
 // --- elements ----------------------------------------------------------------------------------------------------
-static Bytes setupElement(const Bytes &attributes)
+static Bytes wpsElement(const Bytes &attributes)
 {
     Bytes body = {0x00, 0x50, 0xF2, 4}, element;
     add(body, attributes);
@@ -545,26 +545,26 @@ static Bytes setupElement(const Bytes &attributes)
     return element;
 }
 
-Bytes setupAnnouncement(const SetupPartner &partner)
+Bytes wpsBeaconElement(const WpsPeer &partner)
 {
     Bytes body;
     put8(body, VERSION, 0x10);
     put8(body, SELECTED, 1);
     put16(body, PASSWORD_ID, partner.pin.empty() ? 4 : 0);
     put(body, UUID_E, partner.uuid);
-    return setupElement(body);
+    return wpsElement(body);
 }
 
-Bytes ProtectedSetup::elements(const Station &)
+Bytes WpsSupplicant::elements(const Station &)
 {
     Bytes body;
     put8(body, VERSION, 0x10);
-    put8(body, REQUEST_TYPE, partner.role == SetupPartner::Role::Enrollee ? 1 : 2);
-    return setupElement(body);
+    put8(body, REQUEST_TYPE, partner.role == WpsPeer::Role::Enrollee ? 1 : 2);
+    return wpsElement(body);
 }
 
 // Whoever looks for a registrar with a PIN does not say so.
-Bytes ProtectedSetup::probeElements(const Station &station)
+Bytes WpsSupplicant::probeElements(const Station &station)
 {
     if (!partner.pin.empty())
         return {};
@@ -574,25 +574,25 @@ Bytes ProtectedSetup::probeElements(const Station &station)
     put8(body, REQUEST_TYPE, 1);
     put(body, UUID_E, partner.uuid);
     put16(body, PASSWORD_ID, 4);
-    return setupElement(body);
+    return wpsElement(body);
 }
 
 // It keeps the UUID when it becomes somebody else.
-void ProtectedSetup::nameAfter(const Station &station)
+void WpsSupplicant::nameAfter(const Station &station)
 {
     constexpr std::size_t node = 10;
     if (!partner.uuid.back())
         std::copy(station.address().begin(), station.address().end(), partner.uuid.begin() + node);
 }
 
-void ProtectedSetup::associated(Station &station)
+void WpsSupplicant::associated(Station &station)
 {
     nameAfter(station);
     partner.own = station.address();
     station.send(ethernet(station.accessPoint(), station.address(), EAPOL, partner.start()));
 }
 
-void ProtectedSetup::eapol(Station &station, std::span<const u8> frame)
+void WpsSupplicant::eapol(Station &station, std::span<const u8> frame)
 {
     const Bytes answer = partner.answer(frame.subspan(14));
     if (!answer.empty())
@@ -601,8 +601,8 @@ void ProtectedSetup::eapol(Station &station, std::span<const u8> frame)
 
 std::optional<Credential> setUp(Station &station, const std::string &ssid, const std::string &pin)
 {
-    auto setup = std::make_unique<ProtectedSetup>(pin);
-    const SetupPartner &partner = setup->partner;
+    auto setup = std::make_unique<WpsSupplicant>(pin);
+    const WpsPeer &partner = setup->partner;
     station.supplicant = std::move(setup);
     station.join(ssid, 30'000);
     if (!partner.learned)

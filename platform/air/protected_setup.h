@@ -18,12 +18,12 @@ struct Credential {
 };
 
 // One end, wherever it sits: EAPOL packets in, EAPOL packets out.
-class SetupPartner {
+class WpsPeer {
   public:
     enum class Role : u8 { Enrollee, Registrar };
     enum class Place : u8 { Station, AccessPoint }; // this one asks, the other one answers
 
-    SetupPartner(Role, Place, std::string its_pin = "", Credential = {});
+    WpsPeer(Role, Place, std::string its_pin = "", Credential = {});
 
     const Role role;
     const Place place;
@@ -39,12 +39,12 @@ class SetupPartner {
         std::size_t wrong_at = 1; // this byte is wrong, counted from the end
         u32 fragment_above = 0;   // bytes of a message; 0: whole ones
         u16 kind_of_pin = 0;      // 5: one that a registrar has shown
-    } manners;
+    } quirks;
 
     Bytes start();                           // EAPOL-Start, with which a station begins
     Bytes answer(std::span<const u8> eapol); // or nothing
 
-    std::vector<u8> heard;            // messages, as above
+    std::vector<u8> receivedMessages; // messages, as above
     std::vector<std::string> refused; // what was wrong with some
     std::optional<Credential> learned;
     u16 error = 0;         // that a NACK named, or that it named itself
@@ -58,7 +58,7 @@ class SetupPartner {
     Answer take(u8 op, u8 flags, std::span<const u8> data);
     Answer next(const Bytes &message);
     Answer refuse(u16 why, const std::string &text);
-    Answer say(u8 type);
+    Answer sendMessage(u8 type);
     Bytes frame(Answer);
     Bytes packet(u8 code, std::span<const u8> body) const;
 
@@ -67,7 +67,7 @@ class SetupPartner {
     Bytes settings(u8 type);
     Bytes open(std::span<const u8> message);
     void deriveKeys();
-    Bytes proof(std::span<const u8> nonce, u32 half) const;
+    Bytes secretHash(std::span<const u8> nonce, u32 half) const;
     Bytes random(std::size_t);
 
     std::mt19937 dice;
@@ -76,7 +76,7 @@ class SetupPartner {
     Bytes enrollee_nonce, registrar_nonce; // of the exchange
     Address enrollee{};
     Bytes auth_key, wrap_key;
-    std::array<Bytes, 2> own_nonces, its_proofs; // secret until the other end has committed itself
+    std::array<Bytes, 2> own_nonces, its_hashes; // secret until the other end has committed itself
     Bytes last_sent, last_heard;
     Answer last_answer;
     Bytes last_packet; // a station's answer to the request "id"
@@ -86,19 +86,19 @@ class SetupPartner {
 };
 
 // An access point's announcement of a pushed button or a PIN run, for the elements of its beacon.
-Bytes setupAnnouncement(const SetupPartner &);
+Bytes wpsBeaconElement(const WpsPeer &);
 
-class ProtectedSetup final : public Supplicant {
+class WpsSupplicant final : public Supplicant {
   public:
-    explicit ProtectedSetup(std::string pin = "")
-        : partner(SetupPartner::Role::Enrollee, SetupPartner::Place::Station, std::move(pin))
+    explicit WpsSupplicant(std::string pin = "")
+        : partner(WpsPeer::Role::Enrollee, WpsPeer::Place::Station, std::move(pin))
     {
     }
-    ProtectedSetup(std::string pin, Credential gives) // as registrar
-        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::Station, std::move(pin), std::move(gives))
+    WpsSupplicant(std::string pin, Credential gives) // as registrar
+        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::Station, std::move(pin), std::move(gives))
     {
     }
-    SetupPartner partner;
+    WpsPeer partner;
 
     Bytes probeElements(const Station &) override;
     Bytes elements(const Station &) override;

@@ -48,7 +48,7 @@ bool isRobust(u8 kind) { return kind == DEAUTHENTICATION || kind == DISASSOCIATI
 } // namespace
 
 RootAp::RootAp(Medium &air, const Address &own, u8 on, Network network, s8 strength)
-    : AccessPoint(air, on, beaconOf(own, network.ssid, on), 100, strength), net(std::move(network))
+    : AccessPoint(air, on, makeBeacon(own, network.ssid, on), 100, strength), net(std::move(network))
 {
     become(net);
 }
@@ -65,12 +65,12 @@ void RootAp::become(Network wanted)
     group = !net.wep_key.empty() ? wepKey() : isOpen() ? Key{} : newGroupKey(1);
     next_group = {};
     integrity = {};
-    if (net.guard != Network::Guard::Never) {
+    if (net.pmf_mode != Network::Pmf::Never) {
         integrity = newGroupKey(4);
         integrity.cipher = Cipher::Bip;
         integrity.bytes.resize(16);
     }
-    compose();
+    buildBeacon();
 }
 
 Key RootAp::wepKey() const
@@ -122,20 +122,20 @@ Bytes RootAp::elements(bool of_beacon, bool has_qos) const
     if (!high)
         addElement(all, MORE_RATES, std::array<u8, 4>{0x30, 0x48, 0x60, 0x6C});
     if (of_beacon && !net.passphrase.empty()) {
-        Suites suites{.group = net.group, .logins = {PASSPHRASE}};
+        Suites suites{.group = net.group, .akms = {PASSPHRASE}};
         for (const Cipher cipher : net.ciphers)
             suites.ciphers.push_back(u8(cipher));
         if (net.wpa)
-            add(all, elementOf(suites, false));
+            add(all, buildSecurityElement(suites, false));
         if (net.sha256)
-            suites.logins.push_back(PASSPHRASE_SHA256);
-        if (net.guard == Network::Guard::Demanded)
-            suites.logins = {PASSPHRASE_SHA256};
-        suites.capabilities = net.guard == Network::Guard::Never     ? 0
-                              : net.guard == Network::Guard::Offered ? GUARDS
-                                                                     : GUARDS | DEMANDS_GUARDS;
+            suites.akms.push_back(PASSPHRASE_SHA256);
+        if (net.pmf_mode == Network::Pmf::Demanded)
+            suites.akms = {PASSPHRASE_SHA256};
+        suites.capabilities = net.pmf_mode == Network::Pmf::Never     ? 0
+                              : net.pmf_mode == Network::Pmf::Offered ? PMF_CAPABLE
+                                                                      : PMF_CAPABLE | PMF_REQUIRED;
         if (net.wpa2)
-            add(all, elementOf(suites, true));
+            add(all, buildSecurityElement(suites, true));
     }
     if (net.ht && has_qos) {
         const bool wider = wide.bandwidth > 0, above = wide.bandwidth == 1 ? wide.centre > channel : channel / 4 % 2;
@@ -161,7 +161,7 @@ Bytes RootAp::elements(bool of_beacon, bool has_qos) const
     return all;
 }
 
-void RootAp::compose()
+void RootAp::buildBeacon()
 {
     constexpr std::size_t capabilities = 34, fixed = 36;
     beacon.resize(fixed);
@@ -181,7 +181,7 @@ void RootAp::beforeBeacon()
     if (!moves.to)
         return;
     if (moves.beacons) {
-        compose();
+        buildBeacon();
         moves.beacons--;
         return;
     }
@@ -189,7 +189,7 @@ void RootAp::beforeBeacon()
     moves = {};
     for (auto &[who, it] : clients)
         it.here = false;
-    compose();
+    buildBeacon();
 }
 
 // --- out ---------------------------------------------------------------------------------------------------------
@@ -212,12 +212,12 @@ bool RootAp::transmit(Frame frame)
     return medium.send(*this, std::move(frame));
 }
 
-bool RootAp::manage(const Address &to, u8 kind, std::span<const u8> body)
+bool RootAp::sendManagement(const Address &to, u8 kind, std::span<const u8> body)
 {
     Frame frame = header(kind, 0, to, address(), sequence++);
     add(frame.bytes, body);
     const auto found = clients.find(to);
-    if (isRobust(kind) && to == EVERYONE && integrity) {
+    if (isRobust(kind) && to == BROADCAST_ADDRESS && integrity) {
         frame.key = integrity;
         frame.number = ++group_number;
         Bytes proof{integrity.id, 0};
@@ -225,7 +225,7 @@ bool RootAp::manage(const Address &to, u8 kind, std::span<const u8> body)
             proof.push_back(u8(frame.number >> 8 * byte));
         proof.resize(proof.size() + 8);
         addElement(frame.bytes, PROOF_FOR_ALL, proof);
-        frame.bytes = Sealer().seal(frame);
+        frame.bytes = FrameEncryptor().seal(frame);
     } else if (isRobust(kind) && found != clients.end() && found->second.guards && found->second.pairwise) {
         frame.bytes[1] |= PROTECTED;
         frame.key = found->second.pairwise;
@@ -234,14 +234,14 @@ bool RootAp::manage(const Address &to, u8 kind, std::span<const u8> body)
     return transmit(std::move(frame));
 }
 
-bool RootAp::sendTo(const Address &to, Client &its, std::span<const u8> ethernet)
+bool RootAp::sendToClient(const Address &to, Client &its, std::span<const u8> ethernet)
 {
     Address from;
     std::copy_n(ethernet.begin() + 6, 6, from.begin());
     Frame frame = header(its.wmm ? QOS_DATA : DATA, FROM_DS, to, from, its.sequence++);
     if (its.wmm)
         add16(frame.bytes, 0);
-    add(frame.bytes, bodyOf(ethernet));
+    add(frame.bytes, toSnapBody(ethernet));
     if (its.pairwise) {
         frame.bytes[1] |= PROTECTED;
         frame.key = its.pairwise;
@@ -259,7 +259,7 @@ bool RootAp::sendToAll(std::span<const u8> ethernet)
     if (std::none_of(clients.begin(), clients.end(), [](auto &each) { return each.second.talks; }))
         return false;
     Frame frame = header(DATA, FROM_DS, to, from, sequence++);
-    add(frame.bytes, bodyOf(ethernet));
+    add(frame.bytes, toSnapBody(ethernet));
     if (group) {
         frame.bytes[1] |= PROTECTED;
         frame.key = group;
@@ -277,29 +277,29 @@ bool RootAp::send(std::span<const u8> ethernet)
     Address to;
     std::copy_n(ethernet.begin(), 6, to.begin());
     const auto found = clients.find(to);
-    return found != clients.end() && found->second.talks && sendTo(to, found->second, ethernet);
+    return found != clients.end() && found->second.talks && sendToClient(to, found->second, ethernet);
 }
 
-bool RootAp::say(const Address &to, const std::string &text) { return send(ethernet(to, address(), text)); }
+bool RootAp::sendMessage(const Address &to, const std::string &text) { return send(ethernet(to, address(), text)); }
 
-std::vector<std::string> RootAp::heard() { return std::exchange(mailbox, {}); }
+std::vector<std::string> RootAp::receivedMessages() { return std::exchange(mailbox, {}); }
 
-void RootAp::farewell(const Address &to, u8 kind, u16 reason)
+void RootAp::deauth(const Address &to, u8 kind, u16 reason)
 {
-    manage(to, kind, std::array{u8(reason), u8(reason >> 8)});
-    if (to == EVERYONE)
+    sendManagement(to, kind, std::array{u8(reason), u8(reason >> 8)});
+    if (to == BROADCAST_ADDRESS)
         clients.clear();
     else
         clients.erase(to);
 }
 
-bool RootAp::proposeAgreement(const Address &to, u8 tid, u8 window)
+bool RootAp::startBlockAck(const Address &to, u8 tid, u8 window)
 {
     Bytes body = {BLOCK_ACK, 0, 1};
     add16(body, 1 | 2 | tid << 2 | window << 6);
     add16(body, 0);
     add16(body, (clients[to].sequence & 0xFFF) << 4);
-    return manage(to, ACTION, body);
+    return sendManagement(to, ACTION, body);
 }
 
 // --- in ----------------------------------------------------------------------------------------------------------
@@ -308,13 +308,13 @@ Link RootAp::linkTo(const Address &who) const
     const Client *its = client(who);
     if (!its || !its->here || silent)
         return {};
-    return {.joined = true, .key = its->pairwise, .guards_management = its->guards && its->pairwise};
+    return {.joined = true, .key = its->pairwise, .protects_management = its->guards && its->pairwise};
 }
 
-void RootAp::hear(const Frame &frame)
+void RootAp::receiveFrame(const Frame &frame)
 {
-    AccessPoint::hear(frame);
-    if (frame.broken || frame.bytes.size() < 24 || !is(frame.address(1)) || frame.kind() == PROBE_REQUEST)
+    AccessPoint::receiveFrame(frame);
+    if (frame.broken || frame.bytes.size() < 24 || !hasAddress(frame.address(1)) || frame.kind() == PROBE_REQUEST)
         return;
     const Address from = frame.address(2);
     const auto found = clients.find(from);
@@ -322,12 +322,12 @@ void RootAp::hear(const Frame &frame)
     if (its)
         its->here = true;
     if (frame.data())
-        return takeData(from, its, frame);
+        return handleData(from, its, frame);
     if (!frame.management())
         return;
     if (its && frame.flags() & RETRY && its->last_managed == frame.control())
         return;
-    managed.push_back(frame);
+    managementFrames.push_back(frame);
     if (its)
         its->last_managed = frame.control();
 
@@ -347,7 +347,7 @@ void RootAp::hear(const Frame &frame)
         clients.erase(from);
         return;
     case ACTION:
-        return its ? takeAction(from, *its, frame) : void();
+        return its ? handleAction(from, *its, frame) : void();
     }
 }
 
@@ -355,14 +355,14 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
 {
     Bytes text;
     if (frame.flags() & PROTECTED)
-        text = wepOpen(frame.body(), net.wep_key);
+        text = wepDecrypt(frame.body(), net.wep_key);
     else
         text.assign(frame.body().begin(), frame.body().end());
     const u16 algorithm = get16(text, 0), number = get16(text, 2);
     if (!(frame.flags() & PROTECTED) && number != 1) // an answer, or nonsense
         return;
     Client &its = clients[from];
-    u16 status = manners.refuses_authentication;
+    u16 status = quirks.refuses_authentication;
     if (!status && algorithm != (net.wep_shared ? 1 : 0))
         status = WRONG_ALGORITHM;
     const auto challenge = element(std::span(text).subspan(std::min<std::size_t>(text.size(), 6)), CHALLENGE);
@@ -385,35 +385,35 @@ void RootAp::authenticate(const Address &from, const Frame &frame)
             its.challenge.push_back(u8(medium.random()));
         addElement(body, CHALLENGE, its.challenge);
     }
-    manage(from, AUTHENTICATION, body);
+    sendManagement(from, AUTHENTICATION, body);
     if (status && !guarded)
         clients.erase(from);
 }
 
 // What it asks for, and whether it may have it.
-u16 RootAp::judge(Client &its, std::span<const u8> wanted) const
+u16 RootAp::checkAssociation(Client &its, std::span<const u8> wanted) const
 {
     if (air::element(wanted, RATES).empty())
         return NO_BASIC_RATES;
     const auto element = securityElement(wanted, true), wpa = securityElement(wanted, false);
-    its.sets_up = element.empty() && wpa.empty() && !vendorElement(wanted, WPS).empty();
-    if (net.passphrase.empty() || its.sets_up)
+    its.uses_wps = element.empty() && wpa.empty() && !vendorElement(wanted, WPS).empty();
+    if (net.passphrase.empty() || its.uses_wps)
         return 0;
     its.wpa2 = net.wpa2 && !element.empty();
     if (!its.wpa2 && (!net.wpa || wpa.empty()))
         return WRONG_ELEMENT;
-    const Suites suites = suitesOf(its.wpa2 ? element : wpa, its.wpa2);
+    const Suites suites = parseSecurityElement(its.wpa2 ? element : wpa, its.wpa2);
     if (suites.group != net.group)
         return WRONG_GROUP_CIPHER;
     if (suites.ciphers.size() != 1 ||
         std::find(net.ciphers.begin(), net.ciphers.end(), Cipher{suites.ciphers[0]}) == net.ciphers.end())
         return WRONG_CIPHER;
     its.cipher = Cipher{suites.ciphers[0]};
-    const bool demanded = net.guard == Network::Guard::Demanded;
-    its.guards = its.wpa2 && net.guard != Network::Guard::Never && suites.capabilities & GUARDS;
-    its.sha256 = suites.offersLogin(PASSPHRASE_SHA256);
-    if (suites.logins.size() != 1 ||
-        (its.sha256 ? !(its.wpa2 && (net.sha256 || demanded)) : demanded || !suites.offersLogin(PASSPHRASE)))
+    const bool demanded = net.pmf_mode == Network::Pmf::Demanded;
+    its.guards = its.wpa2 && net.pmf_mode != Network::Pmf::Never && suites.capabilities & PMF_CAPABLE;
+    its.sha256 = suites.offersAkm(PASSPHRASE_SHA256);
+    if (suites.akms.size() != 1 ||
+        (its.sha256 ? !(its.wpa2 && (net.sha256 || demanded)) : demanded || !suites.offersAkm(PASSPHRASE)))
         return WRONG_LOGIN;
     return demanded && !its.guards ? GUARDS_NEEDED : 0;
 }
@@ -423,12 +423,12 @@ void RootAp::associate(const Address &from, const Frame &frame)
     const bool again = frame.kind() == REASSOCIATION_REQUEST;
     const auto found = clients.find(from);
     if (found == clients.end())
-        return void(manage(from, DEAUTHENTICATION, std::array<u8, 2>{6, 0}));
+        return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{6, 0}));
     const auto wanted = frame.body().subspan(std::min<std::size_t>(frame.body().size(), again ? 10 : 4));
 
     const bool doubtful = found->second.guards && found->second.pairwise; // it would say so under its key
     Client its;
-    u16 status = manners.refuses_association ? manners.refuses_association : judge(its, wanted);
+    u16 status = quirks.refuses_association ? quirks.refuses_association : checkAssociation(its, wanted);
     if (doubtful)
         status = LATER;
     its.wmm = net.wmm && !vendorElement(wanted, 2).empty();
@@ -444,7 +444,7 @@ void RootAp::associate(const Address &from, const Frame &frame)
         addElement(body, TIME_OUT,
                    std::array<u8, 5>{3, u8(QUESTIONS * QUESTION_US / 1024), u8(QUESTIONS * QUESTION_US / 1024 >> 8)});
     if (doubtful) {
-        manage(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
+        sendManagement(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
         return query(from);
     }
     its.here = true;
@@ -452,14 +452,14 @@ void RootAp::associate(const Address &from, const Frame &frame)
     its.elements.assign(wanted.begin(), wanted.end());
     its.talks = net.passphrase.empty();
     found->second = std::move(its);
-    manage(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
+    sendManagement(from, again ? REASSOCIATION_RESPONSE : ASSOCIATION_RESPONSE, body);
     if (status)
         return void(clients.erase(from));
     Client &now = clients[from];
     if (!net.wep_key.empty())
         now.pairwise = wepKey();
-    if (!now.talks && !now.sets_up)
-        ask(from, 1);
+    if (!now.talks && !now.uses_wps)
+        sendRequest(from, 1);
 }
 
 void RootAp::query(const Address &who) { query(who, QUESTIONS); }
@@ -472,18 +472,18 @@ void RootAp::query(const Address &who, u32 questions)
     if (!questions)
         return void(clients.erase(found));
     found->second.doubted = true;
-    manage(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
+    sendManagement(who, ACTION, std::array<u8, 4>{SA_QUERY, 0, u8(questions), 0});
     medium.later(this, QUESTION_US, [this, who, questions] { query(who, questions - 1); });
 }
 
-void RootAp::takeAction(const Address &from, Client &its, const Frame &frame)
+void RootAp::handleAction(const Address &from, Client &its, const Frame &frame)
 {
     const auto body = frame.body();
     if (body.size() >= 4 && body[0] == SA_QUERY) {
         if (body[1] == 1)
             its.doubted = false;
-        else if (manners.answers_queries)
-            manage(from, ACTION, std::array<u8, 4>{SA_QUERY, 1, body[2], body[3]});
+        else if (quirks.answers_sa_queries)
+            sendManagement(from, ACTION, std::array<u8, 4>{SA_QUERY, 1, body[2], body[3]});
     }
     if (body.size() < 6 || body[0] != BLOCK_ACK)
         return;
@@ -491,22 +491,22 @@ void RootAp::takeAction(const Address &from, Client &its, const Frame &frame)
         its.agreements.erase(body[3] >> 4);
     } else if (body[1] == 0 && body.size() >= 9) {
         const u16 terms = get16(body, 3), window = std::min<u16>(terms >> 6 ? terms >> 6 : 64, 64);
-        if (!manners.agreement_status)
+        if (!quirks.addba_status)
             its.agreements[terms >> 2 & 0xF] = window;
         Bytes reply = {BLOCK_ACK, 1, body[2]};
-        add16(reply, manners.agreement_status);
+        add16(reply, quirks.addba_status);
         add16(reply, (terms & 0x3Fu) | window << 6);
         add16(reply, get16(body, 5));
-        manage(from, ACTION, reply);
+        sendManagement(from, ACTION, reply);
     }
 }
 
 // Whoever is told of a frame may make its sender go, so all are unpacked first.
-void RootAp::takeData(const Address &from, Client *its, const Frame &frame)
+void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
 {
     if (!its || !its->aid) {
-        counted.strangers++;
-        return void(manage(from, DEAUTHENTICATION, std::array<u8, 2>{STRANGER, 0}));
+        counted.unassociated_senders++;
+        return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{STRANGER, 0}));
     }
     if (frame.key && !its->pairwise.opens(frame.key)) {
         counted.unreadable++;
@@ -519,38 +519,38 @@ void RootAp::takeData(const Address &from, Client *its, const Frame &frame)
     }
     std::vector<Bytes> frames;
     its->unpacker.take(frame, its->pairwise, counted,
-                       [&](auto &to, auto &sender, auto body) { frames.push_back(ethernetOf(to, sender, body)); });
+                       [&](auto &to, auto &sender, auto body) { frames.push_back(toEthernetFrame(to, sender, body)); });
     const bool talks = its->talks;
     for (const Bytes &each : frames) {
         const auto still = clients.find(from);
         if (still == clients.end())
             return;
         if (getNet16(each, 12) == EAPOL)
-            takeEapol(from, still->second, std::span(each).subspan(14));
+            handleEapol(from, still->second, std::span(each).subspan(14));
         else if (talks)
-            distribute(each);
+            bridgeFrame(each);
         else
             refused.push_back("data before its port is open");
     }
 }
 
-void RootAp::distribute(std::span<const u8> frame)
+void RootAp::bridgeFrame(std::span<const u8> frame)
 {
     Address to;
     std::copy_n(frame.begin(), 6, to.begin());
     const bool to_all = to[0] & 1;
-    if ((to_all || to == address()) && getNet16(frame, 12) == PLAIN_TEXT)
+    if ((to_all || to == address()) && getNet16(frame, 12) == TEST_ETHERTYPE)
         mailbox.push_back(text(frame));
     if (to == address())
         return;
-    if (to_all ? manners.echoes : clients.contains(to))
+    if (to_all ? quirks.echoes : clients.contains(to))
         send(frame);
     if (wired && (to_all || !clients.contains(to)))
         wired(frame);
 }
 
 // --- handshakes --------------------------------------------------------------------------------------------------
-void RootAp::logInAnew(const Address &who) { ask(who, 1); }
+void RootAp::reauthenticate(const Address &who) { sendRequest(who, 1); }
 
 void RootAp::changeGroupKey()
 {
@@ -562,7 +562,7 @@ void RootAp::changeGroupKey()
         if (its.talks && its.pairwise)
             asked.push_back(who);
     for (const Address &who : asked)
-        ask(who, 5);
+        sendRequest(who, 5);
     useNewGroupKey();
 }
 
@@ -573,7 +573,7 @@ void RootAp::useNewGroupKey()
         group = std::exchange(next_group, {});
 }
 
-void RootAp::ask(const Address &who, u8 number)
+void RootAp::sendRequest(const Address &who, u8 number)
 {
     const auto found = clients.find(who);
     if (found == clients.end())
@@ -587,10 +587,10 @@ void RootAp::ask(const Address &who, u8 number)
     its.awaits = number + 1;
     its.tries = 0;
     its.step = ++steps;
-    repeat(who, its.step);
+    retransmit(who, its.step);
 }
 
-void RootAp::repeat(const Address &who, u32 step)
+void RootAp::retransmit(const Address &who, u32 step)
 {
     const auto found = clients.find(who);
     if (found == clients.end() || found->second.step != step)
@@ -598,16 +598,16 @@ void RootAp::repeat(const Address &who, u32 step)
     Client &its = found->second;
     const u8 number = its.awaits - 1;
     if (its.tries++ == TRIES) {
-        farewell(who, DEAUTHENTICATION, number == 5 ? GROUP_TIMEOUT : HANDSHAKE_TIMEOUT);
+        deauth(who, DEAUTHENTICATION, number == 5 ? GROUP_TIMEOUT : HANDSHAKE_TIMEOUT);
         return useNewGroupKey();
     }
-    medium.later(this, ANSWER_US, [this, who, step] { repeat(who, step); });
-    if (number < manners.silent_from)
-        sendTo(who, its, ethernet(who, address(), EAPOL, message(its, number)));
+    medium.later(this, ANSWER_US, [this, who, step] { retransmit(who, step); });
+    if (number < quirks.silent_from)
+        sendToClient(who, its, ethernet(who, address(), EAPOL, message(its, number)));
 }
 
 // The group's key is an element of its own in WPA2, and bare in WPA.
-Bytes RootAp::keysFor(const Client &its, u8 number) const
+Bytes RootAp::buildKeyData(const Client &its, u8 number) const
 {
     const Key &key = next_group ? next_group : group;
     if (!its.wpa2)
@@ -653,20 +653,21 @@ Bytes RootAp::message(Client &its, u8 number)
         const auto own = securityElement(std::span(beacon).subspan(36), false);
         data.assign(own.begin(), own.end());
     } else if (number != 1) {
-        info |= its.wpa2 ? SEALED : 0;
-        data = sealKeys(version, its.ptk, iv, keysFor(its, number));
+        info |= its.wpa2 ? KEY_DATA_ENCRYPTED : 0;
+        data = encryptKeyData(version, its.ptk, iv, buildKeyData(its, number));
     }
 
-    Bytes packet = packetOf(its, info, iv, data,
-                            number == 5                  ? u32(key.bytes.size())
-                            : its.cipher == Cipher::Tkip ? 32
-                                                         : u32(Key{.cipher = its.cipher}.length()));
-    packet[MIC] ^= info & WITH_MIC && number == manners.wrong_mic_in;
+    Bytes packet = buildKeyFrame(its, info, iv, data,
+                                 number == 5                  ? u32(key.bytes.size())
+                                 : its.cipher == Cipher::Tkip ? 32
+                                                              : u32(Key{.cipher = its.cipher}.length()));
+    packet[MIC] ^= info & WITH_MIC && number == quirks.wrong_mic_in;
     return packet;
 }
 
 // With the next counter, and proved where the info says so.
-Bytes RootAp::packetOf(Client &its, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const
+Bytes RootAp::buildKeyFrame(Client &its, u16 info, std::span<const u8> iv, std::span<const u8> data,
+                            u32 key_length) const
 {
     Bytes packet(DATA_BEGIN);
     const auto put = [&](std::size_t at, u32 value) { packet[at] = u8(value >> 8), packet[at + 1] = u8(value); };
@@ -686,7 +687,7 @@ Bytes RootAp::packetOf(Client &its, u16 info, std::span<const u8> iv, std::span<
     put(DATA_LENGTH, u32(data.size()));
     add(packet, data);
     if (info & WITH_MIC) {
-        const Bytes mic = micOf(info & 7, its.ptk, packet);
+        const Bytes mic = eapolMic(info & 7, its.ptk, packet);
         std::copy(mic.begin(), mic.end(), &packet[MIC]);
     }
     return packet;
@@ -703,7 +704,7 @@ bool RootAp::tell(const Address &to, Frame frame)
     return transmit(std::move(frame));
 }
 
-bool RootAp::tellKeys(const Address &to, u16 info, Bytes data)
+bool RootAp::sendKeyFrame(const Address &to, u16 info, Bytes data)
 {
     const auto found = clients.find(to);
     if (found == clients.end() || found->second.ptk.empty())
@@ -711,23 +712,23 @@ bool RootAp::tellKeys(const Address &to, u16 info, Bytes data)
     Client &its = found->second;
     const u8 version = its.sha256 ? 3 : its.cipher == Cipher::Tkip ? 1 : 2;
     const Bytes iv(16, 1);
-    if (info & SEALED)
-        data = sealKeys(version, its.ptk, iv, std::move(data));
-    const Bytes packet = packetOf(its, u16((info & ~7) | version), iv, data, 16);
-    return sendTo(to, its, ethernet(to, address(), EAPOL, packet));
+    if (info & KEY_DATA_ENCRYPTED)
+        data = encryptKeyData(version, its.ptk, iv, std::move(data));
+    const Bytes packet = buildKeyFrame(its, u16((info & ~7) | version), iv, data, 16);
+    return sendToClient(to, its, ethernet(to, address(), EAPOL, packet));
 }
 
-void RootAp::takeEapol(const Address &from, Client &its, std::span<const u8> packet)
+void RootAp::handleEapol(const Address &from, Client &its, std::span<const u8> packet)
 {
     if (packet.size() >= DATA_BEGIN && packet[TYPE] == 3)
-        return takeKeyFrame(from, its, {packet.begin(), packet.end()});
-    const Bytes reply = its.sets_up && answer ? answer(packet) : Bytes{};
+        return handleKeyFrame(from, its, {packet.begin(), packet.end()});
+    const Bytes reply = its.uses_wps && answer ? answer(packet) : Bytes{};
     const auto still = clients.find(from);
     if (!reply.empty() && still != clients.end())
-        sendTo(from, still->second, ethernet(from, address(), EAPOL, reply));
+        sendToClient(from, still->second, ethernet(from, address(), EAPOL, reply));
 }
 
-void RootAp::takeKeyFrame(const Address &from, Client &its, Bytes packet)
+void RootAp::handleKeyFrame(const Address &from, Client &its, Bytes packet)
 {
     packet.resize(std::min<std::size_t>(packet.size(), 4u + getNet16(packet, BODY_LENGTH)));
     const u16 info = getNet16(packet, INFO);
@@ -740,11 +741,11 @@ void RootAp::takeKeyFrame(const Address &from, Client &its, Bytes packet)
     Bytes ptk = its.ptk;
     if (its.awaits == 2) {
         const Bytes snonce(packet.begin() + NONCE, packet.begin() + NONCE + 32);
-        ptk = ptkOf(pmkOf(net.passphrase, net.ssid), {address(), from, its.anonce, snonce}, its.sha256);
+        ptk = derivePtk(derivePmk(net.passphrase, net.ssid), {address(), from, its.anonce, snonce}, its.sha256);
     }
     const Bytes mic(packet.begin() + MIC, packet.begin() + MIC + 16);
     std::fill_n(packet.begin() + MIC, 16, u8{0});
-    if (ptk.empty() || (info & 7) != version || micOf(version, ptk, packet) != mic)
+    if (ptk.empty() || (info & 7) != version || eapolMic(version, ptk, packet) != mic)
         return refuse("its MIC is wrong");
     if (info & REQUEST) {
         counted.mic_reports += bool(info & ERROR);
@@ -755,7 +756,7 @@ void RootAp::takeKeyFrame(const Address &from, Client &its, Bytes packet)
         replay = replay << 8 | packet[COUNTER + i];
     if (!its.awaits || replay != its.replay)
         return; // it came twice
-    if (packet[DESCRIPTOR] != descriptorOf(its.wpa2) || flagsOf(info) != flagsOfMessage(its.awaits, its.wpa2))
+    if (packet[DESCRIPTOR] != descriptorOf(its.wpa2) || keyInfoFlags(info) != requiredKeyInfo(its.awaits, its.wpa2))
         return refuse("its descriptor type or its flags are wrong");
 
     const auto said = std::span(packet).subspan(DATA_BEGIN);
@@ -766,14 +767,14 @@ void RootAp::takeKeyFrame(const Address &from, Client &its, Bytes packet)
     its.step = ++steps;
     if (number == 2) {
         its.ptk = std::move(ptk);
-        return ask(from, 3);
+        return sendRequest(from, 3);
     }
     if (number == 4) {
         its.pairwise = {.cipher = its.cipher, .bytes = {its.ptk.begin() + 32, its.ptk.end()}};
         its.number = 0;
         its.talks = true;
         if (!its.wpa2)
-            ask(from, 5);
+            sendRequest(from, 5);
     }
     useNewGroupKey();
 }

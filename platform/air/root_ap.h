@@ -2,8 +2,8 @@
 // behind it. Each client is known by its address.
 //
 //     air::RootAp next_door(air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .passphrase = "open sesame"});
-//     next_door.say(client, "hello");
-//     next_door.heard();
+//     next_door.sendMessage(client, "hello");
+//     next_door.receivedMessages();
 #pragma once
 
 #include "platform/air/access_point.h"
@@ -15,13 +15,13 @@
 namespace air {
 
 struct Network {
-    enum class Guard : u8 { Never, Offered, Demanded }; // protected management frames
+    enum class Pmf : u8 { Never, Offered, Demanded }; // protected management frames
 
     std::string ssid, passphrase; // without one it is open, unless there is a WEP key
     bool wpa = false, wpa2 = true;
     std::vector<Cipher> ciphers = {Cipher::Ccmp};
     Cipher group = Cipher::Ccmp;
-    Guard guard = Guard::Never;
+    Pmf pmf_mode = Pmf::Never;
     bool sha256 = false; // offers it for the log-in, too; who demands guarded frames offers nothing else
     Bytes wep_key;       // 5 or 13 bytes
     u8 wep_key_id = 0;
@@ -40,7 +40,7 @@ class RootAp final : public AccessPoint {
         Key pairwise; // once it is in force
         bool wpa2 = false, sha256 = false, guards = false, wmm = false;
         bool talks = false;           // its port is open
-        bool sets_up = false;         // it came for a protected setup
+        bool uses_wps = false;        // it came for a protected setup
         bool here = false;            // was heard on this channel
         Bytes elements;               // of its association request
         std::map<u8, u16> agreements; // windows of those that it proposed, by TID
@@ -53,7 +53,7 @@ class RootAp final : public AccessPoint {
         u64 replay = 0, number = 0;
         bool doubted = false; // it has not yet said that it is still there
         u16 sequence = 0, last_managed = 0;
-        Unpacker unpacker;
+        DataReassembler unpacker;
     };
 
     RootAp(Medium &, const Address &, u8 channel, Network, s8 dbm = -60);
@@ -63,19 +63,19 @@ class RootAp final : public AccessPoint {
     const Network &network() const { return net; }
 
     // --- what it does of its own accord --------------------------------------------------------------------------
-    void become(Network);                                                       // its clients stay as they are
-    void move(u8 to, u8 beacons = 3, bool announced = true);                    // after so many of them
-    void forget() { clients.clear(); }                                          // all of them, without a word
-    void farewell(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3); // to one, or EVERYONE
-    void changeGroupKey();                                                      // each client hears of it first
-    void logInAnew(const Address &);                                            // over a working link
+    void become(Network);                                                     // its clients stay as they are
+    void move(u8 to, u8 beacons = 3, bool announced = true);                  // after so many of them
+    void forget() { clients.clear(); }                                        // all of them, without a word
+    void deauth(const Address &, u8 kind = DEAUTHENTICATION, u16 reason = 3); // to one, or BROADCAST_ADDRESS
+    void changeGroupKey();                                                    // each client hears of it first
+    void reauthenticate(const Address &);                                     // over a working link
     void query(const Address &); // SA query: who does not answer is forgotten
-    bool proposeAgreement(const Address &, u8 tid, u8 window = 64);
-    bool manage(const Address &, u8 kind, std::span<const u8> body); // any management frame
+    bool startBlockAck(const Address &, u8 tid, u8 window = 64);
+    bool sendManagement(const Address &, u8 kind, std::span<const u8> body); // any management frame
 
     // --- data ----------------------------------------------------------------------------------------------------
-    bool say(const Address &to, const std::string &text); // from the access point itself
-    std::vector<std::string> heard();                     // what was said to it, or to everyone; taken out
+    bool sendMessage(const Address &to, const std::string &text); // from the access point itself
+    std::vector<std::string> receivedMessages();                  // what was said to it, or to everyone; taken out
     // From its wire to a client or to all. False: there is no such client, or it did not hear it.
     bool send(std::span<const u8> ethernet);
     std::function<void(std::span<const u8> ethernet)> wired; // what leaves by its wire: all that is for no client
@@ -83,7 +83,7 @@ class RootAp final : public AccessPoint {
     // What a broken one would say: any management or data frame under the client's key, and EAPOL-Key packets whose
     // counter and proof are right. The data are sealed where the info says so.
     bool tell(const Address &to, Frame);
-    bool tellKeys(const Address &to, u16 info, Bytes data);
+    bool sendKeyFrame(const Address &to, u16 info, Bytes data);
 
     // The partner of a protected setup: an EAPOL frame of a client that came for it, and the answer; empty: none.
     std::function<Bytes(std::span<const u8> eapol)> answer;
@@ -94,22 +94,22 @@ class RootAp final : public AccessPoint {
         bool echoes = true;                                      // sends a client's group frames to all of them
         u8 silent_from = 0xFF; // sends no message of a handshake from this one on: 1, 3, 5
         u8 wrong_mic_in = 0;   // the message that it sends with one
-        u16 agreement_status = 0;
-        bool answers_queries = true;
-    } manners;
-    std::vector<Frame> managed;       // management frames to it but probe requests
-    std::vector<std::string> refused; // what was wrong with a client's frames
-    struct : Unpacker::Counted {
-        u64 strangers = 0, mic_reports = 0;
+        u16 addba_status = 0;
+        bool answers_sa_queries = true;
+    } quirks;
+    std::vector<Frame> managementFrames; // management frames to it but probe requests
+    std::vector<std::string> refused;    // what was wrong with a client's frames
+    struct : DataReassembler::Counted {
+        u64 unassociated_senders = 0, mic_reports = 0;
     } counted;
 
     // --- the medium's side ---------------------------------------------------------------------------------------
-    void hear(const Frame &) override;
+    void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
 
   private:
     void beforeBeacon() override;
-    void compose(); // its beacon
+    void buildBeacon(); // its beacon
     Bytes elements(bool of_beacon, bool has_qos = true) const;
     Width width() const;
     bool isOpen() const { return net.passphrase.empty() && net.wep_key.empty(); }
@@ -118,24 +118,24 @@ class RootAp final : public AccessPoint {
 
     Frame header(u8 kind, u8 flags, const Address &to, const Address &third, u16 number);
     bool transmit(Frame);
-    bool sendTo(const Address &, Client &, std::span<const u8> ethernet);
+    bool sendToClient(const Address &, Client &, std::span<const u8> ethernet);
     bool sendToAll(std::span<const u8> ethernet);
 
     void authenticate(const Address &, const Frame &);
     void associate(const Address &, const Frame &);
-    u16 judge(Client &, std::span<const u8> elements) const; // status
-    void takeAction(const Address &, Client &, const Frame &);
+    u16 checkAssociation(Client &, std::span<const u8> elements) const; // status
+    void handleAction(const Address &, Client &, const Frame &);
     void query(const Address &, u32 questions);
-    void takeData(const Address &, Client *, const Frame &);
-    void distribute(std::span<const u8> ethernet);
+    void handleData(const Address &, Client *, const Frame &);
+    void bridgeFrame(std::span<const u8> ethernet);
 
-    void ask(const Address &, u8 message); // and again until it is answered
-    void repeat(const Address &, u32 step);
+    void sendRequest(const Address &, u8 message); // and again until it is answered
+    void retransmit(const Address &, u32 step);
     Bytes message(Client &, u8 number);
-    Bytes packetOf(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
-    Bytes keysFor(const Client &, u8 number) const;
-    void takeEapol(const Address &, Client &, std::span<const u8> packet);
-    void takeKeyFrame(const Address &, Client &, Bytes packet);
+    Bytes buildKeyFrame(Client &, u16 info, std::span<const u8> iv, std::span<const u8> data, u32 key_length) const;
+    Bytes buildKeyData(const Client &, u8 number) const;
+    void handleEapol(const Address &, Client &, std::span<const u8> packet);
+    void handleKeyFrame(const Address &, Client &, Bytes packet);
     void useNewGroupKey();
 
     Network net;

@@ -55,21 +55,21 @@ Station::~Station() { medium.leave(*this); }
 // --- joining -----------------------------------------------------------------------------------------------------
 bool Station::join(const std::string &wanted, u64 patience_ms)
 {
-    seek(wanted);
+    startJoin(wanted);
     kern::kernel().runUntil([this] { return joined() || now == State::Away; }, 1000 * patience_ms);
     return joined();
 }
 
-void Station::seek(const std::string &wanted)
+void Station::startJoin(const std::string &wanted)
 {
     ssid = wanted;
     old_ap = {};
-    status = farewell = 0;
+    status = deauth = 0;
     gone();
-    to_visit = habits.channels;
+    to_visit = behaviour.channels;
     if (to_visit.empty())
         for (u8 channel = 1; channel < 200; channel++)
-            if (medium.inUse(channel))
+            if (medium.isChannelUsed(channel))
                 to_visit.push_back(channel);
     enter(State::Seeking);
 }
@@ -89,27 +89,27 @@ void Station::enter(State next)
     tries = 0;
     challenge.clear();
     if (next == State::Seeking)
-        visitNext();
+        probeNextChannel();
     else if (next != State::Away && next != State::Associated)
         attempt();
     else
         step++;
 }
 
-void Station::visitNext()
+void Station::probeNextChannel()
 {
     if (to_visit.empty())
         return giveUp(SILENCE);
     tuned = to_visit.front();
     to_visit.erase(to_visit.begin());
 
-    Frame probe = header(PROBE_REQUEST, EVERYONE, EVERYONE, OTHERS);
+    Frame probe = header(PROBE_REQUEST, BROADCAST_ADDRESS, BROADCAST_ADDRESS, OTHERS);
     addElement(probe.bytes, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
     add(probe.bytes, ownElements(false));
     transmit(std::move(probe));
     medium.later(this, 1000 * VISIT_MS, [this, mine = ++step] {
         if (mine == step)
-            visitNext();
+            probeNextChannel();
     });
 }
 
@@ -127,11 +127,11 @@ void Station::found(const Frame &frame)
 
 void Station::attempt()
 {
-    if (tries++ == habits.attempts)
+    if (tries++ == behaviour.attempts)
         return giveUp(SILENCE);
 
     if (now == State::Authenticating) {
-        const bool shared = habits.authentication.value_or(habits.wep_shared) == 1;
+        const bool shared = behaviour.authentication.value_or(behaviour.wep_shared) == 1;
         if (!challenge.empty()) {
             Frame answer = header(AUTHENTICATION, ap, ap, OTHERS);
             answer.bytes[1] |= PROTECTED;
@@ -139,23 +139,23 @@ void Station::attempt()
             transmit(std::move(answer));
         } else {
             Bytes body;
-            add16(body, habits.authentication.value_or(shared));
+            add16(body, behaviour.authentication.value_or(shared));
             add16(body, 1);
             add16(body, 0);
-            manage(AUTHENTICATION, std::move(body));
+            sendManagement(AUTHENTICATION, std::move(body));
         }
     } else {
         Bytes body;
-        add16(body, habits.capabilities | (supplicant || !habits.wep_key.empty() ? 0x10 : 0));
-        add16(body, habits.listen_interval);
+        add16(body, behaviour.capabilities | (supplicant || !behaviour.wep_key.empty() ? 0x10 : 0));
+        add16(body, behaviour.listen_interval);
         const bool again = old_ap != Address{};
         if (again)
             add(body, old_ap);
         addElement(body, SSID, {reinterpret_cast<const u8 *>(ssid.data()), ssid.size()});
         add(body, ownElements(true));
-        manage(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
+        sendManagement(again ? REASSOCIATION_REQUEST : ASSOCIATION_REQUEST, std::move(body));
     }
-    medium.later(this, 1000 * habits.answer_ms, [this, mine = ++step] {
+    medium.later(this, 1000 * behaviour.answer_ms, [this, mine = ++step] {
         if (mine == step)
             attempt();
     });
@@ -165,23 +165,23 @@ Bytes Station::ownElements(bool association) const
 {
     const bool high = on5GHz(tuned);
     Bytes all;
-    addElement(all, RATES, high ? habits.rates_5g : habits.rates);
-    if (!high && !habits.more_rates.empty())
-        addElement(all, MORE_RATES, habits.more_rates);
+    addElement(all, RATES, high ? behaviour.rates_5g : behaviour.rates);
+    if (!high && !behaviour.more_rates.empty())
+        addElement(all, MORE_RATES, behaviour.more_rates);
     if (association) { // ordinary stations send both elements, and an access point may ignore them
         addElement(all, POWER_CAPABILITY, std::array<u8, 2>{0, 20}); // dBm
         addElement(all, OPERATING_CLASSES, std::array<u8, 3>{u8(high ? 115 : 81), 81, 115});
     }
     if (association && supplicant)
         add(all, supplicant->elements(*this));
-    if (!habits.ht.empty())
-        addElement(all, HT, habits.ht);
-    if (high && !habits.vht.empty())
-        addElement(all, VHT, habits.vht);
-    if (association && habits.wmm)
-        addElement(all, VENDOR, std::array<u8, 7>{0x00, 0x50, 0xF2, 2, 0, 1, habits.uapsd});
+    if (!behaviour.ht.empty())
+        addElement(all, HT, behaviour.ht);
+    if (high && !behaviour.vht.empty())
+        addElement(all, VHT, behaviour.vht);
+    if (association && behaviour.wmm)
+        addElement(all, VENDOR, std::array<u8, 7>{0x00, 0x50, 0xF2, 2, 0, 1, behaviour.uapsd});
     if (association)
-        add(all, habits.more_elements);
+        add(all, behaviour.more_elements);
     else if (supplicant)
         add(all, supplicant->probeElements(*this));
     return all;
@@ -195,7 +195,7 @@ Bytes Station::sharedKeyAnswer(std::span<const u8> text)
     add16(body, 0);
     addElement(body, CHALLENGE, text);
     const u64 iv = ++packet_number;
-    return wepSeal(body, habits.wep_key, habits.wep_key_id, {u8(iv), u8(iv >> 8), u8(iv >> 16)});
+    return wepEncrypt(body, behaviour.wep_key, behaviour.wep_key_id, {u8(iv), u8(iv >> 8), u8(iv >> 16)});
 }
 
 void Station::authenticated(const Frame &frame)
@@ -217,7 +217,7 @@ void Station::authenticated(const Frame &frame)
 }
 
 // An access point that holds keys for it looks first whether it still uses them, and says how long that takes.
-bool Station::asksAgain(u16 result, std::span<const u8> body)
+bool Station::scheduleDelayedRetry(u16 result, std::span<const u8> body)
 {
     constexpr u16 later = 30;
     constexpr u8 interval_element = 56, until_asked_again = 3;
@@ -239,7 +239,7 @@ void Station::associated(const Frame &frame)
     const auto body = frame.body();
     if (now != State::Associating || body.size() < 4)
         return;
-    if (const u16 result = get16(body, 2); result && !asksAgain(result, body))
+    if (const u16 result = get16(body, 2); result && !scheduleDelayedRetry(result, body))
         return giveUp(result);
     else if (result || body.size() < 6)
         return;
@@ -249,10 +249,11 @@ void Station::associated(const Frame &frame)
     unpacker.forget();
     beacon_at = kern::now_us();
     enter(State::Associated);
-    if (habits.wep_key.size())
-        pairwise = group[habits.wep_key_id] = {.cipher = habits.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
-                                               .id = habits.wep_key_id,
-                                               .bytes = habits.wep_key};
+    if (behaviour.wep_key.size())
+        pairwise =
+            group[behaviour.wep_key_id] = {.cipher = behaviour.wep_key.size() > 5 ? Cipher::Wep104 : Cipher::Wep40,
+                                           .id = behaviour.wep_key_id,
+                                           .bytes = behaviour.wep_key};
     if (supplicant)
         supplicant->associated(*this);
 }
@@ -268,7 +269,7 @@ void Station::gone()
 {
     enter(State::Away);
     aid = 0;
-    asleep = doubts = false;
+    asleep = checks_association = false;
     awaits = {};
     moving = false;
     pairwise = {};
@@ -280,13 +281,13 @@ void Station::gone()
 
 void Station::leave(u16 reason)
 {
-    manage(DISASSOCIATION, {u8(reason), u8(reason >> 8)});
+    sendManagement(DISASSOCIATION, {u8(reason), u8(reason >> 8)});
     gone();
 }
 
-void Station::quit(u16 reason)
+void Station::deauthenticate(u16 reason)
 {
-    manage(DEAUTHENTICATION, {u8(reason), u8(reason >> 8)});
+    sendManagement(DEAUTHENTICATION, {u8(reason), u8(reason >> 8)});
     gone();
 }
 
@@ -302,7 +303,7 @@ void Station::become(const Address &address)
     own = address;
 }
 
-void Station::follow(u8 channel) { tuned = channel; }
+void Station::tuneTo(u8 channel) { tuned = channel; }
 
 bool Station::follows(const Rate &rate, u8 on) const
 {
@@ -312,9 +313,9 @@ bool Station::follows(const Rate &rate, u8 on) const
         const auto in = [&](const Bytes &set) {
             return std::ranges::any_of(set, [&](u8 its) { return (its & 0x7F) == speed; });
         };
-        return on5GHz(on) ? in(habits.rates_5g) : in(habits.rates) || in(habits.more_rates);
+        return on5GHz(on) ? in(behaviour.rates_5g) : in(behaviour.rates) || in(behaviour.more_rates);
     };
-    const Bytes &ht = habits.ht, &vht = habits.vht;
+    const Bytes &ht = behaviour.ht, &vht = behaviour.vht;
     const bool narrow = rate.bandwidth == 0 || (rate.bandwidth == 1 && !ht.empty() && ht[0] & 2);
     const u32 stream = (rate.stbc ? rate.streams / 2u : rate.streams) - 1u;
     switch (rate.mode) {
@@ -337,21 +338,21 @@ bool Station::follows(const Rate &rate, u8 on) const
 Link Station::linkTo(const Address &sender) const
 {
     constexpr u64 lost = 150'000; // µs: its access point may be elsewhere by now
-    const bool waits = !habits.follows || (!moving && kern::now_us() - beacon_at < lost);
+    const bool waits = !behaviour.follows || (!moving && kern::now_us() - beacon_at < lost);
     if (now != State::Associated || sender != ap || !tuned || !waits)
         return {};
     return {.joined = true,
             .awake = !asleep || awaits.frame || awaits.period || kern::now_us() < sleeps_from,
             .dozes = asleep,
             .key = pairwise,
-            .guards_management = pairwise && supplicant && supplicant->guardsManagement()};
+            .protects_management = pairwise && supplicant && supplicant->protectsManagement()};
 }
 
 // --- out ---------------------------------------------------------------------------------------------------------
 Frame Station::header(u8 kind, const Address &to, const Address &third, u32 row)
 {
     Frame frame;
-    frame.bytes = {kind, u8(asleep ? DOZES : 0), 0, 0};
+    frame.bytes = {kind, u8(asleep ? POWER_MANAGEMENT : 0), 0, 0};
     add(frame.bytes, to);
     add(frame.bytes, own);
     add(frame.bytes, third);
@@ -363,12 +364,12 @@ Frame Station::header(u8 kind, const Address &to, const Address &third, u32 row)
 bool Station::transmit(Frame frame)
 {
     frame.channel = tuned;
-    frame.rate = frame.management() ? Rate{} : habits.rate;
-    frame.dbm = habits.dbm;
+    frame.rate = frame.management() ? Rate{} : behaviour.rate;
+    frame.dbm = behaviour.dbm;
     last = frame;
     if (asleep) {
         awaits.period |= frame.qos() && frame.bytes.size() > 24 && waitsForTrigger(frame.bytes[24]);
-        sleeps_from = kern::now_us() + medium.weather.delay_us + medium.weather.jitter_us + ANSWER_US;
+        sleeps_from = kern::now_us() + medium.impairments.delay_us + medium.impairments.jitter_us + ANSWER_US;
     }
     return medium.send(*this, std::move(frame));
 }
@@ -384,12 +385,12 @@ bool Station::again()
     return medium.send(*this, std::move(repeated));
 }
 
-bool Station::manage(u8 kind, Bytes body)
+bool Station::sendManagement(u8 kind, Bytes body)
 {
     Frame frame = header(kind, ap, ap, OTHERS);
     add(frame.bytes, body);
     const bool robust = kind == DEAUTHENTICATION || kind == DISASSOCIATION || kind == ACTION;
-    if (robust && linkTo(ap).guards_management) {
+    if (robust && linkTo(ap).protects_management) {
         frame.bytes[1] |= PROTECTED;
         frame.key = pairwise;
         frame.number = ++packet_number;
@@ -397,7 +398,10 @@ bool Station::manage(u8 kind, Bytes body)
     return transmit(std::move(frame));
 }
 
-bool Station::say(const Address &to, const std::string &text, u8 tid) { return send(ethernet(to, own, text), tid); }
+bool Station::sendMessage(const Address &to, const std::string &text, u8 tid)
+{
+    return send(ethernet(to, own, text), tid);
+}
 
 bool Station::send(std::span<const u8> frame, u8 tid)
 {
@@ -406,26 +410,26 @@ bool Station::send(std::span<const u8> frame, u8 tid)
         return false;
     std::copy_n(frame.begin(), 6, to.begin());
     std::copy_n(frame.begin() + 6, 6, from.begin());
-    return sendBody(to, from, bodyOf(frame), tid, 0);
+    return sendBody(to, from, toSnapBody(frame), tid, 0);
 }
 
-bool Station::sendTogether(const std::vector<Bytes> &frames, u8 tid)
+bool Station::sendAmsdu(const std::vector<Bytes> &frames, u8 tid)
 {
-    return sendBody(ap, own, together(frames), tid, TOGETHER);
+    return sendBody(ap, own, buildAmsdu(frames), tid, QOS_AMSDU_PRESENT);
 }
 
 bool Station::sendBody(const Address &to, const Address &from, std::span<const u8> body, u8 tid, u8 qos_flags)
 {
-    const std::size_t most = habits.fragment_above && !qos_flags ? habits.fragment_above : body.size();
+    const std::size_t most = behaviour.fragment_above && !qos_flags ? behaviour.fragment_above : body.size();
     Bytes proved(body.begin(), body.end());
     if (pairwise.cipher == Cipher::Tkip && body.size() > most) {
-        const auto key = std::span<const u8>(pairwise.bytes).subspan(PROOF_KEY_UP, 8);
-        add(proved, tkipProof(key, to, from, habits.wmm ? tid & 0xF : u8{0}, body));
+        const auto key = std::span<const u8>(pairwise.bytes).subspan(TKIP_MIC_KEY_FROM_STATION, 8);
+        add(proved, tkipMic(key, to, from, behaviour.wmm ? tid & 0xF : u8{0}, body));
         body = proved;
     }
-    Frame frame = header(habits.wmm ? QOS_DATA : DATA, ap, to, habits.wmm ? tid & 0xF : OTHERS);
+    Frame frame = header(behaviour.wmm ? QOS_DATA : DATA, ap, to, behaviour.wmm ? tid & 0xF : OTHERS);
     const Bytes head = frame.bytes;
-    bool heard = true;
+    bool receivedMessages = true;
     std::size_t at = 0;
     u8 part = 0;
     do {
@@ -434,19 +438,19 @@ bool Station::sendBody(const Address &to, const Address &from, std::span<const u
         frame = {.bytes = head};
         frame.bytes[1] |= TO_DS | (at < body.size() ? MORE_FRAGMENTS : 0) | (pairwise ? PROTECTED : 0);
         frame.bytes[22] |= part++ & 0xF;
-        if (habits.wmm)
+        if (behaviour.wmm)
             add16(frame.bytes, (tid & 0xFu) | qos_flags);
         add(frame.bytes, piece);
         if (pairwise) {
             frame.key = pairwise;
             frame.number = ++packet_number;
         }
-        heard &= transmit(std::move(frame));
+        receivedMessages &= transmit(std::move(frame));
     } while (at < body.size());
-    return heard;
+    return receivedMessages;
 }
 
-bool Station::proposeAgreement(u8 tid, u8 window, u8 token)
+bool Station::startBlockAck(u8 tid, u8 window, u8 token)
 {
     Bytes body = {BLOCK_ACK, 0, token};
     add16(body, 1 | 2 | tid << 2 | window << 6);
@@ -455,7 +459,7 @@ bool Station::proposeAgreement(u8 tid, u8 window, u8 token)
     return action(std::move(body));
 }
 
-bool Station::endAgreement(u8 tid, bool as_sender, u16 reason)
+bool Station::endBlockAck(u8 tid, bool as_sender, u16 reason)
 {
     Bytes body = {BLOCK_ACK, 2};
     add16(body, tid << 12 | as_sender << 11);
@@ -463,7 +467,7 @@ bool Station::endAgreement(u8 tid, bool as_sender, u16 reason)
     return action(std::move(body));
 }
 
-bool Station::askForBlockAck(u8 tid, u16 start)
+bool Station::sendBlockAckRequest(u8 tid, u16 start)
 {
     Bytes frame = {BLOCK_ACK_REQUEST, 0, 0, 0};
     add(frame, ap);
@@ -475,11 +479,11 @@ bool Station::askForBlockAck(u8 tid, u16 start)
 
 // --- in ----------------------------------------------------------------------------------------------------------
 // Under a key of their own, frames for all count on from the number that came with it.
-bool Station::wasHeardBefore(const Frame &frame)
+bool Station::isDuplicateFrame(const Frame &frame)
 {
     const Cipher cipher = frame.key.cipher;
     const bool counts = cipher == Cipher::Tkip || cipher == Cipher::Ccmp; // WEP doesn't care
-    if (!frame.toGroup() || !counts)
+    if (!frame.isGroupFrame() || !counts)
         return false;
     u64 &newest = group_numbers[frame.key.id & 3];
     if (frame.number <= newest)
@@ -496,14 +500,14 @@ void Station::setGroupKey(Key key, u64 number)
     mine = std::move(key);
 }
 
-void Station::hear(const Frame &frame)
+void Station::receiveFrame(const Frame &frame)
 {
     if (frame.broken || frame.bytes.size() < 24)
         return;
     if (onFrame)
         onFrame(frame);
 
-    const bool mine = is(frame.address(1));
+    const bool mine = hasAddress(frame.address(1));
     if (frame.kind() == BEACON) {
         counted.beacons++;
         beacons[frame.address(2)] = frame;
@@ -511,29 +515,29 @@ void Station::hear(const Frame &frame)
         if (frame.address(2) == ap) {
             beacon_at = kern::now_us();
             announced(frame);
-            follow(frame);
+            tuneTo(frame);
         }
         return;
     }
-    if (!mine && !frame.toGroup())
+    if (!mine && !frame.isGroupFrame())
         return;
     if (mine && frame.address(2) == ap)
         answered(frame);
-    if (frame.key && !(frame.toGroup() ? group[frame.key.id & 7] : pairwise).opens(frame.key)) {
+    if (frame.key && !(frame.isGroupFrame() ? group[frame.key.id & 7] : pairwise).opens(frame.key)) {
         counted.unreadable++;
         return;
     }
-    if (frame.data() && wasHeardBefore(frame))
+    if (frame.data() && isDuplicateFrame(frame))
         counted.repeated++;
     else if (frame.data())
-        takeData(frame);
+        handleData(frame);
     if (!frame.management())
         return;
 
     if (mine)
-        managed.push_back(frame);
+        managementFrames.push_back(frame);
     const bool from_ap = frame.address(2) == ap;
-    const bool believed = !linkTo(ap).guards_management || frame.key;
+    const bool believed = !linkTo(ap).protects_management || frame.key;
     switch (frame.kind()) {
     case PROBE_RESPONSE:
         return found(frame);
@@ -545,11 +549,11 @@ void Station::hear(const Frame &frame)
     case DISASSOCIATION:
     case DEAUTHENTICATION:
         if (from_ap && believed && now != State::Away && now != State::Seeking) {
-            farewell = get16(frame.body(), 0);
+            deauth = get16(frame.body(), 0);
             gone();
-        } else if (from_ap && !believed && answersStranger(frame) && !doubts) {
-            doubts = true;
-            doubt(QUESTIONS);
+        } else if (from_ap && !believed && isDeauthForUnassociated(frame) && !checks_association) {
+            checks_association = true;
+            sendSaQuery(QUESTIONS);
         }
         return;
     case ACTION:
@@ -558,14 +562,14 @@ void Station::hear(const Frame &frame)
 }
 
 // Anybody may say in clear that it is not associated: it is, if its access point still answers under their key.
-void Station::doubt(u32 questions)
+void Station::sendSaQuery(u32 questions)
 {
     if (!questions)
         return gone();
     action({SA_QUERY, 0, u8(questions), 0});
     medium.later(this, 1000 * QUESTION_MS, [this, questions, mine = step] {
-        if (doubts && mine == step)
-            doubt(questions - 1);
+        if (checks_association && mine == step)
+            sendSaQuery(questions - 1);
     });
 }
 
@@ -575,7 +579,7 @@ void Station::answerAction(const Frame &frame)
         return;
     const auto body = frame.body();
     if (body.size() > 1 && body[0] == SA_QUERY && body[1] == 1)
-        doubts = false;
+        checks_association = false;
     if (body.size() < 6 || body[0] != BLOCK_ACK)
         return;
     if (body[1] == 2) { // the end of an agreement
@@ -590,20 +594,20 @@ void Station::answerAction(const Frame &frame)
         granted[terms >> 2 & 0xF] = {.status = get16(body, 3), .window = u16(terms >> 6)};
         return;
     }
-    if (body[1] != 0 || !habits.agreements.answers)
+    if (body[1] != 0 || !behaviour.agreements.answers)
         return;
     const u16 terms = get16(body, 3), wanted = terms >> 6;
-    const u16 window = wanted ? std::min<u16>(wanted, habits.agreements.window) : habits.agreements.window;
-    if (!habits.agreements.status)
+    const u16 window = wanted ? std::min<u16>(wanted, behaviour.agreements.window) : behaviour.agreements.window;
+    if (!behaviour.agreements.status)
         accepted[terms >> 2 & 0xF] = window;
     Bytes answer = {BLOCK_ACK, 1, body[2]};
-    add16(answer, habits.agreements.status);
+    add16(answer, behaviour.agreements.status);
     add16(answer, (terms & 0x3F) | window << 6);
     add16(answer, get16(body, 5));
     action(std::move(answer));
 }
 
-void Station::takeData(const Frame &frame)
+void Station::handleData(const Frame &frame)
 {
     const bool from_ap = frame.flags() & FROM_DS && frame.address(2) == ap && now == State::Associated;
     if (from_ap)
@@ -614,7 +618,7 @@ void Station::deliver(const Address &to, const Address &from, std::span<const u8
 {
     if (from == own) // its own call to everyone, which comes back
         return;
-    Bytes frame = ethernetOf(to, from, body);
+    Bytes frame = toEthernetFrame(to, from, body);
     if (supplicant && getNet16(frame, 12) == EAPOL)
         return supplicant->eapol(*this, frame);
     mailbox.push_back(std::move(frame));
@@ -622,13 +626,13 @@ void Station::deliver(const Address &to, const Address &from, std::span<const u8
 
 std::vector<Bytes> Station::received() { return std::exchange(mailbox, {}); }
 
-std::vector<std::string> Station::heard()
+std::vector<std::string> Station::receivedMessages()
 {
     std::vector<std::string> texts;
     for (const Bytes &frame : mailbox)
-        if (getNet16(frame, 12) == PLAIN_TEXT)
+        if (getNet16(frame, 12) == TEST_ETHERTYPE)
             texts.push_back(text(frame));
-    std::erase_if(mailbox, [](const Bytes &frame) { return getNet16(frame, 12) == PLAIN_TEXT; });
+    std::erase_if(mailbox, [](const Bytes &frame) { return getNet16(frame, 12) == TEST_ETHERTYPE; });
     return texts;
 }
 
@@ -636,7 +640,7 @@ std::vector<std::string> Station::heard()
 void Station::doze()
 {
     asleep = true;
-    sayNothing();
+    sendNullData();
     awaits = {};
 }
 
@@ -644,26 +648,26 @@ void Station::wake()
 {
     asleep = false;
     awaits = {};
-    sayNothing();
+    sendNullData();
 }
 
 // Its access point holds such frames until one of theirs comes up.
-bool Station::waitsForTrigger(u32 tid) const { return habits.wmm && habits.uapsd >> CATEGORY[tid & 7] & 1; }
+bool Station::waitsForTrigger(u32 tid) const { return behaviour.wmm && behaviour.uapsd >> CATEGORY[tid & 7] & 1; }
 
 // A frame that only says whether it dozes. With U-APSD it asks for what waits, too.
-void Station::sayNothing()
+void Station::sendNullData()
 {
-    Frame frame = header(habits.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
+    Frame frame = header(behaviour.wmm ? QOS_NULL : NULL_DATA, ap, ap, OTHERS);
     frame.bytes[1] |= TO_DS;
-    if (habits.wmm)
-        add16(frame.bytes, TRIGGERS[std::countr_zero(habits.uapsd | 8u)]);
+    if (behaviour.wmm)
+        add16(frame.bytes, TRIGGERS[std::countr_zero(behaviour.uapsd | 8u)]);
     transmit(std::move(frame));
 }
 
 void Station::poll()
 {
     awaits.frame = true;
-    Frame frame{.bytes = {PS_POLL, DOZES}};
+    Frame frame{.bytes = {PS_POLL, POWER_MANAGEMENT}};
     add16(frame.bytes, aid | 0xC000);
     add(frame.bytes, ap);
     add(frame.bytes, own);
@@ -680,10 +684,10 @@ void Station::announced(const Frame &beacon)
     const u32 first = map[2] & 0xFE, byte = aid / 8;
     const bool called = byte >= first && byte - first + 3 < map.size() && map[byte - first + 3] >> aid % 8 & 1;
     if (!asleep) // anybody can say in its name that it dozes
-        return called ? sayNothing() : void();
-    const u32 on_trigger = habits.wmm ? habits.uapsd & ALL_CATEGORIES : 0;
+        return called ? sendNullData() : void();
+    const u32 on_trigger = behaviour.wmm ? behaviour.uapsd & ALL_CATEGORIES : 0;
     if (on_trigger && (called || on_trigger != ALL_CATEGORIES))
-        sayNothing();
+        sendNullData();
     if (called && on_trigger != ALL_CATEGORIES)
         poll();
 }
@@ -704,12 +708,12 @@ void Station::answered(const Frame &frame)
 }
 
 // A mode, the channel, and the number of beacons until then.
-void Station::follow(const Frame &beacon)
+void Station::tuneTo(const Frame &beacon)
 {
     constexpr u64 beacon_us = 102'400;
     moving = false;
     const auto where = element(elementsOf(beacon), CHANNEL_SWITCH);
-    if (!habits.follows || now != State::Associated || where.size() < 3)
+    if (!behaviour.follows || now != State::Associated || where.size() < 3)
         return;
     moving = true;
     medium.later(this, beacon_us * where[2], [this, to = where[1], from = tuned, whose = ap] {

@@ -1,8 +1,8 @@
 // A station: it finds a network, joins, talks and leaves by itself, on the board's clock.
 //
 //     phone.join("ci");                     probe, authentication, association
-//     phone.say(EVERYONE, "who is there");  an Ethernet frame by way of its access point
-//     phone.heard();                        what was said to it
+//     phone.sendMessage(BROADCAST_ADDRESS, "who is there");  an Ethernet frame by way of its access point
+//     phone.receivedMessages();                        what was said to it
 #pragma once
 
 #include "platform/air/medium.h"
@@ -28,11 +28,11 @@ class Supplicant {
     virtual bool finished() const { return true; } // the station may talk
     virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
     virtual bool action(Station &, const Frame &) { return false; } // true: answered
-    virtual bool guardsManagement() const { return false; }
+    virtual bool protectsManagement() const { return false; }
 };
 
 // How it behaves. Elements are bodies without their two head bytes; empty: it does not send them.
-struct Habits {
+struct StationBehaviour {
     std::vector<u8> channels;                                       // that it looks at; none: all that are in use
     Bytes rates = {0x82, 0x84, 0x8B, 0x96, 0x0C, 0x12, 0x18, 0x24}; // on 2.4 GHz
     Bytes more_rates = {0x30, 0x48, 0x60, 0x6C};
@@ -70,18 +70,18 @@ class Station final : public Listener {
 
     const Address &address() const { return own; }
     const std::string &name() const { return called; }
-    Habits habits;
+    StationBehaviour behaviour;
     std::unique_ptr<Supplicant> supplicant;
 
     // --- joining and leaving -------------------------------------------------------------------------------------
     bool join(const std::string &ssid, u64 patience_ms = 5000); // lets the board run until it is in, or gives up
-    void seek(const std::string &ssid);                         // begins to join; the board runs by itself
+    void startJoin(const std::string &ssid);                    // begins to join; the board runs by itself
     void rejoin(const Address &to, u8 channel);                 // reassociation with another access point
     void leave(u16 reason = 8);                                 // disassociation
-    void quit(u16 reason = 3);                                  // deauthentication
+    void deauthenticate(u16 reason = 3);                        // deauthentication
     void vanish();                                              // without a word
     void become(const Address &);                               // vanishes, and returns under another address
-    void follow(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
+    void tuneTo(u8 channel);                                    // tunes there; its association stays. 0: hears nothing
 
     enum class State { Away, Seeking, Authenticating, Associating, Associated };
     State state() const { return now; }
@@ -92,34 +92,34 @@ class Station final : public Listener {
     const Bytes &offered() const { return offer; } // elements with which the access point was found
     u16 aid = 0;
     u16 status = 0;    // that refused it; 0xFFFF: nobody answered
-    u16 farewell = 0;  // the reason with which it was sent away
+    u16 deauth = 0;    // the reason with which it was sent away
     u64 beacon_at = 0; // µs: when its access point was last heard
 
     // --- talking -------------------------------------------------------------------------------------------------
-    bool say(const Address &to, const std::string &text, u8 tid = 0);
+    bool sendMessage(const Address &to, const std::string &text, u8 tid = 0);
     bool send(std::span<const u8> ethernet, u8 tid = 0);
-    bool sendTogether(const std::vector<Bytes> &ethernet, u8 tid = 0); // one A-MSDU
-    bool again();                                                      // its last frame, marked as sent again
-    std::vector<std::string> heard();                                  // texts that were said to it, taken out
-    std::vector<Bytes> received();                                     // Ethernet frames, taken out, texts among them
+    bool sendAmsdu(const std::vector<Bytes> &ethernet, u8 tid = 0); // one A-MSDU
+    bool again();                                                   // its last frame, marked as sent again
+    std::vector<std::string> receivedMessages();                    // texts that were said to it, taken out
+    std::vector<Bytes> received();                                  // Ethernet frames, taken out, texts among them
 
     // --- any frame -----------------------------------------------------------------------------------------------
-    bool raw(Bytes frame);            // a whole one, as it stands
-    bool manage(u8 kind, Bytes body); // to its access point
-    bool action(Bytes body) { return manage(ACTION, std::move(body)); }
-    bool proposeAgreement(u8 tid, u8 window = 64, u8 token = 1);
-    bool endAgreement(u8 tid, bool as_sender = true, u16 reason = 1);
-    bool askForBlockAck(u8 tid, u16 start);
+    bool raw(Bytes frame);                    // a whole one, as it stands
+    bool sendManagement(u8 kind, Bytes body); // to its access point
+    bool action(Bytes body) { return sendManagement(ACTION, std::move(body)); }
+    bool startBlockAck(u8 tid, u8 window = 64, u8 token = 1);
+    bool endBlockAck(u8 tid, bool as_sender = true, u16 reason = 1);
+    bool sendBlockAckRequest(u8 tid, u16 start);
     std::array<u16, 17> numbers{}; // next sequence number of each TID, and of all else
 
     // What the access point said: unicast management frames, and how agreements stand.
-    std::vector<Frame> managed;
+    std::vector<Frame> managementFrames;
     struct Agreement {
         u16 status, window;
     };
     std::map<u8, Agreement> granted; // answers to its proposals, by TID
     std::map<u8, u16> accepted;      // windows of those that the access point proposed
-    struct : Unpacker::Counted {
+    struct : DataReassembler::Counted {
         u64 beacons = 0;
     } counted;
     std::map<Address, Frame> beacons;           // the newest of each access point
@@ -136,9 +136,9 @@ class Station final : public Listener {
     bool dozes() const { return asleep; }
 
     // --- the medium's side ---------------------------------------------------------------------------------------
-    bool listens(u8 where) const override { return where == tuned; }
-    bool is(const Address &a) const override { return a == own; }
-    void hear(const Frame &) override;
+    bool isTunedTo(u8 where) const override { return where == tuned; }
+    bool hasAddress(const Address &a) const override { return a == own; }
+    void receiveFrame(const Frame &) override;
     Link linkTo(const Address &) const override;
     bool follows(const Rate &, u8 channel) const override; // by what it told its access point
     bool isWatched() const override { return false; }      // a test may let it do what it likes
@@ -146,24 +146,24 @@ class Station final : public Listener {
   private:
     void enter(State);
     void attempt(); // the frame that the state asks for; again when nobody answers
-    void visitNext();
+    void probeNextChannel();
     void giveUp(u16 why);
     void gone();
 
     void found(const Frame &);
     void authenticated(const Frame &);
     void associated(const Frame &);
-    bool asksAgain(u16 result, std::span<const u8> body);
+    bool scheduleDelayedRetry(u16 result, std::span<const u8> body);
     void answerAction(const Frame &);
-    void sayNothing();
+    void sendNullData();
     void poll();
     void announced(const Frame &beacon);
-    void follow(const Frame &beacon);
+    void tuneTo(const Frame &beacon);
     void answered(const Frame &);
     bool waitsForTrigger(u32 tid) const;
-    void doubt(u32 questions);
-    bool wasHeardBefore(const Frame &);
-    void takeData(const Frame &);
+    void sendSaQuery(u32 questions);
+    bool isDuplicateFrame(const Frame &);
+    void handleData(const Frame &);
     void deliver(const Address &to, const Address &from, std::span<const u8> body);
 
     Frame header(u8 kind, const Address &to, const Address &third, u32 row);
@@ -187,14 +187,14 @@ class Station final : public Listener {
     std::array<u64, 4> group_numbers{}; // the newest under each key for all
     Frame last;
 
-    bool moving = false; // with its access point, until it hears it there
-    bool doubts = false; // that it is still associated
+    bool moving = false;             // with its access point, until it hears it there
+    bool checks_association = false; // that it is still associated
     bool asleep = false;
     u64 sleeps_from = 0; // in µs: a moment after its last word has arrived
     struct {
         bool frame, period; // awake until a poll's answer has come, or the end of a U-APSD period
     } awaits{};
-    Unpacker unpacker;
+    DataReassembler unpacker;
     std::vector<Bytes> mailbox;
 };
 

@@ -13,29 +13,29 @@ static u8 tidOf(const Frame &frame)
 }
 
 // Of TKIP, and takes the proof off.
-bool Unpacker::provesParts(const Frame &last, const Key &own)
+bool DataReassembler::hasValidMic(const Frame &last, const Key &own)
 {
     Bytes &body = parts.body;
-    const std::size_t length = std::max(body.size(), PROOF_LENGTH) - PROOF_LENGTH;
+    const std::size_t length = std::max(body.size(), TKIP_MIC_LENGTH) - TKIP_MIC_LENGTH;
     const Bytes proof(body.begin() + std::ptrdiff_t(length), body.end());
     body.resize(length);
-    const std::size_t at = last.flags() & FROM_DS ? PROOF_KEY_DOWN : PROOF_KEY_UP;
+    const std::size_t at = last.flags() & FROM_DS ? TKIP_MIC_KEY_FROM_AP : TKIP_MIC_KEY_FROM_STATION;
     if (own.bytes.size() < at + 8)
         return false;
     const auto key = std::span(own.bytes).subspan(at, 8);
-    return proof == tkipProof(key, parts.to, parts.from, last.qos() ? tidOf(last) : u8{0}, body);
+    return proof == tkipMic(key, parts.to, parts.from, last.qos() ? tidOf(last) : u8{0}, body);
 }
 
-void Unpacker::take(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
+void DataReassembler::take(const Frame &frame, const Key &own, Counted &counted, const Deliver &deliver)
 {
     if (!frame.carriesData())
         return;
     const u8 tid = tidOf(frame);
-    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.toGroup()) {
+    if (frame.flags() & RETRY && newest.contains(tid) && newest[tid] == frame.control() && !frame.isGroupFrame()) {
         counted.repeated++;
         return;
     }
-    if (!frame.toGroup())
+    if (!frame.isGroupFrame())
         newest[tid] = frame.control();
 
     const bool down = frame.flags() & FROM_DS;
@@ -53,13 +53,13 @@ void Unpacker::take(const Frame &frame, const Key &own, Counted &counted, const 
         add(parts.body, body);
         if (frame.flags() & MORE_FRAGMENTS)
             return;
-        if (own.cipher == Cipher::Tkip && !provesParts(frame, own)) {
+        if (own.cipher == Cipher::Tkip && !hasValidMic(frame, own)) {
             counted.unreadable++;
             return;
         }
         return deliver(parts.to, parts.from, std::exchange(parts.body, {}));
     }
-    if (!(frame.qos() && frame.bytes[24] & TOGETHER))
+    if (!(frame.qos() && frame.bytes[24] & QOS_AMSDU_PRESENT))
         return deliver(to, from, body);
     for (auto rest = body; rest.size() >= 14;) {
         const std::size_t length = getNet16(rest, 12), whole = std::min(14 + length, rest.size());
@@ -71,12 +71,12 @@ void Unpacker::take(const Frame &frame, const Key &own, Counted &counted, const 
     }
 }
 
-Bytes together(const std::vector<Bytes> &frames)
+Bytes buildAmsdu(const std::vector<Bytes> &frames)
 {
     Bytes all;
     for (const Bytes &frame : frames) {
         all.resize((all.size() + 3) / 4 * 4);
-        const Bytes body = bodyOf(frame);
+        const Bytes body = toSnapBody(frame);
         add(all, std::span(frame).first(12));
         addNet16(all, u32(body.size()));
         add(all, body);

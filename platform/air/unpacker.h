@@ -9,7 +9,7 @@
 
 namespace air {
 
-class Unpacker {
+class DataReassembler {
   public:
     struct Counted {
         u64 repeated = 0, unreadable = 0, fragments = 0;
@@ -19,7 +19,7 @@ class Unpacker {
     void forget() { newest.clear(), parts = {}; }
 
   private:
-    bool provesParts(const Frame &last, const Key &);
+    bool hasValidMic(const Frame &last, const Key &);
 
     std::map<u8, u16> newest; // sequence control of each TID's last frame
     struct {
@@ -32,7 +32,7 @@ class Unpacker {
 
 // Several Ethernet frames as one body. Each begins with its addresses and length, and is filled up to a multiple of
 // four but the last.
-Bytes together(const std::vector<Bytes> &ethernet);
-constexpr u8 TOGETHER = 0x80; // of the QoS field
+Bytes buildAmsdu(const std::vector<Bytes> &ethernet);
+constexpr u8 QOS_AMSDU_PRESENT = 0x80; // of the QoS field
 
 } // namespace air

@@ -15,20 +15,20 @@ struct Link {
     bool awake = true;  // it hears what is for itself,
     bool dozes = false; // though not what is for all
     Key key{};          // its data is protected with
-    bool guards_management = false;
+    bool protects_management = false;
 };
 
 class Watcher {
   public:
     void see(const Frame &, const std::vector<Listener *> &);
 
-    std::vector<std::string> complaints;
+    std::vector<std::string> violations;
     bool watches = true;
 
   private:
-    void complain(const Frame &, const std::string &what);
-    void judgeBeacon(const Frame &);
-    std::map<Address, u32> broken_promises;           // beacons in a row whose width the radio does not have
+    void reportViolation(const Frame &, const std::string &what);
+    void checkBeacon(const Frame &);
+    std::map<Address, u32> wrong_width_beacons;       // beacons in a row whose width the radio does not have
     std::map<std::pair<Address, Bytes>, u64> numbers; // the newest one of each sender's keys
 };
 

@@ -5,7 +5,7 @@
 
 namespace air {
 
-u32 checkSum(std::span<const u8> bytes)
+u32 crc32OfFrame(std::span<const u8> bytes)
 {
     u32 sum = ~0u;
     for (u8 byte : bytes) {
@@ -34,34 +34,34 @@ Bytes arc4(std::span<const u8> key, std::span<const u8> text)
     return result;
 }
 
-static Bytes seedOf(std::span<const u8> iv, std::span<const u8> key)
+static Bytes wepSeed(std::span<const u8> iv, std::span<const u8> key)
 {
     Bytes seed(iv.begin(), iv.begin() + 3);
     add(seed, key);
     return seed;
 }
 
-Bytes wepSeal(std::span<const u8> body, std::span<const u8> key, u8 key_id, const std::array<u8, 3> &iv)
+Bytes wepEncrypt(std::span<const u8> body, std::span<const u8> key, u8 key_id, const std::array<u8, 3> &iv)
 {
     Bytes text(body.begin(), body.end());
-    const u32 sum = checkSum(body);
+    const u32 sum = crc32OfFrame(body);
     add16(text, sum);
     add16(text, sum >> 16);
     Bytes sealed(iv.begin(), iv.end());
     sealed.push_back(u8(key_id << 6));
-    add(sealed, arc4(seedOf(iv, key), text));
+    add(sealed, arc4(wepSeed(iv, key), text));
     return sealed;
 }
 
-Bytes wepOpen(std::span<const u8> sealed, std::span<const u8> key)
+Bytes wepDecrypt(std::span<const u8> sealed, std::span<const u8> key)
 {
     if (sealed.size() < 8)
         return {};
-    Bytes text = arc4(seedOf(sealed, key), sealed.subspan(4));
+    Bytes text = arc4(wepSeed(sealed, key), sealed.subspan(4));
     const std::size_t length = text.size() - 4;
     const u32 sum = get16(text, length) | u32(get16(text, length + 2)) << 16;
     text.resize(length);
-    return checkSum(text) == sum ? text : Bytes{};
+    return crc32OfFrame(text) == sum ? text : Bytes{};
 }
 
 } // namespace air

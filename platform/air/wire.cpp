@@ -19,7 +19,7 @@ Place take(std::span<const u8> bytes, std::size_t at)
     return place;
 }
 
-Party senderOf(std::span<const u8> frame) // of IPv4
+Endpoint senderOf(std::span<const u8> frame) // of IPv4
 {
     return {.address = take<Address>(frame, 6), .ip = take<Ip>(frame, ETHERNET + 12)};
 }
@@ -60,11 +60,11 @@ Wire::Host *Wire::find(const std::string &wanted)
     return nullptr;
 }
 
-std::vector<std::string> Wire::Host::heard()
+std::vector<std::string> Wire::Host::receivedMessages()
 {
     std::vector<std::string> texts;
     for (const Bytes &frame : std::exchange(received, {}))
-        if (getNet16(frame, 12) == PLAIN_TEXT)
+        if (getNet16(frame, 12) == TEST_ETHERTYPE)
             texts.push_back(text(frame));
     return texts;
 }
@@ -84,42 +84,42 @@ void Wire::answer(Host &host, std::span<const u8> frame)
 {
     switch (getNet16(frame, 12)) {
     case ARP: {
-        const Party from{.address = air::take<Address>(frame, 22), .ip = air::take<Ip>(frame, 28)};
+        const Endpoint from{.address = air::take<Address>(frame, 22), .ip = air::take<Ip>(frame, 28)};
         if (frame.size() >= 42 && getNet16(frame, 20) == 1 && air::take<Ip>(frame, 38) == host.ip)
             send(arp(2, host, from));
         return;
     }
     case IPV4:
-        return takeIpv4(host, frame);
+        return handleIpv4(host, frame);
     case IPV6:
-        return takeIpv6(host, frame);
+        return handleIpv6(host, frame);
     case PPPOE_DISCOVERY:
     case PPPOE_SESSION:
-        return &host == hosts[0].get() ? takePppoe(host, frame) : void();
+        return &host == hosts[0].get() ? handlePppoe(host, frame) : void();
     }
 }
 
-void Wire::takeIpv4(Host &host, std::span<const u8> frame)
+void Wire::handleIpv4(Host &host, std::span<const u8> frame)
 {
     const auto packet = frame.subspan(ETHERNET);
     const std::size_t header = packet.empty() ? 0 : 4u * (packet[0] & 0xF), length = getNet16(packet, 2);
-    if (header < 20 || length < header || packet.size() < length || internetSum(packet.first(header)))
+    if (header < 20 || length < header || packet.size() < length || internetChecksum(packet.first(header)))
         return refused.push_back("an IPv4 header that is broken");
     const auto payload = packet.subspan(header, length - header);
     const Ip to = air::take<Ip>(packet, 16);
     if (getNet16(packet, 6) & 0x3FFF) // a fragment
         return;
     if (packet[9] == UDP && payload.size() >= 8 && getNet16(payload, 6) &&
-        sumOf(air::take<Ip>(packet, 12), to, UDP, payload))
+        transportChecksum(air::take<Ip>(packet, 12), to, UDP, payload))
         return refused.push_back("a UDP datagram whose checksum is wrong");
     if (packet[9] == UDP && getNet16(payload, 2) == 67 && &host == hosts[0].get())
-        return takeDhcp(host, payload.subspan(8));
+        return handleDhcp(host, payload.subspan(8));
     if (packet[9] == ICMP && payload.size() >= 4 && payload[0] == 8 && to == host.ip)
         send(echo(host, senderOf(frame), true, payload.subspan(4)));
 }
 
 // To everyone where the client asks for it; else to the address that it gives as its own.
-void Wire::takeDhcp(const Host &host, std::span<const u8> message)
+void Wire::handleDhcp(const Host &host, std::span<const u8> message)
 {
     constexpr std::size_t flags = 10, hardware = 28, options = 240;
     if (message.size() < options + 3 || message[0] != 1)
@@ -148,32 +148,32 @@ void Wire::takeDhcp(const Host &host, std::span<const u8> message)
     air::add(reply, who);
     reply.push_back(255);
     const bool to_all = message[flags] & 0x80;
-    const Party client{.address = to_all ? EVERYONE : air::take<Address>(message, hardware),
-                       .ip = to_all ? Ip{255, 255, 255, 255} : ip};
+    const Endpoint client{.address = to_all ? BROADCAST_ADDRESS : air::take<Address>(message, hardware),
+                          .ip = to_all ? Ip{255, 255, 255, 255} : ip};
     send(udp(host, client, 67, 68, reply));
 }
 
-void Wire::takeIpv6(Host &host, std::span<const u8> frame)
+void Wire::handleIpv6(Host &host, std::span<const u8> frame)
 {
     const auto packet = frame.subspan(ETHERNET);
     if (packet.size() < 40 || packet.size() < 40u + getNet16(packet, 4))
         return refused.push_back("an IPv6 packet that is cut short");
     const auto message = packet.subspan(40, getNet16(packet, 4));
-    Party from{.address = air::take<Address>(frame, 6), .ip6 = air::take<Ip6>(packet, 8)};
+    Endpoint from{.address = air::take<Address>(frame, 6), .ip6 = air::take<Ip6>(packet, 8)};
     if (packet[6] != ICMP6 || message.size() < 8)
         return;
-    if (sumOf(from.ip6, air::take<Ip6>(packet, 24), ICMP6, message))
+    if (transportChecksum(from.ip6, air::take<Ip6>(packet, 24), ICMP6, message))
         return refused.push_back("an ICMPv6 message whose checksum is wrong");
     if (message[0] == 128 && air::take<Ip6>(packet, 24) == host.ip6)
-        send(echo6(host, from, true, message.subspan(4)));
+        send(icmpv6Echo(host, from, true, message.subspan(4)));
     if (message[0] != 135 || air::take<Ip6>(message, 8) != host.ip6)
         return;
     if (message.size() >= 32 && message[24] == 1)
         from.address = air::take<Address>(message, 26);
-    send(advertisement(host, from));
+    send(neighbourAdvertisement(host, from));
 }
 
-void Wire::takePppoe(const Host &host, std::span<const u8> frame)
+void Wire::handlePppoe(const Host &host, std::span<const u8> frame)
 {
     if (frame.size() < ETHERNET + 6 || frame[ETHERNET] != 0x11)
         return;
@@ -192,7 +192,7 @@ void Wire::takePppoe(const Host &host, std::span<const u8> frame)
         return void(send(reply));
     }
     Tags tags = {{SERVICE_NAME, {}}};
-    for (const auto &tag : tagsOf(frame))
+    for (const auto &tag : pppoeTags(frame))
         if (tag.first == HOST_UNIQ)
             tags.push_back(tag);
     switch (frame[ETHERNET + 1]) {

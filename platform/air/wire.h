@@ -15,10 +15,10 @@ namespace air {
 
 class Wire {
   public:
-    struct Host : Party {
+    struct Host : Endpoint {
         std::string name;
-        std::vector<Bytes> received;      // for its address or for all
-        std::vector<std::string> heard(); // texts among them; all are taken out
+        std::vector<Bytes> received;                 // for its address or for all
+        std::vector<std::string> receivedMessages(); // texts among them; all are taken out
     };
 
     explicit Wire(RootAp &, u8 its_net = 7); // 192.168.7
@@ -30,7 +30,7 @@ class Wire {
     const std::vector<std::unique_ptr<Host>> &all() const { return hosts; }
 
     bool send(std::span<const u8> ethernet) { return ap.send(ethernet); }
-    bool say(const Host &from, const Address &to, const std::string &text)
+    bool sendMessage(const Host &from, const Address &to, const std::string &text)
     {
         return send(ethernet(to, from.address, text));
     }
@@ -44,10 +44,10 @@ class Wire {
   private:
     void take(std::span<const u8> ethernet);
     void answer(Host &, std::span<const u8> ethernet);
-    void takeIpv4(Host &, std::span<const u8> ethernet);
-    void takeIpv6(Host &, std::span<const u8> ethernet);
-    void takeDhcp(const Host &, std::span<const u8> message);
-    void takePppoe(const Host &, std::span<const u8> ethernet);
+    void handleIpv4(Host &, std::span<const u8> ethernet);
+    void handleIpv6(Host &, std::span<const u8> ethernet);
+    void handleDhcp(const Host &, std::span<const u8> message);
+    void handlePppoe(const Host &, std::span<const u8> ethernet);
 
     RootAp &ap;
     const u8 net;

@@ -34,7 +34,7 @@ air::Rate rateOf(u32 word)
 air::Key keyOf(const Sent &sent)
 {
     const auto begin = sent.key.bytes.begin();
-    if (sent.guard == Guard::Integrity)
+    if (sent.guard == FrameProtection::Integrity)
         return {.cipher = air::Cipher::Bip, .id = 4, .bytes = {begin + INTEGRITY_KEY, begin + 2 * INTEGRITY_KEY}};
     return {.cipher = air::Cipher{sent.key.algorithm}, .id = sent.key.id, .bytes = {begin, begin + sent.key.length}};
 }
@@ -66,7 +66,7 @@ Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medi
 
 Antenna::~Antenna() { medium.leave(*this); }
 
-u32 Antenna::bandOn(u8 channel) const
+u32 Antenna::bandTunedTo(u8 channel) const
 {
     u32 band = 0;
     while (band < 2 && !(channel && chip.data->hears(band) && chip.state.bands[band].control_channel == channel))
@@ -74,7 +74,7 @@ u32 Antenna::bandOn(u8 channel) const
     return chip.gone() ? 2 : band;
 }
 
-bool Antenna::is(const air::Address &address) const { return chip.data->ownMacOf(address) != NO_OWN_MAC; }
+bool Antenna::hasAddress(const air::Address &address) const { return chip.data->ownMacOf(address) != NO_OWN_MAC; }
 
 // To a station, to everybody, or up to an access point whose client we are.
 air::Bytes Antenna::headerFor(const Sent &sent, std::span<const u8> ethernet) const
@@ -114,16 +114,16 @@ bool Antenna::send(const Sent &sent, std::span<const u8> frame)
     air::Frame out{.channel = band.control_channel, .tuned = widthOf(band), .rate = rateOf(sent.rate)};
     if (sent.ethernet) {
         out.bytes = headerFor(sent, frame);
-        air::add(out.bytes, air::bodyOf(frame));
+        air::add(out.bytes, air::toSnapBody(frame));
     } else {
         out.bytes.assign(frame.begin(), frame.end());
     }
     if (sent.more)
         out.bytes[1] |= air::MORE_DATA;
-    if (sent.guard != Guard::None) {
+    if (sent.guard != FrameProtection::None) {
         out.key = keyOf(sent);
-        out.number = sent.guard == Guard::Integrity ? numberIn(out.bytes) : sent.number;
-        if (sent.guard == Guard::Cipher)
+        out.number = sent.guard == FrameProtection::Integrity ? numberIn(out.bytes) : sent.number;
+        if (sent.guard == FrameProtection::Cipher)
             out.bytes[1] |= air::PROTECTED;
     }
     return medium.send(*this, std::move(out)) || sent.no_ack;
@@ -135,10 +135,10 @@ void Antenna::hearRadar(u8 channel)
         chip.firmware->radarOn(channel);
 }
 
-void Antenna::hear(const air::Frame &frame)
+void Antenna::receiveFrame(const air::Frame &frame)
 {
     chip.data->receive(1, frame.bytes,
-                       {.band = u8(bandOn(frame.channel)),
+                       {.band = u8(bandTunedTo(frame.channel)),
                         .mode = frame.rate.mode,
                         .mcs = frame.rate.mcs,
                         .streams = frame.rate.streams,

@@ -15,13 +15,13 @@ class Antenna final : public air::Listener {
     // A frame that leaves: an 802.3 frame gets its 802.11 header here. False: nobody acknowledged it.
     bool send(const Sent &, std::span<const u8> frame);
 
-    bool listens(u8 channel) const override { return bandOn(channel) < 2; }
-    bool is(const air::Address &) const override;
-    void hear(const air::Frame &) override;
+    bool isTunedTo(u8 channel) const override { return bandTunedTo(channel) < 2; }
+    bool hasAddress(const air::Address &) const override;
+    void receiveFrame(const air::Frame &) override;
     void hearRadar(u8 channel) override;
 
   private:
-    u32 bandOn(u8 channel) const; // 2: none
+    u32 bandTunedTo(u8 channel) const; // 2: none
     air::Bytes headerFor(const Sent &, std::span<const u8> ethernet) const;
 
     Chip &chip;

@@ -33,8 +33,8 @@ struct Asked {
         Block rates;                            // element 1 of the record; HT and VHT only with their capabilities
         Key key;                                // the newest
         std::array<u8, 8> sent_ba, received_ba; // window of each TID's agreement, 0: none
-        std::array<u64, 8> suggest_again;       // when, in µs
-        u8 delivers, triggers, period;          // U-APSD: categories (BE, BK, VI, VO); frames: 0 all, else 2 * n
+        std::array<u64, 8> next_block_ack_suggestion; // when, in µs
+        u8 delivers, triggers, period;                // U-APSD: categories (BE, BK, VI, VO); frames: 0 all, else 2 * n
     };
     std::array<Peer, 128> stations;
 
@@ -61,8 +61,8 @@ struct Asked {
         u16 eifs = 360;
         std::array<std::array<u8, 10>, 2> bf_backoff;
         std::array<u8, 12> protection, rts;
-        bool receives_and_sends = true; // the MAC, whatever the radio does
-        bool hushed = false;            // no data since it heard radar, until it is told that it may
+        bool mac_enabled = true;        // the MAC, whatever the radio does
+        bool silenced_by_radar = false; // no data since it heard radar, until it is told that it may
         struct Test {
             bool sends = true, hears = true;
             bool vectors = false; // hears, too, and reports how each frame was on the air
@@ -97,8 +97,8 @@ struct Asked {
     std::map<std::pair<u8, u8>, u8> power;       // switches of the power rules, by action and band
     std::map<std::pair<u8, u32>, Block> airtime; // newest records, by extended id and what they are about
     std::map<Block, std::set<u8>> groups;        // multicast address with its BSS: stations, 255 none in particular
-    bool suggests_agreements;                    // block acks, when data flows
-    u64 suggest_every_us;
+    bool suggests_block_ack;                     // block acks, when data flows
+    u64 block_ack_suggestion_interval_us;
 
     // Beamforming profiles, by the action that wrote them (0xFF: a station's record) and what they belong to.
     std::map<std::pair<u8, u32>, Block> profiles;

@@ -77,7 +77,7 @@ u32 Beacons::groupOf(std::size_t own_mac) const
 
 // The TIM's map of association ids for which frames wait, cut to its used part, behind the byte that tells where this
 // begins and whether frames for all follow.
-Block Beacons::whoIsAwaited(std::size_t own_mac, bool dtim) const
+Block Beacons::buildTim(std::size_t own_mac, bool dtim) const
 {
     std::array<u8, 252> map{};
     std::size_t first = map.size(), last = 0;
@@ -110,7 +110,7 @@ void Beacons::send(std::size_t own_mac)
         const bool has_tim = tim + 5 < frame.size() && frame[tim] == TIM && tim + 2 + frame[tim + 1] <= frame.size();
         const u32 count = has_tim && frame[tim + 3] ? u32(now / interval(own_mac) % frame[tim + 3]) : 0;
         if (has_tim) {
-            const Block map = whoIsAwaited(own_mac, count == 0);
+            const Block map = buildTim(own_mac, count == 0);
             const auto at = frame.begin() + std::ptrdiff_t(tim), end = at + 2 + frame[tim + 1];
             frame.byte(tim + 1, 2 + u32(map.size())).byte(tim + 2, count);
             frame.insert(frame.erase(at + 4, end), map.begin(), map.end());

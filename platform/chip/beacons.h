@@ -23,7 +23,7 @@ class Beacons {
     void due();
     void send(std::size_t own_mac);
     u32 groupOf(std::size_t own_mac) const; // the entry of its BSS's group frames
-    Block whoIsAwaited(std::size_t own_mac, bool dtim) const;
+    Block buildTim(std::size_t own_mac, bool dtim) const;
 
     Firmware &fw;
     u32 version = 0;

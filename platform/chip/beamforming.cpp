@@ -25,7 +25,7 @@ constexpr Action kActions[] = {
 };
 
 // A profile as it was written, by the bytes that name it.
-Block stored(const Firmware &fw, u8 write, u32 name, std::size_t length)
+Block readStoredProfile(const Firmware &fw, u8 write, u32 name, std::size_t length)
 {
     const auto found = fw.asked.profiles.find({write, name});
     Block record = found == fw.asked.profiles.end() ? Block{} : found->second;
@@ -33,7 +33,7 @@ Block stored(const Firmware &fw, u8 write, u32 name, std::size_t length)
     return record;
 }
 
-Reply beamforming(Firmware &fw, const Command &command)
+Reply handleBeamforming(Firmware &fw, const Command &command)
 {
     const u8 action = command.byte(0), first = command.byte(1);
     if (action >= std::size(kActions) || command.payload.size() != kActions[action].length)
@@ -58,24 +58,24 @@ Reply beamforming(Firmware &fw, const Command &command)
     const Action &row = kActions[action];
     if (!row.report)
         return {};
-    Block report = noise(8);
+    Block report = unsetBytes(8);
     report.byte(0, row.report);
     switch (row.report) {
     case 16: // the tag's second part belongs to a beamformer
-        report.byte(4, command.byte(2)).append(stored(fw, 6, first, row.record));
+        report.byte(4, command.byte(2)).append(readStoredProfile(fw, 6, first, row.record));
         break;
     case 17:
-        report.half(2, command.half(6)).append(stored(fw, 8, first | command.half(6) << 8, row.record));
+        report.half(2, command.half(6)).append(readStoredProfile(fw, 8, first | command.half(6) << 8, row.record));
         break;
     case 18: {
-        const Block numbers = stored(fw, 10, first, 2 + row.record);
+        const Block numbers = readStoredProfile(fw, 10, first, 2 + row.record);
         report.byte(1, numbers[0]).append(std::span(numbers).subspan(2));
         break;
     }
     case 20:
         if (first >= fw.asked.stations.size())
             return refuse(fw, command, text("no station %u", first));
-        report.append(stored(fw, 0xFF, first, row.record));
+        report.append(readStoredProfile(fw, 0xFF, first, row.record));
         break;
     case 21: // selector, group, second synthesiser; passed; a calibration or its check
         report.copy(1, command.payload.from(1, 3)).byte(4, 1).byte(5, std::clamp<u8>(command.byte(4), 1, 4));
@@ -171,7 +171,7 @@ Reply carryOut(Firmware &fw, const Command &command, std::span<const Request> re
         values[{command.ext, id}] = Block(command.payload.from(4));
         return {};
     }
-    Block answer = noise(row->answer).word(0, row->event);
+    Block answer = unsetBytes(row->answer).word(0, row->event);
     if (row->is_word)
         answer.word(4, 0);
     if (const auto set = values.find({command.ext, row->set_by}); set != values.end())
@@ -184,7 +184,7 @@ Reply multiUser(Firmware &fw, const Command &command) { return carryOut(fw, comm
 Reply rateAdaptation(Firmware &fw, const Command &command) { return carryOut(fw, command, kRateAdaptation); }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x1E, .length = {4, 516, 4}, .run = beamforming},
+    {.ext = 0x1E, .length = {4, 516, 4}, .run = handleBeamforming},
     {.ext = 0x40, .length = {4, 484}, .run = multiUser},
     {.ext = 0x55, .length = {4, 11}, .run = rateAdaptation},
 };

@@ -49,7 +49,7 @@ class Block : public std::vector<u8> {
 
 // What every event and answer to the host begins as. Where it says nothing it stays noise, so that no driver comes to
 // need those bytes.
-constexpr u8 kNoise = 0xA5;
-inline Block noise(std::size_t length) { return Block(length, kNoise); }
+constexpr u8 kUnsetByte = 0xA5;
+inline Block unsetBytes(std::size_t length) { return Block(length, kUnsetByte); }
 
 } // namespace chip

@@ -8,13 +8,13 @@ namespace chip {
 
 namespace {
 
-bool blank(View bytes)
+bool isAllZero(View bytes)
 {
     return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
 }
 
 // What a calibration run finds: never zero, and different for each channel.
-Block measured(std::size_t length, u32 seed)
+Block makeCalibrationData(std::size_t length, u32 seed)
 {
     Block result(length);
     for (u8 &value : result)
@@ -24,23 +24,23 @@ Block measured(std::size_t length, u32 seed)
 
 // --- results of one channel: DC offset (59) and predistortion (60) ------------------------------------------
 
-Reply channelResult(Firmware &fw, const Command &command)
+Reply transferChannelCalibration(Firmware &fw, const Command &command)
 {
     constexpr u8 kToChip = 1, kByItself = 9; // at the latter: 1 when the chip is to calibrate by itself
     const u16 frequency = command.half(4);
     const View data = command.payload.from(12);
     Block &kept = fw.asked.calibration[{command.ext, frequency}];
 
-    Block answer = noise(command.payload.size());
+    Block answer = unsetBytes(command.payload.size());
     answer.byte(0, command.byte(0)).half(4, frequency).byte(6, command.byte(7)).byte(9, 1); // with the width, and valid
     if (command.byte(0) == kToChip) {
         const bool by_itself = command.byte(kByItself) == 1;
-        if (!by_itself && blank(data))
+        if (!by_itself && isAllZero(data))
             return refuse(fw, command, text("a calibration of zeros for %u MHz", frequency));
         kept = by_itself ? Block{} : Block(data);
         return own(answer);
     }
-    return own(answer.copy(12, kept.empty() ? measured(data.size(), frequency) : kept));
+    return own(answer.copy(12, kept.empty() ? makeCalibrationData(data.size(), frequency) : kept));
 }
 
 // --- results of a whole run (76), and how they come back (62 to 67) -----------------------------------------
@@ -61,7 +61,7 @@ Reply runCalibration(Firmware &fw, const Command &command)
 
     u64 when = 0;
     const auto send = [&](const Item &item, u32 group) {
-        Block result = measured(item.length, item.ext + group);
+        Block result = makeCalibrationData(item.length, item.ext + group);
         result.byte(0, 1).byte(1, 1).half(2, groups); // to be stored, valid
         if (item.ext == kRxGroup.ext)
             result.word(4, group);
@@ -82,7 +82,7 @@ Reply runCalibration(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply restore(Firmware &fw, const Command &command)
+Reply storeCalibration(Firmware &fw, const Command &command)
 {
     const u32 group = command.ext == kRxGroup.ext ? command.word(4) : 0;
     if (group > 8)
@@ -113,11 +113,11 @@ enum Report : std::size_t {
     ReportSize = 298,
 };
 
-Block powerReport(Firmware &fw)
+Block buildPowerReport(Firmware &fw)
 {
     constexpr std::size_t kNextBand = 55;
     constexpr u8 kMost = 63;
-    Block report = noise(ReportSize);
+    Block report = unsetBytes(ReportSize);
     report.byte(0, 0).byte(Amplifier, 1).byte(Amplifier + 1, 1);
     for (u8 band = 0; band < 2; band++) {
         const Asked::Band &asked = fw.asked.bands[band];
@@ -160,7 +160,7 @@ Reply power(Firmware &fw, const Command &command)
     }
     case 7:
         if (command.byte(1))
-            fw.later(100, [&fw] { fw.report(kPowerReport, powerReport(fw)); });
+            fw.later(100, [&fw] { fw.report(kPowerReport, buildPowerReport(fw)); });
         return {};
     case 11: // a check of the external amplifiers
         if (command.byte(1) == 0)
@@ -172,7 +172,7 @@ Reply power(Firmware &fw, const Command &command)
     }
 }
 
-Reply powerTable(Firmware &fw, const Command &command)
+Reply setPowerTable(Firmware &fw, const Command &command)
 {
     fw.asked.tables = Block(command.payload.from(4));
     return {};
@@ -192,10 +192,10 @@ Reply temperature(Firmware &fw, const Command &command)
 {
     const u32 value =
         command.byte(0) == 0 ? static_cast<u32>(fw.temperature) : 0x200u + static_cast<u32>(fw.temperature);
-    return own(noise(8).word(0, value));
+    return own(unsetBytes(8).word(0, value));
 }
 
-Reply thermalProtection(Firmware &fw, const Command &command)
+Reply setThermalProtection(Firmware &fw, const Command &command)
 {
     if (command.byte(11) > 1)
         return refuse(fw, command, text("sub-command %u", command.byte(11)));
@@ -209,7 +209,7 @@ Reply thermalProtection(Firmware &fw, const Command &command)
 // A tone or a carrier goes on until it is stopped. Each function names its band elsewhere.
 enum RfFunction : u32 { kToneOn = 3, kToneOff, kCarrierOn, kCarrierOff, kCaptured = 12 };
 
-Reply radiate(Firmware &fw, const Command &command, u32 function)
+Reply switchTestSignal(Firmware &fw, const Command &command, u32 function)
 {
     const u32 band = function == kToneOn      ? command.word(20)
                      : function == kCarrierOn ? command.byte(14)
@@ -218,32 +218,32 @@ Reply radiate(Firmware &fw, const Command &command, u32 function)
         return refuse(fw, command, text("no band %u", band));
     auto &test = fw.asked.bands[band].test;
     (function <= kToneOff ? test.tone : test.carrier) = function == kToneOn || function == kCarrierOn;
-    return own(noise(8).word(0, function));
+    return own(unsetBytes(8).word(0, function));
 }
 
 // An RF function, or the operation mode. A calibration of everything reports more.
-Reply rfTest(Firmware &fw, const Command &command)
+Reply runRfTest(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
         return refuse(fw, command, text("action %u", command.byte(0)));
     if (command.byte(0) == 0) {
         fw.asked.test_mode = command.word(4);
-        return own(noise(8));
+        return own(unsetBytes(8));
     }
     const u32 function = command.word(4);
     if (function < 1 || function > 16)
         return refuse(fw, command, text("function %u", function));
     if (function >= kToneOn && function <= kCarrierOff)
-        return radiate(fw, command, function);
+        return switchTestSignal(fw, command, function);
     if (function == kCaptured)
         fw.later(200, [&fw] {
-            Block result = noise(32).word(0, kCaptured).word(4, 24);
+            Block result = unsetBytes(32).word(0, kCaptured).word(4, 24);
             for (std::size_t i = 0; i < fw.captured.size(); i++)
                 result.word(8 + 4 * i, fw.captured[i]);
             fw.report(0x04, result);
         });
     const bool everything = function <= 2 && command.word(8) == 0x80000000;
-    return own(noise(everything ? 112 : 8).word(0, function));
+    return own(unsetBytes(everything ? 112 : 8).word(0, function));
 }
 
 // Of a band's MAC: 1 sends, 2 hears, 3 and 4 are both, 6 hears with a report of each frame.
@@ -269,7 +269,7 @@ constexpr struct {
     u8 sets, tells;
 } kCorrections[] = {{5, 12}, {6, 13}, {8, 14}};
 
-Reply testFunction(Firmware &fw, const Command &command)
+Reply setTestFunction(Firmware &fw, const Command &command)
 {
     const u8 function = command.byte(1);
     if (function > 27)
@@ -282,7 +282,7 @@ Reply testFunction(Firmware &fw, const Command &command)
         if ((function == sets || function == tells) && band >= bands.size())
             return refuse(fw, command, text("no band %u", band));
         if (function == tells)
-            return own(noise(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
+            return own(unsetBytes(8).byte(0, function).byte(4, bands[band].test.corrects[i]).byte(5, band));
         if (function == sets)
             bands[band].test.corrects[i] = command.byte(4) != 0;
     }
@@ -304,27 +304,27 @@ Reply testFunction(Firmware &fw, const Command &command)
         return {};
     case 11: { // what function 10 set
         const Block &offset = kept[10];
-        return own(noise(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
+        return own(unsetBytes(8).word(4, offset.empty() ? 0 : View(offset).word(4)));
     }
     case 19:
         kept[function] = Block(command.payload);
         return setTiming(fw, command, command.payload.from(4));
     case 22: // is it on?
-        return own(noise(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
+        return own(unsetBytes(8).byte(0, function).byte(4, 1).byte(5, command.byte(4)));
     default:
         kept[function] = Block(command.payload);
         return {};
     }
 }
 
-Reply verify(Firmware &, const Command &)
+Reply reportVerifyPassed(Firmware &, const Command &)
 {
-    return own(noise(4).byte(0, 1)); // passed
+    return own(unsetBytes(4).byte(0, 1)); // passed
 }
 
 // --- raw samples (56) ----------------------------------------------------------------------------------------
 
-Reply spectrum(Firmware &fw, const Command &command)
+Reply captureSamples(Firmware &fw, const Command &command)
 {
     constexpr u32 kStatus = 0x810C0090, kCapturing = 2; // what the host polls
     constexpr u8 kSamples = 0x50;
@@ -338,7 +338,7 @@ Reply spectrum(Firmware &fw, const Command &command)
         return refuse(fw, command, text("function %u", function));
     for (u32 packet = 0; packet < 128; packet++) {
         fw.later(100 + 50 * packet, [&fw, packet] {
-            Block samples = noise(12 + 4 * 256);
+            Block samples = unsetBytes(12 + 4 * 256);
             samples.word(8, packet);
             for (u32 i = 0; i < 256; i++)
                 samples.word(12 + 4 * i, (packet << 8 | i) * 0x01010101u);
@@ -350,39 +350,39 @@ Reply spectrum(Firmware &fw, const Command &command)
 
 // --- time of flight --------------------------------------------------------------------------------------------
 
-Reply timing(Firmware &fw, const Command &command)
+Reply reportTimeOfFlight(Firmware &fw, const Command &command)
 {
     constexpr u8 kTimingReport = 0x51;
     constexpr std::size_t kMeasurement = 28;
     if (command.byte(4))
         fw.later(500, [&fw] {
             const Block measurement = Block(kMeasurement).word(0, 4u << 29 | kMeasurement);
-            fw.report(kTimingReport, noise(52).copy(0, measurement).word(48, 1));
+            fw.report(kTimingReport, unsetBytes(52).copy(0, measurement).word(48, 1));
         });
     return {};
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x04, .length = {52}, .run = rfTest},
-    {.ext = 0x11, .length = {912}, .run = powerTable},
+    {.ext = 0x04, .length = {52}, .run = runRfTest},
+    {.ext = 0x11, .length = {912}, .run = setPowerTable},
     {.ext = 0x12, .length = {20}}, // thermal sensor
     {.ext = 0x1C, .length = {8}, .run = readPower},
-    {.ext = 0x23, .length = {16}, .run = thermalProtection},
+    {.ext = 0x23, .length = {16}, .run = setThermalProtection},
     {.ext = 0x24, .length = {4}}, // clock switching
     {.ext = 0x2C, .length = {4}, .run = temperature},
     {.ext = 0x2D, .length = {8}}, // timing measurement
-    {.ext = 0x3D, .length = {16}, .run = testFunction},
-    {.ext = 0x44, .length = {12}, .run = timing},
-    {.ext = 0x56, .length = {48}, .run = spectrum},
+    {.ext = 0x3D, .length = {16}, .run = setTestFunction},
+    {.ext = 0x44, .length = {12}, .run = reportTimeOfFlight},
+    {.ext = 0x56, .length = {48}, .run = captureSamples},
     {.ext = 0x58, .length = {4, 28, 4}, .run = power},
-    {.ext = 0x59, .length = {268}, .run = channelResult},
-    {.ext = 0x60, .length = {228}, .run = channelResult},
-    {.ext = 0x61, .length = {4}, .run = verify},
-    {.ext = kLowPass.ext, .length = {kLowPass.length}, .run = restore},
-    {.ext = kTxIq.ext, .length = {kTxIq.length}, .run = restore},
-    {.ext = kTxDc.ext, .length = {kTxDc.length}, .run = restore},
-    {.ext = kRxFilter.ext, .length = {kRxFilter.length}, .run = restore},
-    {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = restore},
+    {.ext = 0x59, .length = {268}, .run = transferChannelCalibration},
+    {.ext = 0x60, .length = {228}, .run = transferChannelCalibration},
+    {.ext = 0x61, .length = {4}, .run = reportVerifyPassed},
+    {.ext = kLowPass.ext, .length = {kLowPass.length}, .run = storeCalibration},
+    {.ext = kTxIq.ext, .length = {kTxIq.length}, .run = storeCalibration},
+    {.ext = kTxDc.ext, .length = {kTxDc.length}, .run = storeCalibration},
+    {.ext = kRxFilter.ext, .length = {kRxFilter.length}, .run = storeCalibration},
+    {.ext = kRxGroup.ext, .length = {kRxGroup.length}, .run = storeCalibration},
     {.ext = 0x67, .length = {4}}, // calibrate what is missing
     {.ext = 0x6D, .length = {4}},
     {.ext = 0x76, .length = {4}, .run = runCalibration},

@@ -66,10 +66,10 @@ struct Handler {
     bool clears = false; // by reading
 };
 
-struct Deed {
+struct TimedAction {
     u64 at, sequence;
     std::function<void()> run;
-    bool operator<(const Deed &other) const
+    bool operator<(const TimedAction &other) const
     {
         return at != other.at ? at > other.at : sequence > other.sequence; // the heap's top comes first
     }
@@ -77,7 +77,7 @@ struct Deed {
 
 } // namespace
 
-struct Chip::Inside {
+struct Chip::Impl {
     kern::Bus *bus = nullptr;
     Options options;
 
@@ -96,7 +96,7 @@ struct Chip::Inside {
     std::function<void()> turn; // of fate, at that access
     int depth = 0;              // of register accesses being served
 
-    std::vector<Deed> deeds;
+    std::vector<TimedAction> actions;
     u64 sequence = 0;
     kern::Event event{};
 
@@ -135,24 +135,24 @@ struct Chip::Inside {
 
     void arm()
     {
-        if (deeds.empty())
+        if (actions.empty())
             return;
-        const u64 now = kern::now_us(), at = deeds.front().at;
+        const u64 now = kern::now_us(), at = actions.front().at;
         kern::event_in(event, at > now ? at - now : 0);
     }
 };
 
-Chip::Chip(Options options) : in(std::make_unique<Inside>())
+Chip::Chip(Options options) : in(std::make_unique<Impl>())
 {
     in->options = options;
     in->event = {.run =
                      [](void *self) {
                          Chip &chip = *static_cast<Chip *>(self);
-                         Inside &inside = *chip.in;
-                         while (!inside.deeds.empty() && inside.deeds.front().at <= kern::now_us()) {
-                             std::pop_heap(inside.deeds.begin(), inside.deeds.end());
-                             const auto run = std::move(inside.deeds.back().run);
-                             inside.deeds.pop_back();
+                         Impl &inside = *chip.in;
+                         while (!inside.actions.empty() && inside.actions.front().at <= kern::now_us()) {
+                             std::pop_heap(inside.actions.begin(), inside.actions.end());
+                             const auto run = std::move(inside.actions.back().run);
+                             inside.actions.pop_back();
                              run();
                          }
                          inside.arm();
@@ -182,11 +182,11 @@ Chip::Chip(Options options) : in(std::make_unique<Inside>())
 
     onWrite(OWNERSHIP, [this](u32 stored, u32 written) {
         if (written == 2)
-            handOver();
+            returnOwnership();
         return written == 1 ? stored | 1 : stored;
     });
     onWrite(ASK_EARLY, [this](u32 stored, u32) {
-        handOver();
+        returnOwnership();
         return stored;
     });
     onWrite(GIVE_EARLY, [this](u32 stored, u32) {
@@ -239,7 +239,7 @@ Chip::Chip(Options options) : in(std::make_unique<Inside>())
 Chip::~Chip()
 {
     kern::event_cancel(in->event);
-    for (const std::string &why : complaints)
+    for (const std::string &why : violations)
         unread_complaint(why);
 }
 
@@ -307,7 +307,7 @@ void Chip::write(u32 offset, u32 value)
         if (offset - window.start < window.size)
             address = in->words[window.base_register / 4] + (address - window.start);
     const u32 direct = offsetOf(address);
-    Inside::Outside *far = direct == NOWHERE ? &in->outside[address] : nullptr;
+    Impl::Outside *far = direct == NOWHERE ? &in->outside[address] : nullptr;
     u32 &stored = far ? far->value : in->words[direct / 4];
     const u32 place = far ? far->handler : in->live[direct / 4];
     in->depth++;
@@ -361,7 +361,10 @@ void Chip::latch(u32 sources)
     in->line();
 }
 
-void Chip::toHost(Up ring, std::span<const u8> buffer, bool must_arrive) { dma->toHost(ring, buffer, must_arrive); }
+void Chip::sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive)
+{
+    dma->sendToHost(ring, buffer, must_arrive);
+}
 
 bool Chip::readHost(u32 bus_address, std::span<u8> bytes)
 {
@@ -372,8 +375,8 @@ void Chip::later(u64 us, std::function<void()> run)
 {
     if (in->gone)
         return;
-    in->deeds.push_back({now() + us, in->sequence++, std::move(run)});
-    std::push_heap(in->deeds.begin(), in->deeds.end());
+    in->actions.push_back({now() + us, in->sequence++, std::move(run)});
+    std::push_heap(in->actions.begin(), in->actions.end());
     in->arm();
 }
 
@@ -382,7 +385,7 @@ void Chip::listenTo(air::Medium &medium) { antenna = std::make_unique<Antenna>(*
 u64 Chip::now() const { return kern::now_us(); }
 
 // The request outlives a watchdog reset: the ROM code finds it and answers.
-void Chip::handOver()
+void Chip::returnOwnership()
 {
     in->asked_for = true;
     later(OWNERSHIP_US, [this] {
@@ -399,7 +402,7 @@ void Chip::handOver()
 
 void Chip::watchdogReset()
 {
-    in->deeds.clear();
+    in->actions.clear();
     kern::event_cancel(in->event);
     settings.refuses_ownership = false;
     word(OWNERSHIP) |= 1;
@@ -408,12 +411,12 @@ void Chip::watchdogReset()
     data->reset();
     firmware->reset();
     if (in->asked_for)
-        handOver();
+        returnOwnership();
 }
 
-void Chip::complain(const std::string &why, bool fatal)
+void Chip::reportViolation(const std::string &why, bool fatal)
 {
-    complaints.push_back(why);
+    violations.push_back(why);
     if (fatal && settings.complaints_are_fatal)
         kern::fault("chip: %s", why.c_str());
 }
@@ -424,7 +427,7 @@ void Chip::vanish()
         return;
     in->gone = true;
     in->line();
-    in->deeds.clear();
+    in->actions.clear();
     kern::event_cancel(in->event);
     dma->stop();
     data->reset();

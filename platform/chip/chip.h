@@ -53,7 +53,8 @@ struct Settings {
     bool rx_pse_idle = true;
     bool pse_reset_fails = false;
     u32 pse_status = 0; // 0x800C006C
-    u32 slow_us = 0; // by so much later it answers each command; each interrupt of a ring comes an eighth of that late
+    u32 extra_delay_us =
+        0; // by so much later it answers each command; each interrupt of a ring comes an eighth of that late
     bool complaints_are_fatal = true; // a rule that the driver clearly broke ends the process
 };
 
@@ -90,7 +91,7 @@ class Chip final : public kern::Card {
 
     // One buffer to the host, in order. No free slot: one that must arrive (event, report) waits, a frame is
     // dropped and counted.
-    void toHost(Up ring, std::span<const u8> buffer, bool must_arrive);
+    void sendToHost(Up ring, std::span<const u8> buffer, bool must_arrive);
     bool readHost(u32 bus_address, std::span<u8>);
 
     // Something the chip does a moment later. Forgotten when the card is gone or reset by its watchdog.
@@ -104,8 +105,8 @@ class Chip final : public kern::Card {
     void watchdogReset();
 
     // The driver broke a rule of the hardware.
-    void complain(const std::string &why, bool fatal = true);
-    std::vector<std::string> complaints; // whoever expected them clears the list
+    void reportViolation(const std::string &why, bool fatal = true);
+    std::vector<std::string> violations; // whoever expected them clears the list
 
     State state{};
     std::unique_ptr<Firmware> firmware;
@@ -126,10 +127,10 @@ class Chip final : public kern::Card {
     bool busyWithAccess() const; // a register access is being served: what it causes comes later
 
   private:
-    void handOver(); // the ownership, a moment later
+    void returnOwnership(); // the ownership, a moment later
 
-    struct Inside;
-    std::unique_ptr<Inside> in;
+    struct Impl;
+    std::unique_ptr<Impl> in;
 };
 
 } // namespace chip

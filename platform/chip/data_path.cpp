@@ -109,8 +109,8 @@ u32 airtime(u32 rate_word, std::size_t length)
 
 } // namespace
 
-struct DataPath::Inside {
-    explicit Inside(Chip &c, DataPath &o) : chip(c), out(o) {}
+struct DataPath::Impl {
+    explicit Impl(Chip &c, DataPath &o) : chip(c), out(o) {}
 
     Chip &chip;
     DataPath &out;
@@ -135,7 +135,7 @@ struct DataPath::Inside {
             tokens[token] = true;
             giveBack(u16(token));
         }
-        chip.complain("token " + std::to_string(token) + ": " + why);
+        chip.reportViolation("token " + std::to_string(token) + ": " + why);
     }
 
     const char *whatIsWrong(std::span<const u8> packet, const Held &frame) const
@@ -200,9 +200,9 @@ struct DataPath::Inside {
 
         if (const u32 queue = bits(frame.txd[0], 26, 5);
             queue >= 16 && queue < 24 && (queue >= 20) != (frame.band == 1))
-            chip.complain("token " + std::to_string(frame.token) + ": queue " + std::to_string(queue) +
-                              " belongs to the other band's ring",
-                          false);
+            chip.reportViolation("token " + std::to_string(frame.token) + ": queue " + std::to_string(queue) +
+                                     " belongs to the other band's ring",
+                                 false);
 
         const auto front = packet.subspan(DESCRIPTOR + TXP);
         frame.front_length = u8(front.size());
@@ -391,7 +391,8 @@ struct DataPath::Inside {
     {
         const Asked::Peer &peer = chip.firmware->asked.stations[station];
         Sleeper &its = sleepers[station];
-        const bool did = chip.mac->dozes(station), control = (frame[0] & 0xC) == 4, does = frame[1] & air::DOZES;
+        const bool did = chip.mac->dozes(station), control = (frame[0] & 0xC) == 4,
+                   does = frame[1] & air::POWER_MANAGEMENT;
         if (control && (frame[0] != air::PS_POLL || !did))
             return;
         if (!control && did != does)
@@ -409,11 +410,11 @@ struct DataPath::Inside {
         const u32 most = control ? 1 : peer.period & 3 ? 2 * (peer.period & 3) : MOST_WAITING;
         its.granted[way] = u16(std::min<u32>(most, its.waiting[way]));
         its.in_period |= triggers;
-        its.granted[way] ? out.wake() : sayNothing(station, triggers);
+        its.granted[way] ? out.wake() : sendNullData(station, triggers);
     }
 
     // Nothing waits, or the service period is over: the station may doze again.
-    void sayNothing(u32 station, bool ends_period)
+    void sendNullData(u32 station, bool ends_period)
     {
         const Station &peer = chip.state.stations[station];
         sleepers[station].in_period &= !ends_period;
@@ -447,7 +448,8 @@ struct DataPath::Inside {
         for (const bool first : {true, false}) {
             std::size_t kept = 0;
             for (std::size_t i = 0; i < held.size(); i++) {
-                if (passesData(held[i]) == first && left < out.at_once && chip.dma->sending() && leaves(held[i]))
+                if (passesData(held[i]) == first && left < out.max_frames_at_once && chip.dma->sending() &&
+                    leaves(held[i]))
                     left++;
                 else
                     held[kept++] = held[i];
@@ -456,7 +458,7 @@ struct DataPath::Inside {
             }
             held.resize(kept);
         }
-        if (left == out.at_once)
+        if (left == out.max_frames_at_once)
             out.wake();
         if (chip.dma->idle(Down::Tx0) && chip.dma->idle(Down::Tx1))
             tellHost();
@@ -494,7 +496,7 @@ struct DataPath::Inside {
         const bool visits = chip.state.bands[frame.band].scanning && !searches; // nobody would hear it there
         const auto &band = chip.firmware->asked.bands[frame.band];
         if (visits || !chip.mac->gateOpen(frame.band, sent.queue) || !band.test.sends ||
-            chip.firmware->beacons.holds(frame.band) || (!sent.management && band.hushed))
+            chip.firmware->beacons.holds(frame.band) || (!sent.management && band.silenced_by_radar))
             return false;
 
         u8 *bytes = payload.get();
@@ -542,7 +544,7 @@ struct DataPath::Inside {
                 return true;
         }
         if (frame.sleeper != NOBODY && sleepers[frame.sleeper].in_period && !sleepers[frame.sleeper].granted[BY_PERIOD])
-            sayNothing(frame.sleeper, true);
+            sendNullData(frame.sleeper, true);
         report(frame, sent);
         giveBack(frame.token);
         return true;
@@ -555,10 +557,10 @@ struct DataPath::Inside {
             return;
         const bool has_key = chip.mac->field(sent.station, 2, 4, 4);
         if (!sent.ethernet && bits(frame.txd[2], 11, 1))
-            sent.guard = Guard::Integrity;
+            sent.guard = FrameProtection::Integrity;
         else if (has_key && (sent.ethernet ? !sent.clear : bits(frame.txd[3], 1, 1)))
-            sent.guard = Guard::Cipher;
-        if (sent.guard == Guard::None)
+            sent.guard = FrameProtection::Cipher;
+        if (sent.guard == FrameProtection::None)
             return;
         sent.key = chip.firmware->asked.stations[sent.station].key;
         sent.number = chip.mac->advancePacketNumber(sent.station);
@@ -571,8 +573,9 @@ struct DataPath::Inside {
         for (std::size_t i = 0; receiver[0] & 1 && i < bsses.size(); i++)
             if (const Asked::Bss &asked = chip.firmware->asked.bsses[i];
                 bsses[i].active && bsses[i].bmc_wlan_idx == station)
-                return groupRate(std::equal(receiver, receiver + 6, air::EVERYONE.begin()) ? asked.broadcast_rate
-                                                                                           : asked.multicast_rate);
+                return groupRateCode(std::equal(receiver, receiver + 6, air::BROADCAST_ADDRESS.begin())
+                                         ? asked.broadcast_rate
+                                         : asked.multicast_rate);
         return rateOf(station);
     }
 
@@ -590,9 +593,9 @@ struct DataPath::Inside {
             sent.sequence = chip.mac->nextSequence(sent.station, sent.tid);
         if (!chip.state.stations[sent.station].known)
             return;
-        chip.mac->usedAir(sent.station, sent.tid, true, time);
+        chip.mac->addAirtime(sent.station, sent.tid, true, time);
         if (sent.ethernet)
-            chip.firmware->dataFlows(sent.station, sent.tid);
+            chip.firmware->notifyDataFlow(sent.station, sent.tid);
     }
 
     void refuseHeld(const Held &frame, const char *why)
@@ -616,9 +619,9 @@ struct DataPath::Inside {
             wrong_channel[band] = 0;
         } else if (wrong_channel[band] != now.control_channel && chip.now() - now.tuned_at > soon) {
             wrong_channel[band] = now.control_channel;
-            chip.complain("a frame leaves on channel " + std::to_string(now.control_channel) +
-                              " while the primary channel is set to " + std::to_string(written),
-                          false);
+            chip.reportViolation("a frame leaves on channel " + std::to_string(now.control_channel) +
+                                     " while the primary channel is set to " + std::to_string(written),
+                                 false);
         }
     }
 
@@ -643,7 +646,7 @@ struct DataPath::Inside {
             entry[11] = sent.station;
             put16(entry + 12, bits(frame.txd[3], 16, 12) | (NOISE & 0xF0) << 8);
             entry[15] = 1;
-            chip.toHost(Up::Rx0, status, true);
+            chip.sendToHost(Up::Rx0, status, true);
         }
         if (bits(frame.txd[2], 30, 1)) {
             u8 timing[28]{};
@@ -661,7 +664,7 @@ struct DataPath::Inside {
             put16(timing + 10, bits(frame.txd[3], 16, 12));
             put32(timing + 16, now);
             put32(timing + 20, now + 1);
-            chip.toHost(Up::Rx0, timing, true);
+            chip.sendToHost(Up::Rx0, timing, true);
         }
     }
 
@@ -691,7 +694,7 @@ struct DataPath::Inside {
             }
             out.counters.tokens_returned += n;
             out.counters.token_events++;
-            chip.toHost(out.token_ring, {event, 8 + 2 * n}, true);
+            chip.sendToHost(out.token_ring, {event, 8 + 2 * n}, true);
         }
         done.clear();
         kern::event_cancel(tell);
@@ -752,7 +755,7 @@ struct DataPath::Inside {
             if (u8 *const number = how.translated ? b + 16 + 8 : b + begin + 22;
                 how.translated || (frame.size() >= 24 && !control))
                 put16(number, get16(number) + 0x10 * i);
-            chip.toHost(Up::Rx0, buffer, false);
+            chip.sendToHost(Up::Rx0, buffer, false);
         }
 
         // The host may ask for the vectors of all frames besides; two words stand before each.
@@ -765,7 +768,7 @@ struct DataPath::Inside {
         vector(report + 4 + 8, radio);
         fill(report + 4 + 8 + 32, 0xFFFFFF, radio.last_word);
         for (u32 i = 0; i < n; i++)
-            chip.toHost(Up::Rx0, report, true);
+            chip.sendToHost(Up::Rx0, report, true);
     }
 
     // Into noise, which stays where a vector says nothing.
@@ -879,10 +882,10 @@ struct DataPath::Inside {
     std::vector<u8> ethernet;
 };
 
-DataPath::DataPath(Chip &chip) : in(std::make_unique<Inside>(chip, *this))
+DataPath::DataPath(Chip &chip) : in(std::make_unique<Impl>(chip, *this))
 {
-    in->air = {.run = [](void *self) { static_cast<Inside *>(self)->send(); }, .owner = in.get()};
-    in->tell = {.run = [](void *self) { static_cast<Inside *>(self)->tellHost(); }, .owner = in.get()};
+    in->air = {.run = [](void *self) { static_cast<Impl *>(self)->send(); }, .owner = in.get()};
+    in->tell = {.run = [](void *self) { static_cast<Impl *>(self)->tellHost(); }, .owner = in.get()};
     for (u32 word = 0; word < 16; word++)
         chip.onRead(0x8300 + 4 * word, [this, word](u32 stored) { return in->emptyStations(stored, word); });
     chip.onRead(0x80B0, [this](u32 stored) { return in->emptyQueues(stored); });
@@ -894,7 +897,7 @@ DataPath::DataPath(Chip &chip) : in(std::make_unique<Inside>(chip, *this))
 
 DataPath::~DataPath() { reset(); }
 
-void DataPath::fromHost(Down ring, std::span<const u8> packet) { in->arrived(ring, packet); }
+void DataPath::receiveFromHost(Down ring, std::span<const u8> packet) { in->arrived(ring, packet); }
 
 void DataPath::wake()
 {
@@ -914,7 +917,7 @@ void DataPath::reset()
     in->life++;
 }
 
-u32 DataPath::inside() const { return u32(in->held.size()); }
+u32 DataPath::heldFrames() const { return u32(in->held.size()); }
 
 bool DataPath::calls(u32 station) const
 {
@@ -965,7 +968,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     const u32 type = frame[0] >> 2 & 3, subtype = frame[0] >> 4;
     const bool data = type == 2, qos = data && subtype & 8, null = data && subtype & 4;
     const bool four_addresses = data && (frame[1] & 3) == 3;
-    Inside::Heard how;
+    Impl::Heard how;
     how.header_length = type == 1 ? std::min<u32>(u32(frame.size()), 16) : 24 + 6 * four_addresses + 2 * qos;
     if (type != 1 && frame[1] & 0x80 && (qos || type == 0))
         how.header_length += 4;
@@ -991,7 +994,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     if (qos && whole)
         how.tid = frame[24 + 6 * four_addresses] & 0xF;
     if (how.station != NOBODY)
-        in->chip.mac->usedAir(how.station, how.tid, false, n * airtime(radio, frame.size()));
+        in->chip.mac->addAirtime(how.station, how.tid, false, n * airtime(radio, frame.size()));
     const bool fragment = type != 1 && frame.size() >= 24 && (frame[1] & 4 || frame[22] & 0xF);
     how.flags = u32(fragment) << 27 | u32(null) << 28 | u32(!data || null) << 29;
     how.ht_control = frame[1] & 0x80 && (qos || type == 0);
@@ -1012,7 +1015,7 @@ void DataPath::receiveEthernet(u32 n, std::span<const u8> frame, u8 station, u8 
 {
     if (frame.size() < 14 || !in->hears(radio, frame.size(), n))
         return;
-    u8 header[Inside::HEADER_BYTES];
+    u8 header[Impl::HEADER_BYTES];
     std::fill_n(header, sizeof header, NOISE);
     header[0] = 0x08, header[1] = 0x01; // data to the distribution system
     put16(header + 8, u32(in->sequence) << 4);

@@ -30,7 +30,7 @@ struct Radio {
 constexpr u32 NO_OWN_MAC = 15;
 
 // How a frame that leaves is protected.
-enum class Guard : u8 { None, Cipher, Integrity };
+enum class FrameProtection : u8 { None, Cipher, Integrity };
 
 // A frame that left on the air.
 struct Sent {
@@ -49,7 +49,7 @@ struct Sent {
     u16 sequence; // of an 802.3 frame to a known station; an 802.11 frame brings its own
     u32 rate;     // word 6 of the descriptor: its rate code in bits 16-27; the station's first one if none is fixed
     u16 token;
-    Guard guard;
+    FrameProtection guard;
     Asked::Key key; // that of its entry
     u64 number;     // of the packet under it
 };
@@ -61,7 +61,7 @@ class DataPath {
 
     // --- the engine's side ---------------------------------------------------------------------------
     // First buffer of a slot of TX ring 0 or 1, with what the descriptor's segments brought.
-    void fromHost(Down ring, std::span<const u8> packet);
+    void receiveFromHost(Down ring, std::span<const u8> packet);
     void wake();  // the host's memory can be read again, a gate has opened
     void reset(); // forgets every frame and token
 
@@ -82,7 +82,7 @@ class DataPath {
     void receiveEthernet(u32 n, std::span<const u8> frame, u8 station = 255, u8 own_mac = 0, const Radio & = {});
     u32 ownMacOf(const Address &) const; // NO_OWN_MAC: not ours
     bool hears(u32 band) const;          // its radio and its MAC are on
-    // For a buffer made by hand, its descriptor included: Chip::toHost.
+    // For a buffer made by hand, its descriptor included: Chip::sendToHost.
 
     // --- what a test sees ----------------------------------------------------------------------------
     // Each frame that leaves; the bytes only live for the call. Without it they are kept below.
@@ -97,17 +97,17 @@ class DataPath {
         u64 tokens_returned, token_events;
         u64 up;
     } counters{};
-    u32 inside() const; // frames that the chip still holds
+    u32 heldFrames() const; // frames that the chip still holds
 
     // --- settings ------------------------------------------------------------------------------------
     Up token_ring = Up::Rx0;
-    bool hold_tokens = false; // keeps them until it is off and wake() was called
-    u32 air_us = 20;          // from the ring to the air
-    u32 at_once = ~0u;        // frames that leave then: few on slow air
+    bool hold_tokens = false;     // keeps them until it is off and wake() was called
+    u32 air_us = 20;              // from the ring to the air
+    u32 max_frames_at_once = ~0u; // frames that leave then: few on slow air
 
   private:
-    struct Inside;
-    std::unique_ptr<Inside> in;
+    struct Impl;
+    std::unique_ptr<Impl> in;
 };
 
 } // namespace chip

@@ -81,10 +81,10 @@ void Firmware::later(u64 us, std::function<void()> action)
 
 void Firmware::report(u8 ext, std::span<const u8> payload, Core from)
 {
-    chip.toHost(Up::Rx1, frame({.eid = kExtended, .ext = ext, .core = from}, payload), true);
+    chip.sendToHost(Up::Rx1, frame({.eid = kExtended, .ext = ext, .core = from}, payload), true);
 }
 
-void Firmware::fromHost(Down, std::span<const u8> packet)
+void Firmware::receiveFromHost(Down, std::span<const u8> packet)
 {
     Command command;
     if (const std::string wrong = readCommand(packet, command); !wrong.empty())
@@ -95,18 +95,18 @@ void Firmware::fromHost(Down, std::span<const u8> packet)
         return rom.take(command.payload);
 
     last[id(command.cid, command.ext)] = Block(command.payload);
-    const Manner wanted = manner(command);
+    const ReplyQuirk wanted = manner(command);
     answer(command, wanted.status ? Reply{.status = *wanted.status} : perform(command), wanted);
 }
 
-Manner Firmware::manner(const Command &command)
+ReplyQuirk Firmware::manner(const Command &command)
 {
-    const auto found = manners.find(id(command.cid, command.ext));
-    if (found == manners.end())
+    const auto found = quirks.find(id(command.cid, command.ext));
+    if (found == quirks.end())
         return {};
-    const Manner wanted = found->second;
+    const ReplyQuirk wanted = found->second;
     if (--found->second.times == 0)
-        manners.erase(found);
+        quirks.erase(found);
     return wanted;
 }
 
@@ -126,7 +126,7 @@ Reply Firmware::perform(const Command &command)
 }
 
 // Exactly the commands that carry a sequence number are answered.
-void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
+void Firmware::answer(const Command &command, Reply reply, const ReplyQuirk &manner)
 {
     if (!command.waits())
         return;
@@ -136,11 +136,11 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
     const u8 usual = reply.own || echoes ? u8(command.ext | kOfValue) : u8{0}; // 0: the generic result
     Event event{
         .eid = eventFor(command.cid), .ext = manner.event.value_or(usual), .seq = command.seq, .core = command.core};
-    Block payload = noise(4).byte(0, reply.status);
+    Block payload = unsetBytes(4).byte(0, reply.status);
     if (reply.own)
         payload = std::move(*reply.own);
     else if (command.cid == kExtended)
-        payload = noise(8).byte(0, command.ext).word(4, reply.status);
+        payload = unsetBytes(8).byte(0, command.ext).word(4, reply.status);
     if (echoes)
         payload.append(command.payload);
 
@@ -149,16 +149,16 @@ void Firmware::answer(const Command &command, Reply reply, const Manner &manner)
         payload = Block{u8(reply.status), command.cid};
     }
     if (manner.length)
-        payload.resize(*manner.length, kNoise);
+        payload.resize(*manner.length, kUnsetByte);
 
     // An open sends some 450 settings of airtime, one like the other. Who breaks each moment once meets the first ones.
     const bool is_airtime = command.ext == 0x36 || command.ext == 0x4A || command.ext == 0x4B;
     const bool counts = !is_airtime || ++alike[command.ext] <= 3;
     const bool in_vain = counts && mute_in && --mute_in == 0;
-    waited += counts;
+    commands_with_reply += counts;
     if (!manner.mute && !in_vain)
-        later(kThinking + chip.settings.slow_us + manner.late_us,
-              [this, buffer = frame(event, payload)] { chip.toHost(Up::Rx1, buffer, true); });
+        later(kThinking + chip.settings.extra_delay_us + manner.late_us,
+              [this, buffer = frame(event, payload)] { chip.sendToHost(Up::Rx1, buffer, true); });
 }
 
 } // namespace chip

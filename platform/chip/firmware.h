@@ -18,7 +18,7 @@
 namespace chip {
 
 // How the firmware treats one kind of command when a test wants it otherwise.
-struct Manner {
+struct ReplyQuirk {
     u32 times = 0xFFFFFFFF;    // for so many commands
     bool mute = false;         // carried out, but not answered
     u64 late_us = 0;           // answered later than usual
@@ -34,7 +34,7 @@ class Firmware {
     ~Firmware();
 
     // A whole packet from the command or the download ring, its hardware descriptor in front.
-    void fromHost(Down ring, std::span<const u8> packet);
+    void receiveFromHost(Down ring, std::span<const u8> packet);
     void reset(); // the watchdog, or a restart command: ROM code again
 
     // --- for tests -------------------------------------------------------------------------------------
@@ -54,22 +54,22 @@ class Firmware {
     void log(const std::string &, Core = Core::N9);
     void dump(const std::string &); // lines of an assertion
     void beaconLost(const Address &, u8 reason);
-    void warmTo(s32 degrees); // with the report that the protection levels ask for
-    void recalibrates();      // because of the temperature
+    void changeTemperature(s32 degrees); // with the report that the protection levels ask for
+    void reportRecalibration();          // because of the temperature
     void burst(u8 state);
     void radar(u8 detector);
     void radarOn(u8 channel);                   // by the detectors that run and hear it
     bool listensOn(u8 channel) const;           // one of them would
     void silenceOver(u8 detector);              // the channel is free of radar
-    void dataFlows(u8 station, u8 tid);         // suggests an agreement now and then, if the host wants that
+    void notifyDataFlow(u8 station, u8 tid);    // suggests an agreement now and then, if the host wants that
     void powerTable(std::span<const u8> bands); // compensation of both bands, 196 bytes each
     void qam256(u8 station, bool supported);
 
-    void treat(u8 cid, u8 ext, const Manner &manner) { manners[id(cid, ext)] = manner; }
-    void treat(u8 ext, const Manner &manner) { treat(kExtended, ext, manner); }
+    void setReplyQuirk(u8 cid, u8 ext, const ReplyQuirk &manner) { quirks[id(cid, ext)] = manner; }
+    void setReplyQuirk(u8 ext, const ReplyQuirk &manner) { setReplyQuirk(kExtended, ext, manner); }
     // The n-th command from now on that waits for an answer (1: the next) waits in vain.
-    void muteNth(u64 n) { mute_in = n; }
-    u64 waited = 0; // commands that waited for an answer so far
+    void dropNthReply(u64 n) { mute_in = n; }
+    u64 commands_with_reply = 0; // commands that waited for an answer so far
     bool running() const { return rom.running(); }
     static constexpr u16 id(u8 cid, u8 ext) { return static_cast<u16>(cid << 8 | ext); }
 
@@ -82,17 +82,17 @@ class Firmware {
     Chip &chip;
 
   private:
-    struct Ears { // who is on a channel
+    struct ChannelListeners { // who is on a channel
         std::array<bool, 2> detectors, bands;
     };
-    Ears earsOn(u8 channel) const;
-    Manner manner(const Command &);
+    ChannelListeners listenersOn(u8 channel) const;
+    ReplyQuirk manner(const Command &);
     struct Reply perform(const Command &);
-    void answer(const Command &, struct Reply, const Manner &);
+    void answer(const Command &, struct Reply, const ReplyQuirk &);
 
     Rom rom;
     Probe probe;
-    std::map<u16, Manner> manners;
+    std::map<u16, ReplyQuirk> quirks;
     u64 mute_in = 0;
     u64 life = 0; // counts the restarts
     std::map<u8, u32> alike;

@@ -17,7 +17,7 @@ struct Marks {
 constexpr Marks kCommand{0x80000000, 0x0200A000, 0x8000};
 constexpr Marks kImage{0xF8000000, 0x0300A000, 0xF800};
 
-bool zero(View bytes)
+bool isAllZero(View bytes)
 {
     return std::all_of(bytes.begin(), bytes.end(), [](u8 value) { return value == 0; });
 }
@@ -53,7 +53,7 @@ std::string readCommand(View packet, Command &command)
 
     if (packet.word(0) != (marks.queue | size))
         return text("descriptor word 0 is %08x for %zu bytes", packet.word(0), size);
-    if (packet.word(4) != marks.format || !zero(packet.from(8, 24)))
+    if (packet.word(4) != marks.format || !isAllZero(packet.from(8, 24)))
         return text("descriptor word 1 is %08x, or a later word is not 0", packet.word(4));
     if (packet.half(32) != size - kDescriptor)
         return text("the header counts %u bytes of %zu", packet.half(32), size - kDescriptor);
@@ -65,7 +65,7 @@ std::string readCommand(View packet, Command &command)
         return text("sequence number %u", command.seq);
     if (command.core != Core::N9 && command.core != Core::CR4)
         return text("no processor %u", packet.byte(42));
-    if (packet.byte(40) != 0 || !zero(packet.from(44, 20)))
+    if (packet.byte(40) != 0 || !isAllZero(packet.from(44, 20)))
         return "reserved bytes are set";
 
     // Whoever waits for an extended command must have asked for its answer.
@@ -80,8 +80,8 @@ Block frame(const Event &event, std::span<const u8> payload)
     const std::size_t header = isShort(event.eid) ? 8 : 12;
     const u32 length = static_cast<u32>(header + payload.size());
 
-    Block buffer = noise(16 + header);
-    buffer.half(0, 16 + length).byte(3, 0xE0 | (kNoise & 0x1F)); // an event; the other bits tell of frames
+    Block buffer = unsetBytes(16 + header);
+    buffer.half(0, 16 + length).byte(3, 0xE0 | (kUnsetByte & 0x1F)); // an event; the other bits tell of frames
     buffer.half(16, length).byte(20, event.eid).byte(21, event.seq);
     if (!isShort(event.eid))
         buffer.byte(24, event.ext).byte(27, static_cast<u32>(event.core));

@@ -165,9 +165,9 @@ void HostDma::wake(kern::Event &event, u64 us)
 
 // Now and then the source is raised once more, when the host has long taken what it told of: no rule says that there is
 // work behind each interrupt.
-void HostDma::tell(const Ring &ring)
+void HostDma::raiseDoneInterrupt(const Ring &ring)
 {
-    const u32 late_us = chip.settings.slow_us / 8;
+    const u32 late_us = chip.settings.extra_delay_us / 8;
     const auto latch = [this, source = ring.done] { chip.latch(source); };
     if (late_us)
         chip.later(late_us, latch);
@@ -177,11 +177,11 @@ void HostDma::tell(const Ring &ring)
         chip.later(late_us + EMPTY_AFTER_US, latch);
 }
 
-void HostDma::breaks(Ring &ring, u32 sources, const std::string &why)
+void HostDma::stopRing(Ring &ring, u32 sources, const std::string &why)
 {
     ring.broken = true;
     chip.latch(sources);
-    chip.complain(why, !sources); // the hardware has a word of its own for some of it
+    chip.reportViolation(why, !sources); // the hardware has a word of its own for some of it
 }
 
 // --- down: the TX engine ----------------------------------------------------------------------------------
@@ -208,14 +208,14 @@ bool HostDma::take(Down kind, TxRing &ring)
 {
     const u32 index = at(ring, RING_DMA), count = at(ring, RING_COUNT);
     if (index >= count || at(ring, RING_CPU) >= count)
-        return breaks(ring, 0, "a TX ring's index lies behind its end"), false;
+        return stopRing(ring, 0, "a TX ring's index lies behind its end"), false;
 
     const u32 address = at(ring, RING_BASE) + 16 * index;
     Descriptor d;
     if (!bus->read(address, bytes(d)))
-        return breaks(ring, 0, "a TX descriptor lies in memory that is not mapped"), false;
+        return stopRing(ring, 0, "a TX descriptor lies in memory that is not mapped"), false;
     if (d.done())
-        return breaks(ring, TX_COHERENT, "a TX descriptor was not handed over"), false;
+        return stopRing(ring, TX_COHERENT, "a TX descriptor was not handed over"), false;
 
     if (!ring.packet)
         ring.packet = std::make_unique_for_overwrite<u8[]>(PACKET_LIMIT);
@@ -223,9 +223,9 @@ bool HostDma::take(Down kind, TxRing &ring)
     for (int segment = 0; segment < 2 && !ends; segment++) {
         const u32 length = d.length(segment);
         if (ring.length + length > PACKET_LIMIT)
-            return breaks(ring, 0, "a TX packet without an end"), false;
+            return stopRing(ring, 0, "a TX packet without an end"), false;
         if (length && !bus->read(d.pointer(segment), {ring.packet.get() + ring.length, length}))
-            return breaks(ring, 0, "a TX descriptor names memory that is not mapped"), false;
+            return stopRing(ring, 0, "a TX descriptor names memory that is not mapped"), false;
         ring.length += length;
         ends = d.last(segment);
     }
@@ -233,27 +233,27 @@ bool HostDma::take(Down kind, TxRing &ring)
     d.words[1] |= 1u << 31;
     bus->write(address + 4, bytes(d).subspan(4, 4));
     at(ring, RING_DMA) = index + 1 == count ? 0 : index + 1;
-    tell(ring);
+    raiseDoneInterrupt(ring);
 
     if (!ends)
         return true;
     const std::span<const u8> packet{ring.packet.get(), ring.length};
     ring.length = 0;
     if (kind == Down::Tx0 || kind == Down::Tx1)
-        chip.data->fromHost(kind, packet);
+        chip.data->receiveFromHost(kind, packet);
     else
-        chip.firmware->fromHost(kind, packet);
+        chip.firmware->receiveFromHost(kind, packet);
     return !chip.gone();
 }
 
 // --- up: the RX engine ------------------------------------------------------------------------------------
 
-void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
+void HostDma::sendToHost(Up which, std::span<const u8> buffer, bool must_arrive)
 {
     RxRing &ring = up[u32(which)];
     if (chip.gone() || buffer.empty())
         return;
-    if (!chip.busyWithAccess() && drain(ring) && place(ring, buffer))
+    if (!chip.busyWithAccess() && deliverWaiting(ring) && fillSlots(ring, buffer))
         return;
     if (must_arrive) {
         ring.waiting.emplace_back(buffer.begin(), buffer.end());
@@ -266,13 +266,13 @@ void HostDma::toHost(Up which, std::span<const u8> buffer, bool must_arrive)
 void HostDma::receive()
 {
     for (RxRing &ring : up)
-        drain(ring);
+        deliverWaiting(ring);
 }
 
-bool HostDma::drain(RxRing &ring)
+bool HostDma::deliverWaiting(RxRing &ring)
 {
     while (!ring.waiting.empty()) {
-        if (!place(ring, ring.waiting.front()))
+        if (!fillSlots(ring, ring.waiting.front()))
             return false;
         ring.waiting.pop_front();
     }
@@ -280,7 +280,7 @@ bool HostDma::drain(RxRing &ring)
 }
 
 // Into as many slots as it takes, or into none: a buffer is never left half told.
-bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
+bool HostDma::fillSlots(RxRing &ring, std::span<const u8> buffer)
 {
     if (is_held || ring.broken || chip.settings.rx_stalled || !(chip.peek(CONFIG) & RX_ON))
         return false;
@@ -289,7 +289,7 @@ bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
     if (index == cpu)
         return false;
     if (index >= count || cpu >= count)
-        return breaks(ring, 0, "an RX ring's index lies behind its end"), false;
+        return stopRing(ring, 0, "an RX ring's index lies behind its end"), false;
 
     std::array<Descriptor, 64> slots;
     u32 used = 0;
@@ -299,11 +299,11 @@ bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
             return false;
         Descriptor &d = slots[used];
         if (!bus->read(base + 16 * slot, bytes(d)))
-            return breaks(ring, 0, "an RX descriptor lies in memory that is not mapped"), false;
+            return stopRing(ring, 0, "an RX descriptor lies in memory that is not mapped"), false;
         if (d.done())
-            return breaks(ring, RX_COHERENT, "an RX descriptor was not handed over"), false;
+            return stopRing(ring, RX_COHERENT, "an RX descriptor was not handed over"), false;
         if (!d.length(0))
-            return breaks(ring, 0, "an RX descriptor gives a buffer of no size"), false;
+            return stopRing(ring, 0, "an RX descriptor gives a buffer of no size"), false;
         room += d.length(0);
     }
 
@@ -311,14 +311,14 @@ bool HostDma::place(RxRing &ring, std::span<const u8> buffer)
         Descriptor &d = slots[i];
         const u32 length = u32(std::min<std::size_t>(d.length(0), buffer.size()));
         if (!bus->write(d.pointer(0), buffer.first(length)))
-            return breaks(ring, 0, "an RX descriptor names memory that is not mapped"), false;
+            return stopRing(ring, 0, "an RX descriptor names memory that is not mapped"), false;
         buffer = buffer.subspan(length);
         d.words[1] = (d.words[1] & 0xFFFF) | length << 16 | u32(buffer.empty()) << 30 | 1u << 31;
         d.words[3] = 0;
         bus->write(base + 16 * index + 4, bytes(d).subspan(4));
         index = index + 1 == count ? 0 : index + 1;
         at(ring, RING_DMA) = index;
-        tell(ring);
+        raiseDoneInterrupt(ring);
     }
     return true;
 }

@@ -14,7 +14,7 @@ class HostDma {
     HostDma(Chip &, kern::Bus *&);
     ~HostDma();
 
-    void toHost(Up, std::span<const u8> buffer, bool must_arrive);
+    void sendToHost(Up, std::span<const u8> buffer, bool must_arrive);
     bool sending() const; // may read the host's memory
     void hold(bool);      // error recovery: both engines stand still
     bool held() const { return is_held; }
@@ -40,16 +40,16 @@ class HostDma {
     u32 &at(const Ring &, u32 offset) const;
     bool pending(const Ring &) const;
     void forgetTokens();
-    void tell(const Ring &); // of a descriptor that is done
-    void breaks(Ring &, u32 sources, const std::string &why);
+    void raiseDoneInterrupt(const Ring &); // of a descriptor that is done
+    void stopRing(Ring &, u32 sources, const std::string &why);
     u32 config(u32 stored) const;
     void resetIndexes();
     void wake(kern::Event &, u64 us);
     void transmit();
     bool take(Down, TxRing &);
     void receive();
-    bool place(RxRing &, std::span<const u8>);
-    bool drain(RxRing &);
+    bool fillSlots(RxRing &, std::span<const u8>);
+    bool deliverWaiting(RxRing &);
 
     Chip &chip;
     kern::Bus *&bus;

@@ -51,7 +51,7 @@ u32 crc32(std::span<const u8> bytes)
     return ~crc;
 }
 
-bool intact(std::span<const u8> section)
+bool hasValidCrc(std::span<const u8> section)
 {
     if (section.size() < 4)
         return false;
@@ -59,7 +59,7 @@ bool intact(std::span<const u8> section)
     return View(section).word(length) == crc32(section.first(length));
 }
 
-bool fits(std::span<const u8> section, u8 revision) { return !section[0] == !revision; }
+bool isForRevision(std::span<const u8> section, u8 revision) { return !section[0] == !revision; }
 
 Block romPatch(std::size_t length, u8 revision)
 {

@@ -8,8 +8,9 @@
 namespace chip {
 
 u32 crc32(std::span<const u8>);
-bool intact(std::span<const u8> section);            // its last word fits the rest
-bool fits(std::span<const u8> section, u8 revision); // revision 0 has images of its own, and all others share theirs
+bool hasValidCrc(std::span<const u8> section); // its last word fits the rest
+bool isForRevision(std::span<const u8> section,
+                   u8 revision); // revision 0 has images of its own, and all others share theirs
 
 // Lengths are those of the whole image. The sizes of a real release: 11150, 459960 and 116516.
 Block romPatch(std::size_t length, u8 revision = 0x10);

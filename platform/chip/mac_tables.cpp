@@ -145,10 +145,10 @@ void MacTables::clear(u32 entry)
     std::fill_n(&wtbl(entry, 0), WTBL_WORDS, 0u);
 }
 
-MacTables::Account MacTables::clearSent(u32 entry)
+MacTables::TxCount MacTables::clearSent(u32 entry)
 {
     std::fill_n(&wtbl(entry, 14), 4, 0u);
-    return std::exchange(sent_to[std::min(entry, WTBL_ENTRIES - 1)], {});
+    return std::exchange(tx_counts[std::min(entry, WTBL_ENTRIES - 1)], {});
 }
 
 void MacTables::setAddress(u32 entry, const Address &a)
@@ -190,7 +190,7 @@ u16 MacTables::nextSequence(u32 entry, u32 tid)
 
 void MacTables::sent(u32 entry, u32 frames, u32 failed, bool at_band_width)
 {
-    for (Account *account : {&sent_to[0], &sent_to[std::min(entry, WTBL_ENTRIES - 1)]}) {
+    for (TxCount *account : {&tx_counts[0], &tx_counts[std::min(entry, WTBL_ENTRIES - 1)]}) {
         account->frames += frames;
         account->failed += failed;
         account->at_band_width += at_band_width ? frames : 0;
@@ -217,7 +217,7 @@ u32 MacTables::rateOf(u32 entry)
     return width | code << 16 | field(entry, 5, 14, 1) << 29 | field(entry, 5, 8, 1) << 30;
 }
 
-void MacTables::countAnew(u32 entry)
+void MacTables::resetPacketNumber(u32 entry)
 {
     wtbl(entry, 9) = 0;
     setField(entry, 10, 0, 16, 0);
@@ -238,7 +238,7 @@ void MacTables::detected(u32 band)
     chip.word(FRAMES + PHY_SIZE * (band & 1))++;
 }
 
-void MacTables::usedAir(u32 entry, u32 tid, bool by_us, u32 us)
+void MacTables::addAirtime(u32 entry, u32 tid, bool by_us, u32 us)
 {
     constexpr u8 category[] = {1, 0, 0, 1, 2, 2, 3, 3}; // in this table BK stands first
     wtbl(entry, 19 + 2 * category[tid & 7] + !by_us) += us;

@@ -25,18 +25,18 @@ struct MacTables {
     void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
-    void usedAir(u32 entry, u32 tid, bool by_us, u32 us);
-    struct Account {
+    void addAirtime(u32 entry, u32 tid, bool by_us, u32 us);
+    struct TxCount {
         u32 frames, failed, at_band_width;
     };
-    std::array<Account, WTBL_ENTRIES> sent_to{}; // since the host asked about that station; 0: all of them together
-    Account clearSent(u32 entry);                // what it was
+    std::array<TxCount, WTBL_ENTRIES> tx_counts{}; // since the host asked about that station; 0: all of them together
+    TxCount clearSent(u32 entry);                  // what it was
     // The rate at which frames for a station leave, as word 6 of a descriptor has it: the first one of its entry, no
     // wider than its band is now.
     u32 rateOf(u32 entry);
     u32 widthOf(u32 band) const;        // as rates count it: 80 + 80 MHz are 160
     u64 advancePacketNumber(u32 entry); // the one to use now
-    void countAnew(u32 entry);          // under a new key
+    void resetPacketNumber(u32 entry);  // under a new key
     bool dozes(u32 entry) { return field(entry, 3, 30, 1); }
     void setDozes(u32 entry, bool dozes) { setField(entry, 3, 30, 1, dozes); }
 

@@ -19,20 +19,20 @@ Reply key(Firmware &fw, const Command &command)
 {
     if (command.byte(2) >= fw.asked.stations.size() || command.byte(13) > 32)
         return refuse(fw, command, text("%u bytes for station %u", command.byte(13), command.byte(2)));
-    return own(noise(12).word(0, command.byte(2)).word(4, 0));
+    return own(unsetBytes(12).word(0, command.byte(2)).word(4, 0));
 }
 
 // What was sent to a station and what failed of it since the last question. Station 0 stands for all together, whose
 // count is one of its own.
-Reply statistics(Firmware &fw, const Command &command)
+Reply readStatistics(Firmware &fw, const Command &command)
 {
     const u32 fields = command.word(0);
     const u8 station = command.byte(4);
     if (station >= WTBL_ENTRIES)
         return refuse(fw, command, text("no station %u", station));
-    Block answer = noise(36).word(0, fields);
+    Block answer = unsetBytes(36).word(0, fields);
     if (fields & 1) {
-        const MacTables::Account sent = fw.chip.mac->clearSent(station);
+        const MacTables::TxCount sent = fw.chip.mac->clearSent(station);
         answer.word(4, sent.frames).word(8, sent.failed);
         answer.word(28, sent.at_band_width).word(32, sent.frames - sent.at_band_width);
     }
@@ -52,7 +52,7 @@ Reply airtime(Firmware &fw, const Command &command)
     fw.asked.airtime[{command.ext, command.word(0)}] = Block(command.payload);
     if (command.ext == 0x38)
         return own(Block(command.payload));
-    Block answer = noise(command.payload.size()).word(0, command.word(0));
+    Block answer = unsetBytes(command.payload.size()).word(0, command.word(0));
     if (command.ext == 0x36 || command.ext == 0x37)
         return own(answer.byte(5, 1));
     answer.word(4, 0).word(8, 0);
@@ -86,15 +86,15 @@ Reply leaveGroup(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply agreementTrigger(Firmware &fw, const Command &command)
+Reply configureBlockAckSuggestion(Firmware &fw, const Command &command)
 {
-    fw.asked.suggests_agreements = command.byte(0) != 0;
-    fw.asked.suggest_every_us = u64(command.word(4)) * 1000;
+    fw.asked.suggests_block_ack = command.byte(0) != 0;
+    fw.asked.block_ack_suggestion_interval_us = u64(command.word(4)) * 1000;
     return {};
 }
 
 // Option 18 asks how much waits in the queues of some BSSs: BK, BE, VI and VO of each.
-Reply question(Firmware &fw, const Command &command)
+Reply readQueueLengths(Firmware &fw, const Command &command)
 {
     if (command.word(0) != 18)
         return {};
@@ -113,7 +113,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x10, .length = {64}, .run = key},
     {.ext = kLogText, .length = {4}, .run = log, .cores = Cores::Both},
     {.ext = 0x17, .length = {8}}, // LEDs
-    {.ext = 0x30, .length = {8}, .run = statistics},
+    {.ext = 0x30, .length = {8}, .run = readStatistics},
     {.ext = 0x36, .length = {20}, .run = airtime},
     {.ext = 0x37, .length = {288}, .run = airtime},
     {.ext = 0x38, .length = {40}, .run = airtime},
@@ -121,7 +121,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x4A, .length = {68}, .run = airtime},
     {.ext = 0x4B, .length = {100}, .run = airtime},
     {.ext = 0x4C, .length = {2}},
-    {.ext = 0x51, .length = {8}, .run = agreementTrigger, .cores = Cores::CR4},
+    {.ext = 0x51, .length = {8}, .run = configureBlockAckSuggestion, .cores = Cores::CR4},
     {.ext = 0x52, .length = {4}, .cores = Cores::CR4},
     {.ext = 0x53, .length = {20}, .run = joinGroup, .cores = Cores::CR4},
     {.ext = 0x54, .length = {16}, .run = leaveGroup, .cores = Cores::CR4},
@@ -131,7 +131,7 @@ constexpr Operation kRows[] = {
     {.ext = 0x6C, .length = {28}, .cores = Cores::CR4}, // packet budget
     {.ext = 0x6E, .length = {4}, .cores = Cores::Both},
     {.ext = 0x75, .length = {4}, .cores = Cores::Both},
-    {.ext = 0, .length = {12}, .run = question, .cores = Cores::CR4, .cid = 0xC4},
+    {.ext = 0, .length = {12}, .run = readQueueLengths, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 1, .length = {12}, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 2, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},
     {.ext = 3, .length = {4}, .cores = Cores::CR4, .cid = 0xC4},

@@ -31,7 +31,7 @@ Probe::Probe(Chip &its_chip) : chip(its_chip)
     });
     chip.onWriteAt(kCr4Doorbell, [this](u32, u32 written) {
         if (written == 16)
-            chip.later(100, [this] { chip.pokeAt(kCr4Result, askCr4(chip.peekAt(kCr4Command))); });
+            chip.later(100, [this] { chip.pokeAt(kCr4Result, readCr4Mailbox(chip.peekAt(kCr4Command))); });
         return 0;
     });
 }
@@ -64,6 +64,9 @@ void Probe::carryOut(u32 command)
     chip.pokeAt(kStatus, (status & ~0xFu) | ((status + 1) & 0xF));
 }
 
-u32 Probe::askCr4(u32 command) const { return chip.settings.cr4_dead ? 0 : command == 0xFFFFFFFF ? 1 : command; }
+u32 Probe::readCr4Mailbox(u32 command) const
+{
+    return chip.settings.cr4_dead ? 0 : command == 0xFFFFFFFF ? 1 : command;
+}
 
 } // namespace chip

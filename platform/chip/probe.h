@@ -13,7 +13,7 @@ class Probe {
 
   private:
     void carryOut(u32 command);
-    u32 askCr4(u32 command) const;
+    u32 readCr4Mailbox(u32 command) const;
 
     Chip &chip;
 };

@@ -16,7 +16,7 @@ Reply noBand(Firmware &fw, const Command &command, u8 band) { return refuse(fw, 
 
 // --- power management: kind 5 switches a band's radio ----------------------------------------------------
 
-Reply powerState(Firmware &fw, const Command &command)
+Reply setRadioPower(Firmware &fw, const Command &command)
 {
     constexpr u8 both = 2;
     const u8 kind = command.byte(0), wanted = command.byte(1), band = command.byte(20);
@@ -35,7 +35,7 @@ Reply powerState(Firmware &fw, const Command &command)
 
 // --- channels --------------------------------------------------------------------------------------------
 
-Asked::Tuning tuning(const Command &command)
+Asked::Tuning readTuning(const Command &command)
 {
     Asked::Tuning result{.reason = command.byte(5), .power_drop = command.byte(16)};
     std::copy_n(command.payload.begin() + 20, result.limits.size(), result.limits.begin());
@@ -43,7 +43,7 @@ Asked::Tuning tuning(const Command &command)
     return result;
 }
 
-std::string unfit(const Command &command)
+std::string findChannelError(const Command &command)
 {
     if (command.byte(0) == 0 || command.byte(1) == 0 || command.byte(2) > 6 || command.byte(6) >= 2)
         return text("channel %u, centre %u, width %u in band %u", command.byte(0), command.byte(1), command.byte(2),
@@ -53,7 +53,7 @@ std::string unfit(const Command &command)
 
 Reply switchChannel(Firmware &fw, const Command &command)
 {
-    if (const std::string why = unfit(command); !why.empty())
+    if (const std::string why = findChannelError(command); !why.empty())
         return refuse(fw, command, why);
     Band &band = fw.chip.state.bands[command.byte(6)];
     band.control_channel = command.byte(0);
@@ -65,16 +65,16 @@ Reply switchChannel(Firmware &fw, const Command &command)
     band.scanning = command.byte(5) == kScanVisit;
     band.tuned_at = fw.chip.now();
     fw.chip.data->wake(); // what waited for the way back
-    fw.asked.bands[command.byte(6)].channel = tuning(command);
+    fw.asked.bands[command.byte(6)].channel = readTuning(command);
     return {};
 }
 
 // Which antennas receive. A background scan tunes some of them elsewhere with it.
-Reply antennaPath(Firmware &fw, const Command &command)
+Reply setAntennaPath(Firmware &fw, const Command &command)
 {
-    if (const std::string why = unfit(command); !why.empty())
+    if (const std::string why = findChannelError(command); !why.empty())
         return refuse(fw, command, why);
-    Asked::Tuning &path = fw.asked.bands[command.byte(6)].path = tuning(command);
+    Asked::Tuning &path = fw.asked.bands[command.byte(6)].path = readTuning(command);
     path.rx_path = command.byte(4);
     path.channel = command.byte(0);
     if (path.reason == kPathBack)
@@ -87,7 +87,7 @@ Reply antennaPath(Firmware &fw, const Command &command)
 // --- queues and times ------------------------------------------------------------------------------------
 // What is asked for stands in the MAC's registers afterwards, where the host can look.
 
-void showBurst(Chip &chip, u32 queue, u16 txop) // those of the first two sets
+void updateTxopRegister(Chip &chip, u32 queue, u16 txop) // those of the first two sets
 {
     constexpr u32 kBursts[] = {0x21014, 0x21010, 0x2101C, 0x21018}; // two queues each
     if (queue / 2 >= std::size(kBursts))
@@ -114,7 +114,7 @@ Reply queues(Firmware &fw, const Command &command)
         if (marked & 4)
             queue.cw_max = entry.half(4);
         if (marked & 8)
-            showBurst(fw.chip, entry.byte(0), queue.txop = entry.half(6));
+            updateTxopRegister(fw.chip, entry.byte(0), queue.txop = entry.half(6));
     }
     return {};
 }
@@ -141,13 +141,13 @@ Reply protection(Firmware &fw, const Command &command)
 }
 
 // 0 off, 1 on, 2: may send again after the radar's silence.
-Reply macSwitch(Firmware &fw, const Command &command)
+Reply switchBandMac(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 2 || command.byte(1) >= 2)
         return refuse(fw, command, text("%u for band %u", command.byte(0), command.byte(1)));
-    fw.asked.bands[command.byte(1)].receives_and_sends = command.byte(0) != 0;
+    fw.asked.bands[command.byte(1)].mac_enabled = command.byte(0) != 0;
     if (command.byte(0) == 2) {
-        fw.asked.bands[command.byte(1)].hushed = false;
+        fw.asked.bands[command.byte(1)].silenced_by_radar = false;
         fw.chip.data->wake();
     }
     return {};
@@ -159,7 +159,7 @@ Reply macSwitch(Firmware &fw, const Command &command)
 // each, and the second one holds that access point's address.
 constexpr u8 kProxies = 32, kOfProxy = 4; // the latter a type of the band list
 
-void placeProxy(Firmware &fw, u8 proxy)
+void addRepeaterAddress(Firmware &fw, u8 proxy)
 {
     const auto address = fw.asked.repeated.find(u8(2 * proxy));
     const auto band = fw.asked.band_of.find({kOfProxy, proxy});
@@ -169,13 +169,13 @@ void placeProxy(Firmware &fw, u8 proxy)
     own.band = band == fw.asked.band_of.end() ? u8{0} : band->second;
 }
 
-Reply dualBand(Firmware &fw, const Command &command)
+Reply assignBands(Firmware &fw, const Command &command)
 {
     const u8 count = command.byte(1);
     if (count > 64)
         return refuse(fw, command, text("%u entries", count));
 
-    Block answer = noise(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
+    Block answer = unsetBytes(4 * (count + 1u)).byte(0, fw.asked.dual_band).byte(1, count);
     for (std::size_t at = 4; at < 4 + 4u * count; at += 4) {
         const std::pair<u8, u8> what{command.byte(at), command.byte(at + 1)};
         const u8 band = command.byte(at + 2);
@@ -184,7 +184,7 @@ Reply dualBand(Firmware &fw, const Command &command)
         if (command.sets())
             fw.asked.band_of[what] = band;
         if (command.sets() && what.first == kOfProxy && what.second < kProxies)
-            placeProxy(fw, what.second);
+            addRepeaterAddress(fw, what.second);
         const auto known = fw.asked.band_of.find(what);
         answer.byte(at, what.first).byte(at + 1, what.second);
         answer.byte(at + 2, known == fw.asked.band_of.end() ? 0 : known->second);
@@ -197,7 +197,7 @@ Reply dualBand(Firmware &fw, const Command &command)
 
 // --- questions about the MAC, by kind --------------------------------------------------------------------
 
-Reply information(Firmware &fw, const Command &command)
+Reply readMacInformation(Firmware &fw, const Command &command)
 {
     const u16 kind = command.half(0);
     const u8 index = command.byte(4);
@@ -206,13 +206,13 @@ Reply information(Firmware &fw, const Command &command)
     case 1: // how long the band's channel was busy
         if (index >= 2)
             return noBand(fw, command, index);
-        return own(noise(8).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
+        return own(unsetBytes(8).word(4, fw.chip.peek(0x24848 + 0x200 * index) & 0xFFFFFF));
     case 2:
-        return own(noise(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
+        return own(unsetBytes(12).word(4, u32(mac.tsf())).word(8, u32(mac.tsf() >> 32)));
     case 4: {
         if (index > 24)
             return refuse(fw, command, text("%u queues", index));
-        Block answer = noise(8 * (index + 1u)).byte(4, index);
+        Block answer = unsetBytes(8 * (index + 1u)).byte(4, index);
         for (std::size_t i = 0; i < index; i++) {
             const u32 number = command.word(8 + 4 * i);
             if (number >= fw.asked.queues.size())
@@ -224,7 +224,7 @@ Reply information(Firmware &fw, const Command &command)
         return own(answer);
     }
     case 5: // interrupts so far, from any number on
-        return own(noise(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
+        return own(unsetBytes(4 * (command.byte(5) + 2u)).half(0, kind).byte(4, command.byte(5)));
     default:
         return refuse(fw, command, text("kind %u", kind));
     }
@@ -233,7 +233,7 @@ Reply information(Firmware &fw, const Command &command)
 // --- beacons that the firmware sends by itself -------------------------------------------------------------
 
 // Where the counts stand is told beside the template.
-const char *wrongTemplate(const Command &command, View frame)
+const char *findTemplateError(const Command &command, View frame)
 {
     constexpr u8 kTim = 5, kChannelSwitch = 37, kQueues[] = {18, 22};
     const auto leadsTo = [&](u16 at, u8 element) { return at < frame.size() && frame.byte(at) == element; };
@@ -256,8 +256,8 @@ Reply beacon(Firmware &fw, const Command &command)
 
     Asked::Beacon &beacon = fw.asked.beacons[own_mac];
     const Block frame(command.payload.from(12, length));
-    if (const char *wrong = enabled ? wrongTemplate(command, frame) : nullptr)
-        fw.chip.complain(text("beacon of own-MAC %u: %s", own_mac, wrong), false);
+    if (const char *wrong = enabled ? findTemplateError(command, frame) : nullptr)
+        fw.chip.reportViolation(text("beacon of own-MAC %u: %s", own_mac, wrong), false);
     if (tim) {
         beacon.tim = frame;
         return {};
@@ -301,13 +301,13 @@ Reply addresses(Firmware &fw, const Command &command)
             return refuse(fw, command, text("place %u for an address", command.byte(at)));
         Address &address = fw.asked.repeated[command.byte(at)];
         std::copy_n(command.payload.begin() + static_cast<std::ptrdiff_t>(at) + 2, address.size(), address.begin());
-        placeProxy(fw, command.byte(at) / 2);
+        addRepeaterAddress(fw, command.byte(at) / 2);
     }
     return {};
 }
 
 // Settings, or a place in the list of EtherTypes that stay in 802.11 frames.
-Reply headerTranslation(Firmware &fw, const Command &command)
+Reply setHeaderTranslation(Firmware &fw, const Command &command)
 {
     if (command.byte(0) > 1)
         return refuse(fw, command, text("kind %u", command.byte(0)));
@@ -322,24 +322,24 @@ Reply headerTranslation(Firmware &fw, const Command &command)
 
 constexpr Operation kRows[] = {
     {.ext = 0x06, .length = {4}}, // no reception
-    {.ext = 0x07, .length = {32}, .run = powerState},
+    {.ext = 0x07, .length = {32}, .run = setRadioPower},
     {.ext = 0x08, .length = {76}, .run = switchChannel},
     {.ext = 0x1B, .length = {4}}, // power-management bit of a station
     {.ext = 0x27, .length = {4, 36, 8}, .run = queues},
     {.ext = 0x28, .length = {12}, .run = slotTime},
     {.ext = 0x3A, .length = {4}, .run = radarControl},
-    {.ext = 0x3C, .length = {104}, .run = information},
+    {.ext = 0x3C, .length = {104}, .run = readMacInformation},
     {.ext = 0x3E, .length = {12}, .run = protection},
     {.ext = 0x3F, .length = {12}}, // reverse direction grants
     {.ext = 0x42, .length = {8}},  // sniffer
     {.ext = 0x43, .length = {8}},  // host interface
-    {.ext = 0x45, .length = {260}, .run = dualBand},
-    {.ext = 0x46, .length = {4}, .run = macSwitch},
-    {.ext = 0x47, .length = {8}, .run = headerTranslation},
+    {.ext = 0x45, .length = {260}, .run = assignBands},
+    {.ext = 0x46, .length = {4}, .run = switchBandMac},
+    {.ext = 0x47, .length = {8}, .run = setHeaderTranslation},
     {.ext = 0x48, .length = {12, 12 + 8 * 64, 8}, .run = addresses},
     {.ext = 0x49, .length = {528}, .run = beacon},
     {.ext = 0x4D, .length = {4}}, // background scan
-    {.ext = 0x4E, .length = {76}, .run = antennaPath},
+    {.ext = 0x4E, .length = {76}, .run = setAntennaPath},
     {.ext = 0x70, .length = {4}}, // energy detection
     {.ext = 0x73, .length = {4}}, // green access point
 };

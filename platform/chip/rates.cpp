@@ -47,7 +47,7 @@ u8 highest(u32 set) { return set ? static_cast<u8>(std::bit_width(set) - 1) : u8
 
 } // namespace
 
-void chooseRate(MacTables &mac, u32 station, View announced)
+void chooseStationRates(MacTables &mac, u32 station, View announced)
 {
     constexpr u8 static_power_save = 0; // the station has one receiver on
     const u8 modes = announced.byte(21),
@@ -79,7 +79,7 @@ void chooseRate(MacTables &mac, u32 station, View announced)
     show(mac, station, best, true);
 }
 
-u32 groupRate(u16 word)
+u32 groupRateCode(u16 word)
 {
     Rate rate{.mode = u8(word >> 13), .mcs = u8(word & 0x3F), .streams = 1, .width = u8(word >> 7 & 3)};
     if (rate.mode == VHT) {
@@ -108,7 +108,7 @@ void updateRate(MacTables &mac, u32 station, View change, Block &announced)
         announced.copy(36, change.from(8, 4));
     if (kind == 5)
         announced.byte(16, change.byte(23));
-    chooseRate(mac, station, announced);
+    chooseStationRates(mac, station, announced);
 }
 
 } // namespace chip

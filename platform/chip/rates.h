@@ -7,12 +7,12 @@
 namespace chip {
 
 // From the sets that the station announced (element 1 of its record).
-void chooseRate(MacTables &, u32 station, View announced);
+void chooseStationRates(MacTables &, u32 station, View announced);
 // After a change (element 3): an operating mode or SM power save mode that the station sent, which is kept in
 // `announced`, or a rate that the host fixes.
 void updateRate(MacTables &, u32 station, View change, Block &announced);
 
 // For frames to a group, as their BSS has it: a rate word of the host, in the form that word 6 of a descriptor has.
-u32 groupRate(u16 word);
+u32 groupRateCode(u16 word);
 
 } // namespace chip

@@ -25,7 +25,7 @@ Address address(View bytes)
     return result;
 }
 
-Reply device(Firmware &fw, const Command &command)
+Reply updateOwnMac(Firmware &fw, const Command &command)
 {
     constexpr u16 kLengths[] = {12};
     std::string wrong;
@@ -158,7 +158,7 @@ Reply station(Firmware &fw, const Command &command)
                 return refuse(fw, command, text("highest rate VHT MCS %u, %u streams", e.byte(50), e.byte(51)));
             asked.rates =
                 Block(e).byte(21, e.byte(21) & ~(asked.has_ht ? 0 : kHtRates) & ~(asked.has_vht ? 0 : kVhtRates));
-            chooseRate(*fw.chip.mac, index, asked.rates);
+            chooseStationRates(*fw.chip.mac, index, asked.rates);
             break;
         case 2:
             if (!isStreamCount(e.byte(7)) || !isStreamCount(e.byte(8)))
@@ -195,7 +195,7 @@ constexpr Lengths kList{kHeader, kHeader + 304};
 constexpr Operation kRows[] = {
     {.ext = 0x25, .length = kList, .run = station, .echoes = true},
     {.ext = 0x26, .length = kList, .run = bss, .cores = Cores::Both, .echoes = true},
-    {.ext = 0x2A, .length = kList, .run = device, .echoes = true},
+    {.ext = 0x2A, .length = kList, .run = updateOwnMac, .echoes = true},
 };
 
 } // namespace

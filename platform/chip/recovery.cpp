@@ -25,10 +25,10 @@ constexpr Row ROWS[] = {
 
 Recovery::Recovery(Chip &c) : chip(c)
 {
-    chip.onWrite(ANSWER, [this](u32, u32 written) { return answered(written); });
+    chip.onWrite(ANSWER, [this](u32, u32 written) { return handleHostAnswer(written); });
 }
 
-void Recovery::start() { tell(Stop); }
+void Recovery::start() { notifyHost(Stop); }
 
 void Recovery::reset()
 {
@@ -39,7 +39,7 @@ void Recovery::reset()
 }
 
 // Each event stands alone: with bit 0 beside it, it would read as a notice of ownership.
-void Recovery::tell(Event next)
+void Recovery::notifyHost(Event next)
 {
     event = next;
     chip.word(STEP) = chip.word(CAUSE) = next;
@@ -48,7 +48,7 @@ void Recovery::tell(Event next)
         event = None;
 }
 
-u32 Recovery::answered(u32 answer)
+u32 Recovery::handleHostAnswer(u32 answer)
 {
     for (const Row &row : ROWS)
         if (row.told == event && row.answer == answer) {
@@ -57,7 +57,7 @@ u32 Recovery::answered(u32 answer)
             if (event != silent_after)
                 chip.later(row.after_us, [this, &row] {
                     if (event == row.told) // not cut off meanwhile
-                        tell(row.next);
+                        notifyHost(row.next);
                 });
         }
     return answer;

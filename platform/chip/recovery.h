@@ -19,8 +19,8 @@ class Recovery {
     Event silent_after = None; // a recovery that the chip never finishes
 
   private:
-    void tell(Event);
-    u32 answered(u32 answer);
+    void notifyHost(Event);
+    u32 handleHostAnswer(u32 answer);
 
     Chip &chip;
     Event event = None;

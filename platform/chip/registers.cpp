@@ -9,7 +9,7 @@ namespace chip {
 
 namespace {
 
-Reply efuseBlock(Firmware &fw, const Command &command)
+Reply accessEfuseBlock(Firmware &fw, const Command &command)
 {
     const u32 address = command.word(0);
     if (address % 16 || address >= 0x400)
@@ -19,13 +19,13 @@ Reply efuseBlock(Firmware &fw, const Command &command)
     const bool valid = command.sets() ? fw.chip.efuse->write(address, data) : fw.chip.efuse->read(address, data);
     if (!valid)
         data.fill(0xFF); // means nothing
-    return own(noise(24).word(0, address).word(4, valid).copy(8, data));
+    return own(unsetBytes(24).word(0, address).word(4, valid).copy(8, data));
 }
 
-Reply freeBlocks(Firmware &fw, const Command &) { return own(noise(8).word(4, fw.chip.efuse->freeBlocks())); }
+Reply freeBlocks(Firmware &fw, const Command &) { return own(unsetBytes(8).word(4, fw.chip.efuse->freeBlocks())); }
 
 // RF registers stand on their own: by part and offset.
-Reply rfRegister(Firmware &fw, const Command &command)
+Reply accessRfRegister(Firmware &fw, const Command &command)
 {
     u32 &value = fw.asked.rf_registers[{command.word(0), command.word(4)}];
     if (command.sets())
@@ -34,9 +34,9 @@ Reply rfRegister(Firmware &fw, const Command &command)
 }
 
 // Entries of {kind, address, value}; kind 0 is a register of the MAC, 1 one of the RF part in bits 8 to 15.
-Reply severalRegisters(Firmware &fw, const Command &command)
+Reply accessRegisters(Firmware &fw, const Command &command)
 {
-    Block answer = noise(20);
+    Block answer = unsetBytes(20);
     for (std::size_t at = 0; at < command.payload.size(); at += 12) {
         const u32 kind = command.word(at), address = command.word(at + 4);
         if ((kind & 0xFF) > 1)
@@ -52,25 +52,25 @@ Reply severalRegisters(Firmware &fw, const Command &command)
         }
         answer.append(Block(12).word(0, kind).word(4, address).word(8, value));
     }
-    return own(command.sets() ? noise(32).word(20, 0) : answer); // success
+    return own(command.sets() ? unsetBytes(32).word(20, 0) : answer); // success
 }
 
-Reply memory(Firmware &fw, const Command &command)
+Reply accessMemory(Firmware &fw, const Command &command)
 {
-    Block answer = noise(68).word(0, command.word(0));
+    Block answer = unsetBytes(68).word(0, command.word(0));
     for (u32 i = 0; i < 64; i += 4)
         answer.word(4 + i, fw.chip.peekAt(command.word(0) + i));
     return own(answer);
 }
 
-Reply versions(Firmware &, const Command &)
+Reply readVersions(Firmware &, const Command &)
 {
     constexpr std::string_view kText = "20250314120000a\0001.0.0.0\0\0\0\0";
-    return own(noise(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
+    return own(unsetBytes(28).copy(0, std::span(reinterpret_cast<const u8 *>(kText.data()), 28)));
 }
 
 // Where the firmware takes its calibration and power tables from: one-time memory, or what the host brings.
-Reply powerTables(Firmware &fw, const Command &command)
+Reply storePowerTables(Firmware &fw, const Command &command)
 {
     const u16 length = command.half(2);
     if (command.byte(0) > 1 || length > 908 || (command.byte(0) == 1) != (length != 0))
@@ -82,23 +82,23 @@ Reply powerTables(Firmware &fw, const Command &command)
     return {};
 }
 
-Reply singleRegister(Firmware &fw, const Command &command)
+Reply accessRegister(Firmware &fw, const Command &command)
 {
     const u32 address = command.word(0);
     if (command.sets())
         fw.chip.pokeAt(address, command.word(4));
-    return own(noise(8).word(0, address).word(4, fw.chip.peekAt(address)));
+    return own(unsetBytes(8).word(0, address).word(4, fw.chip.peekAt(address)));
 }
 
 constexpr Operation kRows[] = {
-    {.ext = 0x01, .length = {24}, .run = efuseBlock},
-    {.ext = 0x02, .length = {12}, .run = rfRegister},
-    {.ext = 0x09, .length = {0}, .run = versions},
-    {.ext = 0x0E, .length = {12, 12 * 300, 12}, .run = severalRegisters},
-    {.ext = 0x21, .length = {912}, .run = powerTables},
+    {.ext = 0x01, .length = {24}, .run = accessEfuseBlock},
+    {.ext = 0x02, .length = {12}, .run = accessRfRegister},
+    {.ext = 0x09, .length = {0}, .run = readVersions},
+    {.ext = 0x0E, .length = {12, 12 * 300, 12}, .run = accessRegisters},
+    {.ext = 0x21, .length = {912}, .run = storePowerTables},
     {.ext = 0x4F, .length = {4}, .run = freeBlocks},
-    {.ext = 0x57, .length = {68}, .run = memory},
-    {.ext = 0, .length = {8}, .run = singleRegister, .cid = 0xC2},
+    {.ext = 0x57, .length = {68}, .run = accessMemory},
+    {.ext = 0, .length = {8}, .run = accessRegister, .cid = 0xC2},
 };
 
 } // namespace

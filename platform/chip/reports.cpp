@@ -26,7 +26,7 @@ void Firmware::beaconLost(const Address &own_mac, u8 reason)
 
 // Levels as the host set them: above the first one less is sent, below the second all again, at the third the radio
 // must go off (reason 2).
-void Firmware::warmTo(s32 degrees)
+void Firmware::changeTemperature(s32 degrees)
 {
     const s32 before = temperature;
     temperature = degrees;
@@ -43,7 +43,7 @@ void Firmware::warmTo(s32 degrees)
         tell(0, 1);
 }
 
-void Firmware::recalibrates() { report(kThermal, Block{0, static_cast<u8>(temperature), 3}); }
+void Firmware::reportRecalibration() { report(kThermal, Block{0, static_cast<u8>(temperature), 3}); }
 
 void Firmware::burst(u8 state) { report(kBurst, Block{state}); }
 
@@ -51,7 +51,7 @@ void Firmware::radar(u8 detector) { report(kRadar, Block{detector}); }
 
 // The first one belongs to band 0, the second to band 1, to the path that listens beside the traffic, and to the upper
 // half of what band 0 receives from 160 MHz on.
-Firmware::Ears Firmware::earsOn(u8 channel) const
+Firmware::ChannelListeners Firmware::listenersOn(u8 channel) const
 {
     constexpr u8 WIDTH_80 = 2, WIDTH_160 = 3;
     const auto covers = [channel](u8 centre, u8 width) {
@@ -59,7 +59,7 @@ Firmware::Ears Firmware::earsOn(u8 channel) const
         return centre && std::abs(channel - centre) <= half;
     };
     const Band &main = chip.state.bands[0], &second = chip.state.bands[1];
-    Ears ears{};
+    ChannelListeners ears{};
     auto &hears = ears.detectors;
     const bool is_split = main.central_channel2 != 0; // also where its halves lie side by side, which is called 160 MHz
     if (main.bandwidth == WIDTH_160 && !is_split) {
@@ -81,36 +81,36 @@ Firmware::Ears Firmware::earsOn(u8 channel) const
 
 bool Firmware::listensOn(u8 channel) const
 {
-    const Ears ears = earsOn(channel);
+    const ChannelListeners ears = listenersOn(channel);
     const bool is_on = chip.state.bands[asked.dual_band].on; // the radio of 5 GHz
     return is_on && (ears.detectors[0] || ears.detectors[1]);
 }
 
 void Firmware::radarOn(u8 channel)
 {
-    const Ears ears = earsOn(channel);
+    const ChannelListeners ears = listenersOn(channel);
     for (u8 detector = 0; detector < 2; detector++)
         if (ears.detectors[detector]) {
             for (u8 band = 0; band < 2; band++)
-                asked.bands[band].hushed |= ears.bands[band];
+                asked.bands[band].silenced_by_radar |= ears.bands[band];
             radar(detector);
         }
 }
 
 void Firmware::silenceOver(u8 detector) { report(kSilenceOver, Block{detector}); }
 
-void Firmware::dataFlows(u8 station, u8 tid)
+void Firmware::notifyDataFlow(u8 station, u8 tid)
 {
-    if (!asked.suggests_agreements || station >= asked.stations.size() || tid > 7)
+    if (!asked.suggests_block_ack || station >= asked.stations.size() || tid > 7)
         return;
     Asked::Peer &peer = asked.stations[station];
-    if (peer.sent_ba[tid] || chip.now() < peer.suggest_again[tid])
+    if (peer.sent_ba[tid] || chip.now() < peer.next_block_ack_suggestion[tid])
         return;
-    peer.suggest_again[tid] = chip.now() + asked.suggest_every_us;
+    peer.next_block_ack_suggestion[tid] = chip.now() + asked.block_ack_suggestion_interval_us;
     report(kAgreement, Block{station, tid}, Core::CR4);
 }
 
-void Firmware::powerTable(std::span<const u8> bands) { report(kPower, noise(4).byte(0, 1).append(bands)); }
+void Firmware::powerTable(std::span<const u8> bands) { report(kPower, unsetBytes(4).byte(0, 1).append(bands)); }
 
 void Firmware::qam256(u8 station, bool supported) { report(kQam256, Block{station, supported}); }
 

@@ -22,7 +22,7 @@ void Rom::reset()
     fw.chip.poke(kSync, powered ? kRomReady : 0);
 }
 
-Block Rom::status(u32 value) const { return noise(4).byte(0, value); }
+Block Rom::status(u32 value) const { return unsetBytes(4).byte(0, value); }
 
 Block Rom::refuse(u32 value, const std::string &why) const
 {
@@ -93,7 +93,7 @@ Block Rom::semaphore(bool get)
 Block Rom::announce(const Command &command, bool patch)
 {
     const Section section{command.word(0), command.word(4), command.word(8), {}};
-    const u32 protection = section.ofCr4() ? n9_protection : (section.mode & 1) << 3;
+    const u32 protection = section.isForCr4() ? n9_protection : (section.mode & 1) << 3;
 
     if (patch != (section.address == kPatchAddress))
         return refuse(kInvalid, text("command %02x for address %08x", command.cid, section.address));
@@ -104,7 +104,7 @@ Block Rom::announce(const Command &command, bool patch)
         return refuse(kInvalid, text("a patch with mode %08x, semaphore %d", section.mode, semaphore_taken));
     if (!patch && ((section.mode & ~0x17u) != (0x80000000 | protection)))
         return refuse(kInvalid, text("a section with mode %08x", section.mode));
-    if (section.ofCr4() ? cr4_runs : n9_runs)
+    if (section.isForCr4() ? cr4_runs : n9_runs)
         return refuse(kInvalid, text("a section at %08x for a processor that runs", section.address));
 
     sections.push_back(section);
@@ -119,9 +119,9 @@ Block Rom::finishPatch()
     sections.pop_back();
     if (!patch.whole())
         return refuse(kInvalid, text("%zu of %u bytes of the patch came", patch.data.size(), patch.length));
-    if (!intact(patch.data))
+    if (!hasValidCrc(patch.data))
         return refuse(kWrongCrc, "the patch is damaged");
-    if (!fits(patch.data, revision()))
+    if (!isForRevision(patch.data, revision()))
         return refuse(kInvalid, text("a patch for revision %02x", patch.data[0]));
     patched = true;
     return status(0);
@@ -140,12 +140,12 @@ Block Rom::start(const Command &command)
     std::size_t ready = 0;
     const u32 entry = cr4 || sections.empty() ? 0 : sections.front().address; // the N9 begins with its instructions
     for (const Section &section : sections) {
-        if (section.ofCr4() != cr4 || !section.whole())
+        if (section.isForCr4() != cr4 || !section.whole())
             return refuse(kInvalid, text("a start with %zu of %u bytes at %08x", section.data.size(), section.length,
                                          section.address));
-        if (!intact(section.data))
+        if (!hasValidCrc(section.data))
             return refuse(kWrongCrc, text("the section at %08x is damaged", section.address));
-        if (!cr4 && !fits(section.data, revision()))
+        if (!cr4 && !isForRevision(section.data, revision()))
             return refuse(kInvalid, text("a section for revision %02x", section.data[0]));
         ready++;
     }
@@ -169,7 +169,7 @@ Block Rom::access(const Command &command) const
     const u32 address = command.word(4);
     if (command.byte(0) == 1)
         fw.chip.pokeAt(address, command.word(8));
-    return noise(8).word(4, fw.chip.peekAt(address));
+    return unsetBytes(8).word(4, fw.chip.peekAt(address));
 }
 
 } // namespace chip

@@ -23,7 +23,7 @@ class Rom {
     struct Section {
         u32 address, length, mode;
         Block data;
-        bool ofCr4() const { return mode & 0x10; }
+        bool isForCr4() const { return mode & 0x10; }
         bool whole() const { return data.size() == length; }
     };
 

@@ -76,7 +76,7 @@ struct Entry {
         std::copy_n(e.begin() + 12, length, asked.key.bytes.begin());
         constexpr u8 kWep40 = 1, kWep104 = 5; // many entries have the same one
         if (asked.key.algorithm != kWep40 && asked.key.algorithm != kWep104)
-            mac.countAnew(index);
+            mac.resetPacketNumber(index);
         return {};
     }
 
@@ -127,7 +127,7 @@ struct Entry {
 
     Block query(const Element &e)
     {
-        Block filled = noise(e.size()).copy(0, e.from(0, 4));
+        Block filled = unsetBytes(e.size()).copy(0, e.from(0, 4));
         for (const Field &field : kFields) {
             if (field.tag == e.tag())
                 filled.byte(field.at, mac.field(index, field.word, field.lowest_bit, field.bits));
@@ -142,7 +142,7 @@ struct Entry {
     }
 };
 
-Reply update(Firmware &fw, const Command &command)
+Reply updateStationEntry(Firmware &fw, const Command &command)
 {
     std::string wrong;
     const auto list = elements(command.payload.from(kHeader), command.half(2), kLengths, wrong);
@@ -158,7 +158,7 @@ Reply update(Firmware &fw, const Command &command)
 
     Entry entry(fw, index);
     if (operation == kQuery) {
-        Block answer = noise(kAnswerHeader);
+        Block answer = unsetBytes(kAnswerHeader);
         for (const Element &element : list)
             answer.append(entry.query(element));
         return own(answer);
@@ -177,7 +177,7 @@ Reply update(Firmware &fw, const Command &command)
     return {};
 }
 
-constexpr Operation kRows[] = {{.ext = 0x32, .length = {kHeader, kHeader + 304}, .run = update}};
+constexpr Operation kRows[] = {{.ext = 0x32, .length = {kHeader, kHeader + 304}, .run = updateStationEntry}};
 
 } // namespace
 

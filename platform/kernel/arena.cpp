@@ -64,7 +64,7 @@ struct Arena {
     std::array<SizeClass, CLASSES> classes;
 } it;
 
-u32 class_of(u32 bytes)
+u32 size_class_of(u32 bytes)
 {
     const u32 last = (bytes - 1) / 64; // in units of 64 bytes
     if (last < 4)
@@ -141,7 +141,7 @@ Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
     if (kind == Kind::Coherent)
         bytes = std::bit_ceil(std::max(bytes, PAGE)); // aligned to its size, at least to a page
 
-    const u32 size_class = class_of(bytes), stride = stride_of(size_class);
+    const u32 size_class = size_class_of(bytes), stride = stride_of(size_class);
     SizeClass &sizes = it.classes[size_class];
     Block *block = sizes.free.pop(std::min(64u, SLAB / 2 / stride));
     if (!block)
@@ -169,7 +169,7 @@ Block *take(Kind kind, std::size_t size, u32 trailer, Origin origin)
           text(block).c_str(), kern::text(origin).c_str(), m.size, m.bus, kern::text(m.origin).c_str());
 }
 
-void give_back(Block &block, Origin origin)
+void free_block(Block &block, Origin origin)
 {
     if (block.mappings)
         report_mapped(block, origin);
@@ -178,7 +178,7 @@ void give_back(Block &block, Origin origin)
     block.users = 0;
     block.freed = origin;
     ASAN_POISON_MEMORY_REGION(block.start, (block.size + 7) / 8 * 8);
-    it.classes[class_of(it.slabs[std::size_t(block.start - it.base) / SLAB].stride)].free.push(block);
+    it.classes[size_class_of(it.slabs[std::size_t(block.start - it.base) / SLAB].stride)].free.push(block);
 }
 
 Block *find(const void *inside) { return find_at(std::size_t(static_cast<const u8 *>(inside) - it.base)); }
@@ -197,7 +197,7 @@ std::string text(const Block &block)
     return line;
 }
 
-void each(const std::function<void(const Block &)> &visit)
+void for_each_live(const std::function<void(const Block &)> &visit)
 {
     for (u32 i = 0; i < it.slabs_used; i++)
         for (u32 k = 0; k < it.slabs[i].cut; k++)
@@ -208,7 +208,7 @@ void each(const std::function<void(const Block &)> &visit)
 void describe(std::string &out, Kind kind)
 {
     Report report{out};
-    each([&](const Block &block) {
+    for_each_live([&](const Block &block) {
         if (block.kind == kind)
             report.add(text(block));
     });

@@ -100,7 +100,7 @@ void open();
 void close();
 
 Block *take(Kind, std::size_t size, u32 trailer, Origin); // null when the arena is full
-void give_back(Block &, Origin);                          // a fault while it is mapped
+void free_block(Block &, Origin);                         // a fault while it is mapped
 
 // The block around an address, free or not. Null where there never was one.
 Block *find(const void *inside);
@@ -108,8 +108,8 @@ Block *find(u32 bus);
 u32 bus_address(const void *inside);
 
 u32 alive(Kind);
-std::string text(const Block &);                       // what it is, and where it came from
-void each(const std::function<void(const Block &)> &); // live one
+std::string text(const Block &);                                // what it is, and where it came from
+void for_each_live(const std::function<void(const Block &)> &); // live one
 void describe(std::string &, Kind);
 
 } // namespace arena

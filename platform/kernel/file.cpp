@@ -125,7 +125,7 @@ u64 size_of(int fd)
 File *file_open(const char *path, u32 flags, int *error)
 {
     might_sleep("file_open");
-    if (detail::fails(&Faults::allocation, &Faults::allocations)) {
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations)) {
         *error = -T_ENOMEM;
         return nullptr;
     }
@@ -151,7 +151,7 @@ s64 file_read(File *file, void *to, std::size_t length)
 s64 file_write(File *file, const void *from, std::size_t length)
 {
     might_sleep("file_write");
-    if (detail::fails(&Faults::file_write))
+    if (detail::should_fail(&Faults::file_write))
         return -T_ENOSPC;
 
     const ssize_t n = pwrite(file->host, from, length, off_t(file->position));
@@ -202,7 +202,7 @@ int request_firmware(const Firmware **firmware, const char *name, Device *)
     close(fd);
     if (error)
         return error;
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return -T_ENOMEM;
 
     state.images.push_back(std::move(image));

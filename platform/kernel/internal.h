@@ -23,7 +23,7 @@ extern const Part user_part;   // user.cpp
 
 // sched: memory goes away or is handed out anew. Reports a live timer, a queued tasklet, a held lock or a
 // waiter that lies in it.
-void memory_ends(const void *start, std::size_t size);
+void check_freed_memory(const void *start, std::size_t size);
 
 // sched: thread code runs: no interrupt, no softirq, and bottom halves are on. The thread that calls into the
 // kernel from outside (main, a test) is a user's process.
@@ -40,7 +40,7 @@ void pci_unplug(int slot);
 // netdev: packets queued for the stack, delivered outside any driver lock when softirqs are served.
 void netdev_softirq();
 bool netdev_softirq_pending();
-void netdev_stack_ends(); // lets go of what the stack's side holds: queued packets, the board's own devices
+void netdev_free_stack(); // lets go of what the stack's side holds: queued packets, the board's own devices
 
 // wireless: an ioctl on a device, the network lock held. The record is the kernel's copy.
 int device_ioctl(NetDevice *, int command, iwreq &);
@@ -49,6 +49,6 @@ int device_ioctl(NetDevice *, int command, iwreq &);
 std::string symbol(const void *address);
 
 // world: counts one use, and answers whether this one has to fail.
-bool fails(u64 Faults::*n_th, u64 Faults::*counter = nullptr);
+bool should_fail(u64 Faults::*n_th, u64 Faults::*counter = nullptr);
 
 } // namespace kern::detail

@@ -253,7 +253,7 @@ struct Log {
     bool started;
 } state;
 
-void keep(std::string_view piece, u32 category, int level)
+void store_log_piece(std::string_view piece, u32 category, int level)
 {
     std::vector<LogLine> &lines = kernel().log;
 
@@ -283,7 +283,7 @@ void take(std::string_view piece, u32 category, int level)
     }
     if (state.console)
         state.console(piece);
-    keep(piece, category, level);
+    store_log_piece(piece, category, level);
 }
 
 } // namespace

@@ -41,7 +41,7 @@ std::string text(const HostBlock &block)
 
 void *take(std::size_t size, bool large, Origin origin)
 {
-    if (detail::fails(&Faults::allocation, &Faults::allocations) || size > (large ? LARGEST_VIRTUAL : LARGEST))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations) || size > (large ? LARGEST_VIRTUAL : LARGEST))
         return nullptr;
     void *start = std::malloc(size);
     if (!start)
@@ -68,7 +68,7 @@ void *take(std::size_t size, bool large, Origin origin)
     fault("%s frees %p, which was never allocated", who.c_str(), start);
 }
 
-void give_back(void *start, bool large, Origin origin)
+void free_block(void *start, bool large, Origin origin)
 {
     if (!start)
         return;
@@ -79,7 +79,7 @@ void give_back(void *start, bool large, Origin origin)
     if (block.large != large)
         fault("%s frees %s with the other allocator's function", text(origin).c_str(), text(block).c_str());
 
-    detail::memory_ends(start, block.size);
+    detail::check_freed_memory(start, block.size);
     heap.blocks.erase(found);
     heap.bytes -= block.size;
     heap.freed[heap.next_freed++ % heap.freed.size()] = {start, block, origin};
@@ -107,7 +107,7 @@ void *alloc(std::size_t size)
     return take(size, false, called_from());
 }
 
-void free(void *start) { give_back(start, false, called_from()); }
+void free(void *start) { free_block(start, false, called_from()); }
 
 void *valloc(std::size_t size)
 {
@@ -115,11 +115,11 @@ void *valloc(std::size_t size)
     return take(size, true, called_from());
 }
 
-void vfree(void *start) { give_back(start, true, called_from()); }
+void vfree(void *start) { free_block(start, true, called_from()); }
 
 u8 *frag_alloc(std::size_t size)
 {
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
     const arena::Block *block = arena::take(arena::Kind::Fragment, size, 0, called_from());
     return block ? block->start : nullptr;
@@ -134,7 +134,7 @@ void frag_put(u8 *inside)
         fault("%s releases %s, which belongs to the packet around it", text(called_from()).c_str(),
               arena::text(block).c_str());
     if (--block.users == 0)
-        arena::give_back(block, called_from());
+        arena::free_block(block, called_from());
 }
 
 const detail::Part detail::memory_part = {

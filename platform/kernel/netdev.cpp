@@ -59,7 +59,7 @@ struct Traffic {
 struct Net {
     std::vector<Interface *> allocated, registered;
     PacketQueue backlog; // received, not looked at yet
-    bool go_on;          // a queue was woken with packets waiting
+    bool resume_queue;   // a queue was woken with packets waiting
     int last_index;
     int module_references;
     const void *module_user; // the last one
@@ -76,7 +76,7 @@ Interface *find(std::string_view name)
     return nullptr;
 }
 
-void need_network_lock(const char *what)
+void require_rtnl_lock(const char *what)
 {
     if (!rtnl_held())
         fault("%s without the network lock", what);
@@ -90,7 +90,7 @@ void free_all(PacketQueue &queue)
 
 bool may_transmit(const Interface &i) { return (i.flags & IFF_UP_) && carrier_ok(&i) && !queue_stopped(&i); }
 
-void hand_down(Interface &i)
+void transmit_waiting(Interface &i)
 {
     if (i.transmitting)
         return;
@@ -105,15 +105,15 @@ void hand_down(Interface &i)
     local_bh_enable();
 }
 
-void go_on(NetDevice *dev)
+void resume_queue(NetDevice *dev)
 {
     if (of(dev).waiting.count)
-        net.go_on = true;
+        net.resume_queue = true;
 }
 
 int open_locked(Interface &i)
 {
-    need_network_lock("opening a device");
+    require_rtnl_lock("opening a device");
     if (i.flags & IFF_UP_)
         return 0;
 
@@ -150,7 +150,7 @@ void deliver(Packet *p)
 NetDevice *netdev_alloc(std::size_t private_size)
 {
     might_sleep("netdev_alloc");
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
 
     auto *i = new Interface{};
@@ -174,14 +174,14 @@ void netdev_free(NetDevice *dev)
         fault("netdev_free: %s is still registered", i.name);
 
     std::erase(net.allocated, &i);
-    detail::memory_ends(i.priv, i.private_size);
+    detail::check_freed_memory(i.priv, i.private_size);
     ::operator delete(i.priv);
     delete &i;
 }
 
 int netdev_register_locked(NetDevice *dev)
 {
-    need_network_lock("netdev_register_locked");
+    require_rtnl_lock("netdev_register_locked");
     Interface &i = of(dev);
     if (i.registered)
         fault("%s is registered twice", i.name);
@@ -209,7 +209,7 @@ int netdev_register(NetDevice *dev)
 
 void netdev_close_locked(NetDevice *dev)
 {
-    need_network_lock("netdev_close_locked");
+    require_rtnl_lock("netdev_close_locked");
     Interface &i = of(dev);
     if (!(i.flags & IFF_UP_))
         return;
@@ -224,7 +224,7 @@ void netdev_close_locked(NetDevice *dev)
 
 void netdev_unregister_locked(NetDevice *dev)
 {
-    need_network_lock("netdev_unregister_locked");
+    require_rtnl_lock("netdev_unregister_locked");
     Interface &i = of(dev);
     if (!i.registered)
         fault("netdev_unregister: %s is not registered", i.name);
@@ -272,7 +272,7 @@ void netdev_put(NetDevice *dev)
 NetDevice *netdev_next(NetDevice *after)
 {
     if (!in_interrupt()) // nobody else runs, so none goes
-        need_network_lock("netdev_next");
+        require_rtnl_lock("netdev_next");
     auto next = net.registered.begin();
     if (after)
         next = std::find(next, net.registered.end(), after) + 1;
@@ -282,7 +282,7 @@ NetDevice *netdev_next(NetDevice *after)
 void carrier_on(NetDevice *dev)
 {
     dev->state &= ~kNoCarrier;
-    go_on(dev);
+    resume_queue(dev);
 }
 void carrier_off(NetDevice *dev) { dev->state |= kNoCarrier; }
 bool carrier_ok(const NetDevice *dev) { return !(dev->state & kNoCarrier); }
@@ -293,7 +293,7 @@ bool queue_stopped(const NetDevice *dev) { return dev->queue_state & kStopped; }
 void queue_wake(NetDevice *dev)
 {
     queue_start(dev);
-    go_on(dev);
+    resume_queue(dev);
 }
 
 u16 eth_type(Packet *p, NetDevice *dev)
@@ -397,7 +397,7 @@ bool Kernel::send(const std::string &device, Packet *p)
     }
     p->dev = i;
     i->waiting.push(p);
-    hand_down(*i);
+    transmit_waiting(*i);
     return true;
 }
 
@@ -427,7 +427,7 @@ u64 Kernel::receivedCount(const std::string &device) const
 
 namespace detail {
 
-bool netdev_softirq_pending() { return net.backlog.count || net.go_on; }
+bool netdev_softirq_pending() { return net.backlog.count || net.resume_queue; }
 
 void netdev_softirq()
 {
@@ -435,12 +435,12 @@ void netdev_softirq()
     for (u32 left = net.backlog.count; left && net.backlog.count; left--)
         deliver(net.backlog.pop());
 
-    if (std::exchange(net.go_on, false))
+    if (std::exchange(net.resume_queue, false))
         for (std::size_t i = 0; i < net.registered.size(); i++)
-            hand_down(*net.registered[i]);
+            transmit_waiting(*net.registered[i]);
 }
 
-void netdev_stack_ends()
+void netdev_free_stack()
 {
     free_all(net.backlog);
     for (std::size_t i = net.allocated.size(); i-- > 0;) {

@@ -62,7 +62,7 @@ std::string text(const Header &header)
     return line;
 }
 
-[[noreturn, gnu::cold]] void report_dead(const Header &header, const char *what, Origin origin)
+[[noreturn, gnu::cold]] void report_use_after_free(const Header &header, const char *what, Origin origin)
 {
     if (header.state == Header::Freed)
         fault("%s %s %p, which is free already: %s", text(origin).c_str(), what, static_cast<const void *>(&header),
@@ -70,21 +70,21 @@ std::string text(const Header &header)
     fault("%s %s %p, which is no packet", text(origin).c_str(), what, static_cast<const void *>(&header));
 }
 
-[[noreturn, gnu::cold]] void report_room(const Packet *packet, const char *what, u32 bytes, s64 room, Origin origin)
+[[noreturn, gnu::cold]] void report_overrun(const Packet *packet, const char *what, u32 bytes, s64 room, Origin origin)
 {
     fault("%s %s %u bytes of %s, which holds %u and has room for %d", text(origin).c_str(), what, bytes,
           text(*reinterpret_cast<const Header *>(packet)).c_str(), packet->len, int(room));
 }
 
-inline Header &live(const Packet *packet, const char *what, Origin origin)
+inline Header &checked_header(const Packet *packet, const char *what, Origin origin)
 {
     Header &header = *reinterpret_cast<Header *>(const_cast<Packet *>(packet));
     if (header.state != Header::Live)
-        report_dead(header, what, origin);
+        report_use_after_free(header, what, origin);
     return header;
 }
 
-Header *take_header(Origin origin)
+Header *allocate_header(Origin origin)
 {
     Header *header = pool.free.pop(HEADERS_AT_ONCE / 2);
     if (!header) {
@@ -103,7 +103,7 @@ Header *take_header(Origin origin)
     return header;
 }
 
-void give_header_back(Header &header, Origin origin)
+void free_header(Header &header, Origin origin)
 {
     header.state = Header::Freed;
     header.freed = origin;
@@ -112,9 +112,9 @@ void give_header_back(Header &header, Origin origin)
     pool.alive--;
 }
 
-Packet *around(arena::Block &block, u32 size, Origin origin)
+Packet *wrap_block(arena::Block &block, u32 size, Origin origin)
 {
-    Packet &packet = take_header(origin)->packet;
+    Packet &packet = allocate_header(origin)->packet;
     packet = {};
     packet.head = packet.data = packet.tail = block.start;
     packet.end = block.start + size;
@@ -124,14 +124,14 @@ Packet *around(arena::Block &block, u32 size, Origin origin)
 
 Packet *allocate(std::size_t size, Origin origin)
 {
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
     arena::Block *block = arena::take(arena::Kind::PacketData, size, PACKET_TRAILER, origin);
-    return block ? around(*block, u32(size), origin) : nullptr;
+    return block ? wrap_block(*block, u32(size), origin) : nullptr;
 }
 
 // The fragment is a plain one again.
-void open_wrapper(arena::Block &block)
+void release_wrapped_fragment(arena::Block &block)
 {
     block.wrapped = false;
     block.usable = block.size;
@@ -143,7 +143,7 @@ void open_wrapper(arena::Block &block)
     fault("somebody wrote behind the end of %s", text(header).c_str());
 }
 
-PacketData intact_trailer(const Packet *packet, const Header &header, s32 change)
+PacketData checked_trailer(const Packet *packet, const Header &header, s32 change)
 {
     const PacketData data = trailer(packet, change);
     if (data.mark != PacketData::INTACT)
@@ -153,24 +153,24 @@ PacketData intact_trailer(const Packet *packet, const Header &header, s32 change
 
 void release(Packet *packet, Origin origin)
 {
-    Header &header = live(packet, "frees", origin);
+    Header &header = checked_header(packet, "frees", origin);
     if (packet->destructor)
         packet_orphan(packet);
 
-    const PacketData data = intact_trailer(packet, header, -1);
+    const PacketData data = checked_trailer(packet, header, -1);
     if (data.packets == 0) {
         if (data.block->wrapped)
-            open_wrapper(*data.block);
+            release_wrapped_fragment(*data.block);
         if (--data.block->users == 0)
-            arena::give_back(*data.block, origin);
+            arena::free_block(*data.block, origin);
     }
-    give_header_back(header, origin);
+    free_header(header, origin);
 }
 
 [[noreturn, gnu::cold]] void report_irqs_off(const Packet *packet, Origin origin)
 {
     fault("%s frees %s with interrupts off, where only packet_free_irq may", text(origin).c_str(),
-          text(live(packet, "frees", origin)).c_str());
+          text(checked_header(packet, "frees", origin)).c_str());
 }
 
 } // namespace
@@ -195,29 +195,29 @@ Packet *packet_wrap(u8 *fragment, u32 fragment_size)
     if (!block || block->kind != arena::Kind::Fragment || block->start != fragment || block->wrapped ||
         block->mappings || fragment_size > block->size || fragment_size < PACKET_TRAILER)
         report_wrap(fragment, fragment_size, block, origin);
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
 
     const u32 usable = fragment_size - PACKET_TRAILER;
     block->wrapped = true;
     block->usable = usable;
     ASAN_POISON_MEMORY_REGION(fragment + usable, block->size - usable);
-    return around(*block, usable, origin);
+    return wrap_block(*block, usable, origin);
 }
 
 void packet_unwrap(Packet *packet)
 {
     const Origin origin = called_from();
-    Header &header = live(packet, "unwraps", origin);
-    const PacketData data = intact_trailer(packet, header, 0);
+    Header &header = checked_header(packet, "unwraps", origin);
+    const PacketData data = checked_trailer(packet, header, 0);
     if (!data.block->wrapped)
         fault("%s unwraps %s, which is around no fragment", text(origin).c_str(), text(header).c_str());
     if (data.packets > 1)
         fault("%s unwraps %s, whose bytes a clone still uses", text(origin).c_str(), text(header).c_str());
 
     packet_orphan(packet);
-    open_wrapper(*data.block);
-    give_header_back(header, origin);
+    release_wrapped_fragment(*data.block);
+    free_header(header, origin);
 }
 
 void packet_free(Packet *packet)
@@ -238,9 +238,9 @@ void packet_consume(Packet *packet)
 
 u8 *packet_push(Packet *packet, u32 bytes)
 {
-    live(packet, "pushes", called_from());
+    checked_header(packet, "pushes", called_from());
     if (const s64 room = packet->data - packet->head; room < bytes)
-        report_room(packet, "pushes", bytes, room, called_from());
+        report_overrun(packet, "pushes", bytes, room, called_from());
     packet->data -= bytes;
     packet->len += bytes;
     return packet->data;
@@ -248,20 +248,20 @@ u8 *packet_push(Packet *packet, u32 bytes)
 
 u8 *packet_pull(Packet *packet, u32 bytes)
 {
-    live(packet, "pulls", called_from());
+    checked_header(packet, "pulls", called_from());
     if (bytes > packet->len)
         return nullptr;
     if (const u32 linear = packet->len - packet->data_len; linear < bytes)
-        report_room(packet, "pulls", bytes, linear, called_from());
+        report_overrun(packet, "pulls", bytes, linear, called_from());
     packet->len -= bytes;
     return packet->data += bytes;
 }
 
 u8 *packet_put(Packet *packet, u32 bytes)
 {
-    live(packet, "puts", called_from());
+    checked_header(packet, "puts", called_from());
     if (const s64 room = packet->data_len ? 0 : packet->end - packet->tail; room < bytes)
-        report_room(packet, "puts", bytes, room, called_from());
+        report_overrun(packet, "puts", bytes, room, called_from());
     u8 *old = packet->tail;
     packet->tail += bytes;
     packet->len += bytes;
@@ -270,16 +270,16 @@ u8 *packet_put(Packet *packet, u32 bytes)
 
 void packet_reserve(Packet *packet, u32 bytes)
 {
-    live(packet, "reserves", called_from());
+    checked_header(packet, "reserves", called_from());
     if (const s64 room = packet->len ? 0 : packet->end - packet->tail; room < bytes)
-        report_room(packet, "reserves", bytes, room, called_from());
+        report_overrun(packet, "reserves", bytes, room, called_from());
     packet->data += bytes;
     packet->tail += bytes;
 }
 
 void packet_trim(Packet *packet, u32 len)
 {
-    live(packet, "trims", called_from());
+    checked_header(packet, "trims", called_from());
     if (len >= packet->len)
         return;
     const u32 linear = packet->len - packet->data_len;
@@ -292,13 +292,13 @@ void packet_trim(Packet *packet, u32 len)
 Packet *packet_clone(Packet *packet)
 {
     const Origin origin = called_from();
-    Header &header = live(packet, "clones", origin);
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    Header &header = checked_header(packet, "clones", origin);
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
-    intact_trailer(packet, header, 1);
+    checked_trailer(packet, header, 1);
     packet->cloned = 1;
 
-    Packet &clone = take_header(origin)->packet;
+    Packet &clone = allocate_header(origin)->packet;
     clone = *packet;
     clone.next = clone.prev = nullptr;
     clone.socket = nullptr;
@@ -310,7 +310,7 @@ Packet *packet_clone(Packet *packet)
 Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 {
     const Origin origin = called_from();
-    Header &header = live(packet, "copies", origin);
+    Header &header = checked_header(packet, "copies", origin);
     if (packet->data < packet->head || packet->data > packet->end || packet->len > u32(packet->end - packet->data))
         fault("%s copies %s, whose %u bytes leave its buffer", text(origin).c_str(), text(header).c_str(), packet->len);
     Packet *copy = allocate(std::size_t(headroom) + packet->len + tailroom, origin);
@@ -333,12 +333,12 @@ Packet *packet_copy(const Packet *packet, u32 headroom, u32 tailroom)
 
 bool packet_shared(const Packet *packet)
 {
-    return intact_trailer(packet, live(packet, "looks at", called_from()), 0).packets > 1;
+    return checked_trailer(packet, checked_header(packet, "looks at", called_from()), 0).packets > 1;
 }
 
 void packet_orphan(Packet *packet)
 {
-    live(packet, "orphans", called_from());
+    checked_header(packet, "orphans", called_from());
     if (auto *destructor = packet->destructor)
         destructor(packet);
     packet->destructor = nullptr;

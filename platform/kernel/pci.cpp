@@ -128,7 +128,7 @@ void describe(std::string &out, const Slot &slot)
 }
 
 // The driver has let go of the card, or never took it.
-void expect_released(Slot &slot, const char *driver, const char *after)
+void check_driver_released(Slot &slot, const char *driver, const char *after)
 {
     std::string left;
     describe(left, slot);
@@ -143,7 +143,7 @@ bool probe(Slot &slot, const PciDriver *driver)
         if (!matches(slot, *id))
             continue;
         if (driver->probe(&slot.dev, id) != 0) {
-            expect_released(slot, driver->name, "failed probe");
+            check_driver_released(slot, driver->name, "failed probe");
             return false;
         }
         slot.driver = driver;
@@ -158,7 +158,7 @@ void remove(Slot &slot)
     const PciDriver *driver = slot.driver;
     driver->remove(&slot.dev);
     slot.driver = nullptr;
-    expect_released(slot, driver->name, "removal");
+    check_driver_released(slot, driver->name, "removal");
 }
 
 Slot *slot_of_window(const u8 *address)
@@ -168,7 +168,7 @@ Slot *slot_of_window(const u8 *address)
 }
 
 // The card behind a register, or null when it doesn't answer.
-Card *card_at(const u8 *address, u32 ns, u32 &offset, Origin origin)
+Card *card_of_register(const u8 *address, u32 ns, u32 &offset, Origin origin)
 {
     Slot *slot = slot_of_window(address);
     offset = u32(uptr(address) - uptr(pci.windows)) % BAR_SIZE;
@@ -176,7 +176,7 @@ Card *card_at(const u8 *address, u32 ns, u32 &offset, Origin origin)
     if (!slot || offset % 4 || std::none_of(slot->windows.begin(), slot->windows.end(), covers))
         fault("%s reaches for a register at %p, where no window is open", text(origin).c_str(),
               static_cast<const void *>(address));
-    spend_ns(ns);
+    advance_time_ns(ns);
     return slot->command & COMMAND_MEMORY ? slot->card : nullptr;
 }
 
@@ -330,7 +330,7 @@ u8 *ioremap(u64 start, u64 length)
     const u64 offset = start - FIRST_BAR;
     if (offset >= u64(SLOTS) * BAR_SIZE || length == 0 || length > BAR_SIZE - offset % BAR_SIZE)
         return nullptr;
-    if (detail::fails(&Faults::allocation, &Faults::allocations))
+    if (detail::should_fail(&Faults::allocation, &Faults::allocations))
         return nullptr;
     pci.slots[offset / BAR_SIZE].windows.push_back({u32(offset % BAR_SIZE), u32(length), called_from()});
     return pci.windows + offset;
@@ -354,14 +354,14 @@ void iounmap(u8 *address)
 u32 io_read32(const u8 *address)
 {
     u32 offset;
-    Card *card = card_at(address, READ_NS, offset, called_from());
+    Card *card = card_of_register(address, READ_NS, offset, called_from());
     return card ? card->read(offset) : NOBODY;
 }
 
 void io_write32(u8 *address, u32 value)
 {
     u32 offset;
-    if (Card *card = card_at(address, WRITE_NS, offset, called_from()))
+    if (Card *card = card_of_register(address, WRITE_NS, offset, called_from()))
         card->write(offset, value);
 }
 
@@ -388,7 +388,7 @@ void *dma_alloc_coherent(PciDev *dev, std::size_t size, u32 *bus)
 {
     might_sleep("dma_alloc_coherent");
     arena::Block *block = nullptr;
-    if (!detail::fails(&Faults::allocation, &Faults::allocations))
+    if (!detail::should_fail(&Faults::allocation, &Faults::allocations))
         block = arena::take(arena::Kind::Coherent, size, 0, called_from());
     if (!block)
         return nullptr;
@@ -408,8 +408,8 @@ void dma_free_coherent(PciDev *dev, std::size_t size, void *start, u32 bus)
         block->card != dev || arena::bus_address(start) != bus)
         fault("%s frees %zu coherent bytes at %p, bus address 0x%x, but there is %s", text(origin).c_str(), size, start,
               bus, block ? arena::text(*block).c_str() : "nothing");
-    detail::memory_ends(start, size);
-    arena::give_back(*block, origin);
+    detail::check_freed_memory(start, size);
+    arena::free_block(*block, origin);
 }
 
 [[noreturn, gnu::cold]] static void report_map(const arena::Block *block, u8 *start, std::size_t size, Origin origin)
@@ -430,7 +430,7 @@ u32 dma_map(PciDev *dev, void *address, std::size_t size, Dma direction)
     if (!block || block->kind == arena::Kind::Free || block->kind == arena::Kind::Coherent || size == 0 ||
         std::size_t(start - block->start) + size > block->usable)
         report_map(block, start, size, origin);
-    if (detail::fails(&Faults::mapping, &Faults::mappings))
+    if (detail::should_fail(&Faults::mapping, &Faults::mappings))
         return MAPPING_ERROR;
 
     Mapping &mapping = new_mapping();
@@ -503,7 +503,7 @@ const detail::Part detail::pci_part = {
                 kern::describe(out, slot);
             arena::describe(out, arena::Kind::Coherent);
             Report report{out};
-            arena::each([&](const arena::Block &block) {
+            arena::for_each_live([&](const arena::Block &block) {
                 for (const Mapping *m = block.mappings; m; m = m->next)
                     report.add(text(*m));
             });

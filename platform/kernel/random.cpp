@@ -18,7 +18,7 @@ struct Stream {
 };
 Stream strong, plain;
 
-void quarter(std::array<u32, 16> &x, int a, int b, int c, int d)
+void chacha_quarter_round(std::array<u32, 16> &x, int a, int b, int c, int d)
 {
     x[a] += x[b], x[d] = std::rotl(x[d] ^ x[a], 16);
     x[c] += x[d], x[b] = std::rotl(x[b] ^ x[c], 12);
@@ -26,14 +26,14 @@ void quarter(std::array<u32, 16> &x, int a, int b, int c, int d)
     x[c] += x[d], x[b] = std::rotl(x[b] ^ x[c], 7);
 }
 
-void next_block(Stream &s)
+void next_random_block(Stream &s)
 {
     s.block = s.input;
     for (int i = 0; i < 10; i++) {
         for (int column = 0; column < 4; column++)
-            quarter(s.block, column, column + 4, column + 8, column + 12);
+            chacha_quarter_round(s.block, column, column + 4, column + 8, column + 12);
         for (int column = 0; column < 4; column++)
-            quarter(s.block, column, (column + 1) % 4 + 4, (column + 2) % 4 + 8, (column + 3) % 4 + 12);
+            chacha_quarter_round(s.block, column, (column + 1) % 4 + 4, (column + 2) % 4 + 8, (column + 3) % 4 + 12);
     }
     for (int i = 0; i < 16; i++)
         s.block[i] += s.input[i];
@@ -46,7 +46,7 @@ void take(Stream &s, std::span<u8> out)
 {
     while (!out.empty()) {
         if (s.used == sizeof s.block)
-            next_block(s);
+            next_random_block(s);
         const std::size_t n = std::min(out.size(), sizeof s.block - s.used);
         std::memcpy(out.data(), reinterpret_cast<const u8 *>(s.block.data()) + s.used, n);
         s.used += n;
@@ -54,7 +54,7 @@ void take(Stream &s, std::span<u8> out)
     }
 }
 
-Stream stream(const std::array<u32, 8> &key, u32 nonce)
+Stream make_random_stream(const std::array<u32, 8> &key, u32 nonce)
 {
     Stream s{.input = {0x61707865, 0x3320646E, 0x79622D32, 0x6B206574}, .used = sizeof s.block};
     std::copy(key.begin(), key.end(), s.input.begin() + 4);
@@ -72,8 +72,8 @@ void Kernel::seedRandom(u64 seed)
         for (u32 &word : key)
             word = machine();
     }
-    strong = stream(key, 0);
-    plain = stream(key, 1); // of its own: who draws a dice doesn't move the keys of a repeated run
+    strong = make_random_stream(key, 0);
+    plain = make_random_stream(key, 1); // of its own: who draws a dice doesn't move the keys of a repeated run
 }
 
 void random_bytes(std::span<u8> out) { take(strong, out); }

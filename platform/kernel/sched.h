@@ -27,7 +27,7 @@ void msleep(u32 ms); // sleeping 1 ms takes 1 ms
 // What one register access costs. Called by the bus before or after the card's own read or write, never from
 // inside it: the events that fall due meanwhile happen here. Interrupts wait for the next place that serves
 // them.
-void spend_ns(u32 ns);
+void advance_time_ns(u32 ns);
 
 // --- events of the world outside the CPU (chip, air, tests) --------------------------------------------
 // Intrusive, so that scheduling allocates nothing. They run between two steps of the CPU, never inside a

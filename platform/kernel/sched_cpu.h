@@ -33,7 +33,7 @@ struct Thread {
     int result;
 
     pthread_t os;
-    sem_t baton; // given to the thread that runs next
+    sem_t turn_semaphore; // given to the thread that runs next
 
     Event alarm;
     Wait *wait; // what it sleeps for now
@@ -87,27 +87,27 @@ extern Cpu cpu;
 
 inline u64 ticks_now() { return now_us() / TICK_US; }
 
-inline u64 lines_due() { return (cpu.lines_raised | cpu.lines_fired) & cpu.lines_taken & ~cpu.lines_running; }
+inline u64 pending_interrupts() { return (cpu.lines_raised | cpu.lines_fired) & cpu.lines_taken & ~cpu.lines_running; }
 inline bool softirqs_due() { return cpu.tasklets > 0 || cpu.timers_due || netdev_softirq_pending(); }
 
 // Interrupts and softirqs that may come here and now, do.
-void serve();
-inline void serve_if_due()
+void serve_pending();
+inline void serve_pending_if_due()
 {
-    if (!cpu.irq_off && (lines_due() || (cpu.busy == 0 && softirqs_due())))
-        serve();
+    if (!cpu.irq_off && (pending_interrupts() || (cpu.busy == 0 && softirqs_due())))
+        serve_pending();
 }
-void serve_lines();
+void serve_interrupts();
 void serve_softirqs();
 
 // With Options::shuffle: a moment where an interrupt may come, and sometimes does.
-void perhaps_interrupted();
-inline void permitted_moment()
+void maybe_interrupt();
+inline void allow_random_interrupt()
 {
     if (cpu.shuffle) [[unlikely]]
-        perhaps_interrupted();
+        maybe_interrupt();
 }
-u32 choose(u32 below); // by the seed
+u32 random_below(u32 below); // by the seed
 
 // Time passes up to the next thing that happens, at most until then, and what comes of it is served.
 void step(u64 until_ns);
@@ -117,7 +117,7 @@ void event_at(Event &, u64 at_us);
 // Runs a handler on top of whatever runs, and checks that it leaves the CPU as it found it.
 void check_balance(u32 busy, u32 held, bool irq_off);
 template <class Handler>
-void run_on_top(Activity activity, Handler handler)
+void run_handler(Activity activity, Handler handler)
 {
     const Activity below = std::exchange(cpu.activity, activity);
     const u32 busy = cpu.busy, held = cpu.held_count;
@@ -129,12 +129,12 @@ void run_on_top(Activity activity, Handler handler)
 }
 
 // The current thread sleeps until somebody wakes the wait: true. False when the time came first.
-bool sleep_on(Wait &, u64 until_us);
-Thread *wake_first(const void *object); // of those who wait for it, in order of their coming
-void wake(Thread &);                    // marks it runnable; it looks at its condition again
-void schedule();                        // another thread's turn, or the same one's again
+bool sleep_until_woken(Wait &, u64 until_us);
+Thread *wake_first_waiter(const void *object); // of those who wait for it, in order of their coming
+void wake(Thread &);                           // marks it runnable; it looks at its condition again
+void schedule();                               // another thread's turn, or the same one's again
 
-std::string who_waits(const Wait &);
+std::string describe_wait(const Wait &);
 std::string where(const void *caller); // "in function+0x12"
 void report_cycle(const Thread &);     // when the thread waits for itself in the end
 [[noreturn]] void report_endless_wait();
@@ -153,9 +153,9 @@ void count_threads(Ledger &);
 void describe_irqs(std::string &);
 void describe_softirqs(std::string &);
 void describe_threads(std::string &);
-void softirq_memory_ends(uptr start, uptr end);
-void wait_memory_ends(uptr start, uptr end);
-void lock_memory_ends(uptr start, uptr end);
+void check_softirqs_in_freed_memory(uptr start, uptr end);
+void check_waits_in_freed_memory(uptr start, uptr end);
+void check_locks_in_freed_memory(uptr start, uptr end);
 
 } // namespace detail
 } // namespace kern

@@ -44,7 +44,7 @@ int request_irq(int line, IrqHandler function, bool shared, const char *name, vo
     l.runs_raised = 0;
     l.handlers.push_back({function, cookie, name, __builtin_return_address(0)});
     cpu.lines_taken |= bit(line);
-    serve_if_due();
+    serve_pending_if_due();
     return 0;
 }
 
@@ -82,7 +82,7 @@ void set_irq_line(int line, bool raised)
 void fire_irq(int line)
 {
     cpu.lines_fired |= bit(line);
-    serve_if_due();
+    serve_pending_if_due();
 }
 
 static void run_handlers(int number)
@@ -117,16 +117,16 @@ static void run_handlers(int number)
 static int choose_line(u64 due)
 {
     if (cpu.shuffle)
-        for (u32 skip = choose(u32(std::popcount(due))); skip > 0; skip--)
+        for (u32 skip = random_below(u32(std::popcount(due))); skip > 0; skip--)
             due &= due - 1;
     return std::countr_zero(due);
 }
 
 // Level-triggered: a line is looked at again after its handlers ran.
-void detail::serve_lines()
+void detail::serve_interrupts()
 {
     u32 runs = 0;
-    while (const u64 due = lines_due()) {
+    while (const u64 due = pending_interrupts()) {
         const int number = choose_line(due);
         if (++lines[std::size_t(number)].runs_raised > MAX_RUNS_RAISED || ++runs > MAX_RUNS_AT_ONCE)
             report_storm(number);
@@ -134,11 +134,11 @@ void detail::serve_lines()
     }
 }
 
-void detail::serve()
+void detail::serve_pending()
 {
     if (cpu.irq_off || cpu.in_event)
         return;
-    serve_lines();
+    serve_interrupts();
     if (cpu.busy == 0)
         serve_softirqs();
 }

@@ -12,31 +12,31 @@ bool detail::in_thread_context() { return !in_interrupt() && !cpu.in_event; }
 
 void local_irq_disable()
 {
-    permitted_moment();
+    allow_random_interrupt();
     cpu.irq_off = true;
 }
 
 void local_irq_enable()
 {
     cpu.irq_off = false;
-    serve_if_due();
+    serve_pending_if_due();
 }
 
 u32 local_irq_save()
 {
-    permitted_moment();
+    allow_random_interrupt();
     return std::exchange(cpu.irq_off, true);
 }
 
 void local_irq_restore(u32 state)
 {
     cpu.irq_off = state != 0;
-    serve_if_due();
+    serve_pending_if_due();
 }
 
 void local_bh_disable()
 {
-    permitted_moment();
+    allow_random_interrupt();
     cpu.busy++;
 }
 
@@ -45,7 +45,7 @@ void local_bh_enable()
     if ((cpu.busy & (HARD - 1)) == 0)
         fault("bottom halves are enabled more often than they were disabled");
     if (--cpu.busy == 0)
-        serve_if_due();
+        serve_pending_if_due();
 }
 
 // --- locks --------------------------------------------------------------------------------------------
@@ -85,7 +85,7 @@ static void hold(const SpinLock &lock, const void *caller)
 }
 
 // Mostly the last one taken, but any order is allowed.
-static void let_go(const SpinLock &lock, const void *caller)
+static void release_held_lock(const SpinLock &lock, const void *caller)
 {
     u32 i = cpu.held_count;
     while (i > 0 && cpu.held[i - 1].lock != &lock)
@@ -98,14 +98,14 @@ static void let_go(const SpinLock &lock, const void *caller)
 
 void spin_lock(SpinLock &lock)
 {
-    permitted_moment();
+    allow_random_interrupt();
     hold(lock, __builtin_return_address(0));
 }
 
 void spin_unlock(SpinLock &lock)
 {
-    let_go(lock, __builtin_return_address(0));
-    permitted_moment();
+    release_held_lock(lock, __builtin_return_address(0));
+    allow_random_interrupt();
 }
 
 void spin_lock_bh(SpinLock &lock)
@@ -116,7 +116,7 @@ void spin_lock_bh(SpinLock &lock)
 
 void spin_unlock_bh(SpinLock &lock)
 {
-    let_go(lock, __builtin_return_address(0));
+    release_held_lock(lock, __builtin_return_address(0));
     local_bh_enable();
 }
 
@@ -129,11 +129,11 @@ u32 spin_lock_irqsave(SpinLock &lock)
 
 void spin_unlock_irqrestore(SpinLock &lock, u32 state)
 {
-    let_go(lock, __builtin_return_address(0));
+    release_held_lock(lock, __builtin_return_address(0));
     local_irq_restore(state);
 }
 
-void detail::lock_memory_ends(uptr start, uptr end)
+void detail::check_locks_in_freed_memory(uptr start, uptr end)
 {
     for (u32 i = 0; i < cpu.held_count; i++) {
         const uptr address = reinterpret_cast<uptr>(cpu.held[i].lock);

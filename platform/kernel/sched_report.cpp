@@ -19,7 +19,7 @@ constexpr int MAX_FRAMES = 64;
 
 std::string detail::where(const void *caller) { return "in " + symbol(caller); }
 
-std::string detail::who_waits(const Wait &wait)
+std::string detail::describe_wait(const Wait &wait)
 {
     std::string text = "\"" + wait.thread->name + "\" waits for " + wait.what;
     if (const Thread *keeper = wait.keeper ? *wait.keeper : nullptr)
@@ -34,7 +34,7 @@ void detail::report_cycle(const Thread &first)
 {
     std::string chain;
     for (const Thread *thread = &first; thread && is_kept(*thread);) {
-        chain += (chain.empty() ? "" : "; ") + who_waits(*thread->wait);
+        chain += (chain.empty() ? "" : "; ") + describe_wait(*thread->wait);
         thread = *thread->wait->keeper;
         if (thread == &first)
             fault("a wait that can never end: %s", chain.c_str());
@@ -46,7 +46,7 @@ void detail::report_endless_wait()
     std::string text;
     for (const Thread *thread : all_threads())
         if (thread->wait && thread->state == Thread::Asleep)
-            text += (text.empty() ? "" : "; ") + who_waits(*thread->wait);
+            text += (text.empty() ? "" : "; ") + describe_wait(*thread->wait);
     fault("a wait that can never end, nothing is left to happen: %s", text.c_str());
 }
 
@@ -92,7 +92,7 @@ static void print_threads()
         if (thread == cpu.current || thread->state == Thread::Ended)
             continue;
         const bool asleep = thread->state == Thread::Asleep && thread->wait;
-        const std::string what = asleep ? who_waits(*thread->wait) : "\"" + thread->name + "\" is runnable";
+        const std::string what = asleep ? describe_wait(*thread->wait) : "\"" + thread->name + "\" is runnable";
         std::fprintf(stderr, "  %s\n", what.c_str());
         if (!print_stack_of(*thread))
             std::fprintf(stderr, "    (no stack: it does not answer)\n");
@@ -119,7 +119,7 @@ void fault(const char *text, ...)
     std::fprintf(stderr, "\n");
     print_stack(2);
     print_threads();
-    log_ends(kernel().log, true);
+    on_log_end(kernel().log, true);
     std::abort();
 }
 
@@ -138,26 +138,26 @@ void dump_stack()
 
 static u64 random_state;
 
-u32 detail::choose(u32 below)
+u32 detail::random_below(u32 below)
 {
     random_state = random_state * 6364136223846793005u + 1442695040888963407u;
     return u32((random_state >> 33) % below);
 }
 
-void detail::perhaps_interrupted()
+void detail::maybe_interrupt()
 {
-    if (cpu.in_event || choose(8) != 0)
+    if (cpu.in_event || random_below(8) != 0)
         return;
-    pass_time(cpu.now_ns + choose(3000));
-    serve_if_due();
+    pass_time(cpu.now_ns + random_below(3000));
+    serve_pending_if_due();
 }
 
-void detail::memory_ends(const void *start, std::size_t size)
+void detail::check_freed_memory(const void *start, std::size_t size)
 {
     const uptr from = reinterpret_cast<uptr>(start);
-    softirq_memory_ends(from, from + size);
-    lock_memory_ends(from, from + size);
-    wait_memory_ends(from, from + size);
+    check_softirqs_in_freed_memory(from, from + size);
+    check_locks_in_freed_memory(from, from + size);
+    check_waits_in_freed_memory(from, from + size);
 }
 
 static void boot(const Options &options)

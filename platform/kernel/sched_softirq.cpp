@@ -75,8 +75,8 @@ static void run_tasklets()
         if (next.tasklet->function != next.function)
             fault("tasklet %s was cleared while it was queued, scheduled %s", symbol(address_of(next.function)).c_str(),
                   where(next.caller).c_str());
-        run_on_top({"tasklet", address_of(next.function)}, [&] { next.function(next.tasklet->data); });
-        serve_if_due();
+        run_handler({"tasklet", address_of(next.function)}, [&] { next.function(next.tasklet->data); });
+        serve_pending_if_due();
     }
 }
 
@@ -96,7 +96,7 @@ static std::map<Place, Timer *> due; // the same ones in the order of their time
 static u64 timers_armed;
 static Event clock_tick{[](void *) { cpu.timers_due = true; }, nullptr};
 
-static void set_clock()
+static void arm_timer_clock()
 {
     if (due.empty())
         event_cancel(clock_tick);
@@ -125,7 +125,7 @@ static bool arm(Timer &timer, u32 expires, const void *caller)
     const Place place{ticks_now() + u64(ticks > 0 ? ticks : 1), timers_armed++};
     armed[&timer] = {place, timer.function, caller};
     due[place] = &timer;
-    set_clock();
+    arm_timer_clock();
     return was_pending;
 }
 
@@ -161,7 +161,7 @@ bool timer_del(Timer &timer)
     if (found == armed.end())
         return false;
     forget(found);
-    set_clock();
+    arm_timer_clock();
     return true;
 }
 
@@ -176,10 +176,10 @@ static void run_timers()
         forget(found);
         if (!timer.function)
             fault("%s, was cleared while it was pending", name_of(was).c_str());
-        run_on_top({"timer", address_of(timer.function)}, [&] { timer.function(timer.data); });
-        serve_if_due();
+        run_handler({"timer", address_of(timer.function)}, [&] { timer.function(timer.data); });
+        serve_pending_if_due();
     }
-    set_clock();
+    arm_timer_clock();
 }
 
 // --- both ---------------------------------------------------------------------------------------------
@@ -191,19 +191,19 @@ void detail::serve_softirqs()
         cpu.busy++;
         if (pass > 0) {
             pass_time(cpu.now_ns + PASS_NS);
-            serve_if_due();
+            serve_pending_if_due();
         }
         run_tasklets();
         if (cpu.timers_due)
             run_timers();
         if (netdev_softirq_pending())
-            run_on_top({"network softirq", reinterpret_cast<const void *>(netdev_softirq)}, netdev_softirq);
+            run_handler({"network softirq", reinterpret_cast<const void *>(netdev_softirq)}, netdev_softirq);
         cpu.busy--;
-        serve_lines();
+        serve_interrupts();
     }
 }
 
-void detail::softirq_memory_ends(uptr start, uptr end)
+void detail::check_softirqs_in_freed_memory(uptr start, uptr end)
 {
     for (u32 n = 0; n < cpu.tasklets; n++)
         if (const uptr address = reinterpret_cast<uptr>(queued(n).tasklet); address >= start && address < end)

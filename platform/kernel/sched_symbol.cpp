@@ -20,7 +20,7 @@ struct Function {
     const char *name;
 };
 
-static std::span<const char> own_file()
+static std::span<const char> map_own_executable()
 {
     struct stat info;
     const int file = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
@@ -34,7 +34,7 @@ static std::span<const char> own_file()
 }
 
 // Where the program lies in memory: the first object that the loader tells.
-static uptr own_base()
+static uptr own_load_address()
 {
     uptr base = 0;
     dl_iterate_phdr(
@@ -49,12 +49,12 @@ static uptr own_base()
 static std::vector<Function> read_functions()
 {
     std::vector<Function> functions;
-    const std::span file = own_file();
+    const std::span file = map_own_executable();
     if (file.empty())
         return functions;
     const auto *header = reinterpret_cast<const ElfW(Ehdr) *>(file.data());
     const auto *sections = reinterpret_cast<const ElfW(Shdr) *>(file.data() + header->e_shoff);
-    const uptr base = own_base();
+    const uptr base = own_load_address();
 
     for (const auto &section : std::span(sections, header->e_shnum)) {
         if (section.sh_type != SHT_SYMTAB)
@@ -71,7 +71,7 @@ static std::vector<Function> read_functions()
 }
 
 // Where the last "(...)" begins, or the end.
-static std::size_t parameters(const std::string &name)
+static std::size_t parameters_start(const std::string &name)
 {
     int open = 0;
     for (std::size_t i = name.size(); i-- > 0;) {
@@ -83,7 +83,7 @@ static std::size_t parameters(const std::string &name)
 }
 
 // Behind the result type, which templates show.
-static std::size_t beginning(const std::string &name)
+static std::size_t name_start(const std::string &name)
 {
     int open = 0;
     for (std::size_t i = name.size(); i-- > 0;) {
@@ -95,7 +95,7 @@ static std::size_t beginning(const std::string &name)
 }
 
 // The name alone, as the kernel shows its C functions.
-static std::string plain(const char *mangled)
+static std::string demangled_name(const char *mangled)
 {
     char *readable = abi::__cxa_demangle(mangled, nullptr, nullptr, nullptr);
     std::string name = readable ? readable : mangled;
@@ -104,15 +104,15 @@ static std::string plain(const char *mangled)
     const std::string anonymous = "(anonymous namespace)::";
     for (std::size_t at; (at = name.find(anonymous)) != std::string::npos;)
         name.erase(at, anonymous.size());
-    name.resize(parameters(name));
-    return name.substr(beginning(name));
+    name.resize(parameters_start(name));
+    return name.substr(name_start(name));
 }
 
 static std::string with_offset(const char *name, uptr offset)
 {
     char text[24];
     std::snprintf(text, sizeof text, "+0x%zx", std::size_t(offset));
-    return plain(name) + text;
+    return demangled_name(name) + text;
 }
 
 std::string detail::symbol(const void *address)

@@ -23,13 +23,13 @@ const std::vector<Thread *> &detail::all_threads() { return threads; }
 // --- the baton ----------------------------------------------------------------------------------------
 
 // It often comes back within microseconds, sooner than the host could put the thread to sleep and wake it.
-static void take_baton(Thread &self)
+static void wait_for_cpu(Thread &self)
 {
     static const int looks = std::thread::hardware_concurrency() > 1 ? 3000 : 0;
     for (int i = 0; i < looks; i++)
-        if (sem_trywait(&self.baton) == 0)
+        if (sem_trywait(&self.turn_semaphore) == 0)
             return;
-    while (sem_wait(&self.baton) != 0 && errno == EINTR) {}
+    while (sem_wait(&self.turn_semaphore) != 0 && errno == EINTR) {}
 }
 
 static void look_for_hung_threads()
@@ -39,14 +39,14 @@ static void look_for_hung_threads()
         const Wait *wait = thread->wait;
         const bool has_reason = !wait || wait->until_us != NEVER || (wait->idle && thread->body);
         if (!has_reason && now_us() - wait->since_us > HUNG_US)
-            fault("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), who_waits(*wait).c_str());
+            fault("a thread hangs for %d minutes: %s", int(HUNG_US / 60'000'000), describe_wait(*wait).c_str());
     }
 }
 
 // Whoever sleeps last serves the clock, interrupts and softirqs until somebody is runnable.
 static Thread &next_thread()
 {
-    serve_if_due();
+    serve_pending_if_due();
     while (ready.empty()) {
         if (cpu.next_event_ns == NEVER && !softirqs_due())
             report_endless_wait();
@@ -60,10 +60,10 @@ static Thread &next_thread()
     return next;
 }
 
-static void hand_over(Thread &next)
+static void pass_cpu_to(Thread &next)
 {
     cpu.current = &next;
-    sem_post(&next.baton);
+    sem_post(&next.turn_semaphore);
 }
 
 void detail::schedule()
@@ -74,8 +74,8 @@ void detail::schedule()
     Thread &next = next_thread();
     if (&next == &self)
         return;
-    hand_over(next);
-    take_baton(self);
+    pass_cpu_to(next);
+    wait_for_cpu(self);
 }
 
 void detail::wake(Thread &thread)
@@ -92,40 +92,40 @@ static Thread *new_thread(const char *name, int (*body)(void *), void *argument,
 {
     Thread *thread = new Thread{.name = name, .body = body, .argument = argument, .caller = caller};
     thread->alarm = {[](void *sleeper) { wake(*static_cast<Thread *>(sleeper)); }, thread};
-    sem_init(&thread->baton, 0, 0);
+    sem_init(&thread->turn_semaphore, 0, 0);
     return thread;
 }
 
 static void delete_thread(Thread *thread)
 {
     std::erase(threads, thread);
-    sem_destroy(&thread->baton);
+    sem_destroy(&thread->turn_semaphore);
     delete thread;
 }
 
-static void *live(void *argument)
+static void *run_thread(void *argument)
 {
     Thread &self = *static_cast<Thread *>(argument);
-    take_baton(self);
+    wait_for_cpu(self);
     self.result = self.body(self.argument);
 
     might_sleep("the end of a thread");
     if (rtnl_held())
         fault("thread \"%s\" ends with the network lock held", self.name.c_str());
     self.state = Thread::Ended;
-    wake_first(&self);
-    hand_over(next_thread());
+    wake_first_waiter(&self);
+    pass_cpu_to(next_thread());
     return nullptr;
 }
 
 Thread *thread_run(int (*body)(void *), void *argument, const char *name)
 {
     might_sleep("thread_run");
-    if (fails(&Faults::thread))
+    if (should_fail(&Faults::thread))
         return nullptr;
 
     Thread *thread = new_thread(name, body, argument, __builtin_return_address(0));
-    if (pthread_create(&thread->os, nullptr, live, thread) != 0) {
+    if (pthread_create(&thread->os, nullptr, run_thread, thread) != 0) {
         delete_thread(thread);
         return nullptr;
     }
@@ -146,7 +146,7 @@ int thread_stop(Thread *thread)
     wake(*thread);
     if (thread->state != Thread::Ended) {
         Wait wait{.object = thread, .what = "the end of", .caller = __builtin_return_address(0), .keeper = &thread};
-        sleep_on(wait, NEVER);
+        sleep_until_woken(wait, NEVER);
     }
     pthread_join(thread->os, nullptr);
     const int result = thread->result;
@@ -181,7 +181,7 @@ void yield()
 static void sleep_us(u64 us, const void *caller)
 {
     Wait wait{.what = "time", .caller = caller};
-    sleep_on(wait, now_us() + us);
+    sleep_until_woken(wait, now_us() + us);
 }
 
 void msleep(u32 ms)

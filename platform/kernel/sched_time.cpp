@@ -13,7 +13,7 @@ constexpr u32 MAX_EVENTS_AT_ONCE = 1'000'000;
 static std::vector<Event *> events; // a binary heap: the first one is due first
 static u64 event_count;
 
-static bool before(const Event *a, const Event *b)
+static bool is_due_before(const Event *a, const Event *b)
 {
     return a->at_us != b->at_us ? a->at_us < b->at_us : a->sequence < b->sequence;
 }
@@ -26,7 +26,7 @@ static void place(Event *event, std::size_t at)
 
 static void move_up(Event *event, std::size_t at)
 {
-    for (; at > 0 && before(event, events[(at - 1) / 2]); at = (at - 1) / 2)
+    for (; at > 0 && is_due_before(event, events[(at - 1) / 2]); at = (at - 1) / 2)
         place(events[(at - 1) / 2], at);
     place(event, at);
 }
@@ -34,9 +34,9 @@ static void move_up(Event *event, std::size_t at)
 static void move_down(Event *event, std::size_t at)
 {
     for (std::size_t child = 2 * at + 1; child < events.size(); child = 2 * at + 1) {
-        if (child + 1 < events.size() && before(events[child + 1], events[child]))
+        if (child + 1 < events.size() && is_due_before(events[child + 1], events[child]))
             child++;
-        if (before(event, events[child]))
+        if (is_due_before(event, events[child]))
             break;
         place(events[child], at);
         at = child;
@@ -67,7 +67,7 @@ void event_cancel(Event &event)
     Event *last = events.back();
     events.pop_back();
     event.slot = 0;
-    if (last != &event && hole > 0 && before(last, events[(hole - 1) / 2]))
+    if (last != &event && hole > 0 && is_due_before(last, events[(hole - 1) / 2]))
         move_up(last, hole);
     else if (last != &event)
         move_down(last, hole);
@@ -105,23 +105,23 @@ void detail::step(u64 until_ns)
 {
     const bool softirqs_left = !cpu.irq_off && cpu.busy == 0 && softirqs_due();
     pass_time(std::min(until_ns, softirqs_left ? cpu.now_ns + PASS_NS : cpu.next_event_ns));
-    serve_if_due();
+    serve_pending_if_due();
 }
 
-void spend_ns(u32 ns)
+void advance_time_ns(u32 ns)
 {
     const u64 until = cpu.now_ns + ns;
     if (until < cpu.next_event_ns && !cpu.in_event) [[likely]]
         cpu.now_ns = until;
     else
         pass_time(until);
-    permitted_moment();
+    allow_random_interrupt();
 }
 
 void udelay(u32 us)
 {
     const u64 until = cpu.now_ns + u64(us) * 1000;
-    serve_if_due();
+    serve_pending_if_due();
     while (cpu.now_ns < until)
         step(until);
 }

@@ -12,7 +12,7 @@ static u64 after_ticks(u64 ticks) { return (ticks_now() + ticks) * TICK_US; }
 
 // --- what all of them share ---------------------------------------------------------------------------
 
-static void sleep_once(Wait &wait, u64 until_us)
+static void sleep_until(Wait &wait, u64 until_us)
 {
     Thread &self = *cpu.current;
     Wait *outer = std::exchange(self.wait, &wait);
@@ -29,18 +29,18 @@ static void sleep_once(Wait &wait, u64 until_us)
     self.wait = outer;
 }
 
-bool detail::sleep_on(Wait &wait, u64 until_us)
+bool detail::sleep_until_woken(Wait &wait, u64 until_us)
 {
     wait.thread = cpu.current;
     waits.push_back(&wait);
     do
-        sleep_once(wait, until_us);
+        sleep_until(wait, until_us);
     while (!wait.woken && now_us() < until_us);
     std::erase(waits, &wait);
     return wait.woken;
 }
 
-Thread *detail::wake_first(const void *object)
+Thread *detail::wake_first_waiter(const void *object)
 {
     for (Wait *wait : waits) {
         if (wait->object != object || wait->woken)
@@ -52,7 +52,7 @@ Thread *detail::wake_first(const void *object)
     return nullptr;
 }
 
-static const Wait *waiter_in(uptr start, uptr end)
+static const Wait *find_waiter_in(uptr start, uptr end)
 {
     for (const Wait *wait : waits)
         if (const uptr address = reinterpret_cast<uptr>(wait->object); address >= start && address < end)
@@ -60,30 +60,30 @@ static const Wait *waiter_in(uptr start, uptr end)
     return nullptr;
 }
 
-void detail::wait_memory_ends(uptr start, uptr end)
+void detail::check_waits_in_freed_memory(uptr start, uptr end)
 {
-    if (const Wait *wait = waiter_in(start, end))
-        fault("memory ends while a thread waits for something in it: %s", who_waits(*wait).c_str());
+    if (const Wait *wait = find_waiter_in(start, end))
+        fault("memory ends while a thread waits for something in it: %s", describe_wait(*wait).c_str());
 }
 
-static void nobody_waits_for(const void *object)
+static void check_no_waiter(const void *object)
 {
     const uptr start = reinterpret_cast<uptr>(object);
-    if (const Wait *wait = waiter_in(start, start + 1))
-        fault("initialised while a thread waits for it: %s", who_waits(*wait).c_str());
+    if (const Wait *wait = find_waiter_in(start, start + 1))
+        fault("initialised while a thread waits for it: %s", describe_wait(*wait).c_str());
 }
 
 // --- completions --------------------------------------------------------------------------------------
 
 void completion_init(Completion &completion)
 {
-    nobody_waits_for(&completion);
+    check_no_waiter(&completion);
     completion.done = 0;
 }
 
 void complete(Completion &completion)
 {
-    if (!wake_first(&completion))
+    if (!wake_first_waiter(&completion))
         completion.done++;
 }
 
@@ -95,7 +95,7 @@ static bool wait_for(Completion &completion, u64 until_us, const void *caller)
         return true;
     }
     Wait wait{.object = &completion, .what = "a completion", .caller = caller};
-    return sleep_on(wait, until_us);
+    return sleep_until_woken(wait, until_us);
 }
 
 void wait_for_completion(Completion &completion) { wait_for(completion, NEVER, __builtin_return_address(0)); }
@@ -112,7 +112,7 @@ u32 wait_for_completion_timeout(Completion &completion, u32 ticks)
 
 void semaphore_init(Semaphore &semaphore, u32 count)
 {
-    nobody_waits_for(&semaphore);
+    check_no_waiter(&semaphore);
     semaphore.count = count;
 }
 
@@ -122,7 +122,7 @@ void down(Semaphore &semaphore)
     if (down_trylock(semaphore))
         return;
     Wait wait{.object = &semaphore, .what = "a semaphore", .caller = __builtin_return_address(0)};
-    sleep_on(wait, NEVER);
+    sleep_until_woken(wait, NEVER);
 }
 
 bool down_trylock(Semaphore &semaphore)
@@ -135,21 +135,21 @@ bool down_trylock(Semaphore &semaphore)
 
 void up(Semaphore &semaphore)
 {
-    if (!wake_first(&semaphore))
+    if (!wake_first_waiter(&semaphore))
         semaphore.count++;
 }
 
 // --- wait queues --------------------------------------------------------------------------------------
 
-void waitqueue_init(WaitQueue &queue) { nobody_waits_for(&queue); }
-void wake_up(WaitQueue &queue) { wake_first(&queue); }
+void waitqueue_init(WaitQueue &queue) { check_no_waiter(&queue); }
+void wake_up(WaitQueue &queue) { wake_first_waiter(&queue); }
 
 void wait_prepare(WaitQueue &queue)
 {
     might_sleep("wait_prepare");
     Wait &wait = cpu.current->queue;
     if (wait.object)
-        fault("a thread prepares to wait on two queues: %s", who_waits(wait).c_str());
+        fault("a thread prepares to wait on two queues: %s", describe_wait(wait).c_str());
     wait = {.object = &queue, .what = "a wake-up", .caller = __builtin_return_address(0), .idle = true};
     wait.thread = cpu.current;
     waits.push_back(&wait);
@@ -164,7 +164,7 @@ void wait_sleep(WaitQueue &queue, u32 ticks)
 
     const u64 until = ticks ? after_ticks(ticks) : NEVER;
     while (!wait.woken && !signal_pending() && !thread_should_stop() && now_us() < until)
-        sleep_once(wait, until);
+        sleep_until(wait, until);
 
     if (std::exchange(wait.woken, false)) // the others on the queue come first next time
         std::rotate(std::ranges::find(waits, &wait), std::ranges::find(waits, &wait) + 1, waits.end());
@@ -193,7 +193,7 @@ void rtnl_lock()
     if (rtnl_owner) {
         Wait wait{.object = &rtnl_owner, .what = "the network lock held by", .caller = __builtin_return_address(0)};
         wait.keeper = &rtnl_owner;
-        sleep_on(wait, NEVER);
+        sleep_until_woken(wait, NEVER);
     }
     rtnl_owner = cpu.current;
     rtnl_caller = __builtin_return_address(0);
@@ -204,7 +204,7 @@ void rtnl_unlock()
     if (!rtnl_held())
         fault("the network lock is released %s by \"%s\", who does not hold it",
               where(__builtin_return_address(0)).c_str(), cpu.current->name.c_str());
-    rtnl_owner = wake_first(&rtnl_owner);
+    rtnl_owner = wake_first_waiter(&rtnl_owner);
 }
 
 bool rtnl_held() { return rtnl_owner == cpu.current; }

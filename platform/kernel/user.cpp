@@ -28,7 +28,7 @@ struct Users {
 
 // While the kernel works for a process, only the copy functions reach the process's memory: a driver that
 // follows a user pointer itself is caught by the address sanitizer.
-void close_memory(bool close)
+void protect_user_memory(bool close)
 {
     state.memory_closed = close;
     for (auto &[start, region] : state.memory) {
@@ -40,7 +40,7 @@ void close_memory(bool close)
 }
 
 // How many bytes from there on a process may read, or write.
-std::size_t usable(const void *user, std::size_t Region::*limit)
+std::size_t accessible_bytes(const void *user, std::size_t Region::*limit)
 {
     const auto *address = static_cast<const u8 *>(user);
     auto after = state.memory.upper_bound(address);
@@ -65,13 +65,13 @@ void move_user_bytes(void *to, const void *from, std::size_t length, const void 
 
 bool user_ok(const void *user, std::size_t length)
 {
-    return std::min(usable(user, &Region::readable), usable(user, &Region::writable)) >= length;
+    return std::min(accessible_bytes(user, &Region::readable), accessible_bytes(user, &Region::writable)) >= length;
 }
 
 std::size_t copy_from_user(void *to, const void *user, std::size_t length)
 {
     might_sleep("copy_from_user");
-    const std::size_t copied = std::min(length, usable(user, &Region::readable));
+    const std::size_t copied = std::min(length, accessible_bytes(user, &Region::readable));
     move_user_bytes(to, user, copied, user);
     if (copied < length)
         std::memset(static_cast<u8 *>(to) + copied, 0, length - copied);
@@ -81,7 +81,7 @@ std::size_t copy_from_user(void *to, const void *user, std::size_t length)
 std::size_t copy_to_user(void *user, const void *from, std::size_t length)
 {
     might_sleep("copy_to_user");
-    const std::size_t copied = std::min(length, usable(user, &Region::writable));
+    const std::size_t copied = std::min(length, accessible_bytes(user, &Region::writable));
     move_user_bytes(user, from, copied, user);
     return length - copied;
 }
@@ -118,9 +118,9 @@ int Kernel::ioctl(const std::string &name, int command, iwreq &request)
     int result = -T_ENODEV;
     if (dev) {
         std::memcpy(copy.ifr_name, dev->name, sizeof copy.ifr_name);
-        close_memory(true);
+        protect_user_memory(true);
         result = detail::device_ioctl(dev, command, copy);
-        close_memory(false);
+        protect_user_memory(false);
     }
     rtnl_unlock();
 

@@ -34,7 +34,7 @@ std::string describe_all()
     return text;
 }
 
-std::multiset<std::string> lines_of(const std::string &text)
+std::multiset<std::string> split_lines(const std::string &text)
 {
     std::istringstream in(text);
     std::multiset<std::string> lines;
@@ -66,7 +66,7 @@ constexpr Count kCounts[] = {
 };
 
 // A module that goes, or that refused to start, takes everything with it.
-void look_behind(const std::string &module)
+void check_for_leaks(const std::string &module)
 {
     const Ledger now = kernel().ledger();
     if (now == loaded.before)
@@ -78,7 +78,7 @@ void look_behind(const std::string &module)
             text += std::string(count.name) + ": " + std::to_string(loaded.before.*count.value) + " before, " +
                     std::to_string(now.*count.value) + " now\n";
     std::vector<std::string> left;
-    std::ranges::set_difference(lines_of(describe_all()), loaded.alive_before, std::back_inserter(left));
+    std::ranges::set_difference(split_lines(describe_all()), loaded.alive_before, std::back_inserter(left));
     for (const std::string &line : left)
         text += "  " + line + "\n";
     fault("%s is gone and left something behind:\n%s", module.c_str(), text.c_str());
@@ -118,10 +118,10 @@ Kernel::~Kernel()
             fault("the module is still in use:\n%s", describe_all().c_str());
     }
 
-    detail::netdev_stack_ends();
+    detail::netdev_free_stack();
     if (const Ledger left = ledger(); left != Ledger{})
         fault("still alive at the end:\n%s", describe(left).c_str());
-    log_ends(log, false);
+    on_log_end(log, false);
     for (auto part = std::rbegin(kParts); part != std::rend(kParts); ++part)
         (*part)->shutdown();
     running = nullptr;
@@ -141,11 +141,11 @@ int Kernel::load(const Module &module)
     if (loaded.module)
         return -T_EEXIST;
 
-    loaded = {&module, ledger(), lines_of(describe_all())};
+    loaded = {&module, ledger(), split_lines(describe_all())};
     const int result = module.init();
     if (result) {
         loaded.module = nullptr;
-        look_behind(module.name);
+        check_for_leaks(module.name);
     }
     return result;
 }
@@ -159,7 +159,7 @@ int Kernel::unload()
 
     const Module &module = *std::exchange(loaded.module, nullptr);
     module.exit();
-    look_behind(module.name);
+    check_for_leaks(module.name);
     return 0;
 }
 
@@ -197,7 +197,7 @@ bool Kernel::runUntil(const std::function<bool()> &condition, u64 at_most_us)
 
 void Kernel::fireIrq(int line) { fire_irq(line); }
 
-bool detail::fails(u64 Faults::*n_th, u64 Faults::*counter)
+bool detail::should_fail(u64 Faults::*n_th, u64 Faults::*counter)
 {
     if (!running)
         return false;
@@ -206,8 +206,8 @@ bool detail::fails(u64 Faults::*n_th, u64 Faults::*counter)
         faults.*counter += 1;
     if (!(faults.*n_th) || --(faults.*n_th))
         return false;
-    if (faults.in_a_row > 1) {
-        faults.in_a_row--;
+    if (faults.consecutive_failures > 1) {
+        faults.consecutive_failures--;
         faults.*n_th = 1;
     }
     return true;

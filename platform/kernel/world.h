@@ -43,7 +43,7 @@ struct LogLine {
 };
 
 // Told of the log when its kernel ends, by itself or by a fault.
-inline void (*log_ends)(const std::vector<LogLine> &, bool by_fault) = [](const std::vector<LogLine> &, bool) {};
+inline void (*on_log_end)(const std::vector<LogLine> &, bool by_fault) = [](const std::vector<LogLine> &, bool) {};
 
 struct WirelessEvent {
     std::string device;
@@ -55,7 +55,7 @@ struct WirelessEvent {
 // One of these may fail on its n-th use from now on (1: the next one); 0: never.
 struct Faults {
     u64 allocation = 0, mapping = 0, file_write = 0, thread = 0;
-    u64 in_a_row = 1; // and so many from there on
+    u64 consecutive_failures = 1; // and so many from there on
     bool file_close = false, dma_mask = false, module_reference = false, register_netdev = false, irq = false;
     // How many were counted since the last reset, to end a sweep.
     u64 allocations = 0, mappings = 0;

@@ -26,8 +26,8 @@ void operator delete(void *block, std::size_t) noexcept { std::free(block); }
 namespace {
 
 constexpr std::size_t FRAME = 1500;
-constexpr u32 FULL_HOUSE = 124;          // stations beside one BSS
-constexpr u32 PARTS = 2;                 // of an A-MSDU
+constexpr u32 MAX_STATIONS = 124;        // stations beside one BSS
+constexpr u32 SUBFRAMES = 2;             // of an A-MSDU
 constexpr u8 TID = 0, FIRST_BYTE = 0x02; // of each station's address
 
 [[noreturn]] void fail(const char *what, const std::string &who)
@@ -37,10 +37,10 @@ constexpr u8 TID = 0, FIRST_BYTE = 0x02; // of each station's address
 }
 
 // Acknowledges for stations that have joined: what they would do with each frame is not to be measured.
-struct Crowd final : air::Listener {
-    bool listens(u8) const override { return true; }
-    bool is(const air::Address &address) const override { return address[0] == FIRST_BYTE; }
-    void hear(const air::Frame &) override {}
+struct Acknowledger final : air::Listener {
+    bool isTunedTo(u8) const override { return true; }
+    bool hasAddress(const air::Address &address) const override { return address[0] == FIRST_BYTE; }
+    void receiveFrame(const air::Frame &) override {}
     bool isWatched() const override { return false; }
 };
 
@@ -52,15 +52,15 @@ struct Rig {
         board.open("vn0");
         std::copy_n(board.kernel.device("vn0")->dev_addr, own.size(), own.begin());
         for (u32 i = 0; i < number; i++)
-            welcome(i);
-        air.join(crowd);
+            addStation(i);
+        air.join(acknowledger);
         board.kernel.onReceive = [this](kern::Packet *) { arrived++; };
         chip.data->onAir = [this](const chip::Sent &sent, std::span<const u8>) { arrived += sent.ethernet; };
     }
     ~Rig()
     {
         board.close("vn0");
-        air.leave(crowd);
+        air.leave(acknowledger);
     }
 
     // Until everybody has had his first frames, which begin agreements.
@@ -70,24 +70,24 @@ struct Rig {
             (this->*way)(burst);
     }
 
-    void down(u32 n) { send(n, &Guest::down); }
-    void toAll(u32 n) { send(n, &Guest::to_all); }
-    void up(u32 n) { hear(n, &Guest::up, 1); }
-    void across(u32 n) { hear(n, &Guest::across, 1); } // to the next station
-    void parts(u32 n) { hear(n, &Guest::together, PARTS); }
+    void down(u32 n) { send(n, &BenchStation::down); }
+    void sendToGroup(u32 n) { send(n, &BenchStation::to_all); }
+    void up(u32 n) { receiveFrame(n, &BenchStation::up, 1); }
+    void across(u32 n) { receiveFrame(n, &BenchStation::across, 1); } // to the next station
+    void parts(u32 n) { receiveFrame(n, &BenchStation::buildAmsdu, SUBFRAMES); }
 
     u64 allocations() const { return board.kernel.faults.allocations; }
     u64 accesses() const { return chip.accesses(); } // registers, read or written
     u64 arrived = 0;
 
   private:
-    struct Guest {
-        air::Bytes down, to_all, up, across, together;
+    struct BenchStation {
+        air::Bytes down, to_all, up, across, buildAmsdu;
         u16 number;
     };
 
     // As a router forwards what its Ethernet port brought: the driver's tasklet follows the whole burst.
-    void send(u32 n, air::Bytes Guest::*which)
+    void send(u32 n, air::Bytes BenchStation::*which)
     {
         {
             BhOff burst;
@@ -99,28 +99,28 @@ struct Rig {
                 board.kernel.send("vn0", packet);
             }
         }
-        arrive(n);
+        waitForFrames(n);
     }
-    void hear(u32 n, air::Bytes Guest::*which, u32 parts)
+    void receiveFrame(u32 n, air::Bytes BenchStation::*which, u32 parts)
     {
         for (u32 i = 0; i < n; i += parts) {
-            Guest &from = next();
+            BenchStation &from = next();
             air::Bytes &frame = from.*which;
             frame[22] = u8(from.number << 4), frame[23] = u8(from.number >> 4);
             from.number = (from.number + 1) & 0xFFF;
             chip.data->receive(1, frame, {.mode = 2, .mcs = 7});
         }
-        arrive(n);
+        waitForFrames(n);
     }
 
-    void welcome(u32 number)
+    void addStation(u32 number)
     {
         const std::string name = "station " + std::to_string(number + 1);
         const air::Address its{FIRST_BYTE, 0x57, 0xA0, 0, 0, u8(number + 1)};
         air::Station station(air, name, its);
         if (!station.join("ci"))
             fail("can't join", name);
-        station.proposeAgreement(TID);
+        station.startBlockAck(TID);
         board.kernel.run(10'000);
         if (!station.granted.contains(TID) || station.granted[TID].status)
             fail("has no agreement", name);
@@ -139,17 +139,17 @@ struct Rig {
             air::add(bytes, body);
             return bytes;
         };
-        guests.push_back(
-            {.down = frame(its, own, 'd'),
-             .to_all = frame(air::EVERYONE, own, 'e'),
-             .up = on_air(own, TID, air::bodyOf(frame(own, its, 'u'))),
-             .across = on_air(neighbour, TID, air::bodyOf(frame(neighbour, its, 'a'))),
-             .together = on_air(own, TID | air::TOGETHER, air::together(std::vector(PARTS, frame(own, its, 'p')))),
-             .number = station.numbers[TID]});
+        guests.push_back({.down = frame(its, own, 'd'),
+                          .to_all = frame(air::BROADCAST_ADDRESS, own, 'e'),
+                          .up = on_air(own, TID, air::toSnapBody(frame(own, its, 'u'))),
+                          .across = on_air(neighbour, TID, air::toSnapBody(frame(neighbour, its, 'a'))),
+                          .buildAmsdu = on_air(own, TID | air::QOS_AMSDU_PRESENT,
+                                               air::buildAmsdu(std::vector(SUBFRAMES, frame(own, its, 'p')))),
+                          .number = station.numbers[TID]});
     }
-    Guest &next() { return guests[turn++ % guests.size()]; }
+    BenchStation &next() { return guests[turn++ % guests.size()]; }
 
-    void arrive(u32 n)
+    void waitForFrames(u32 n)
     {
         const u64 all = total += n;
         board.kernel.runUntil([&] { return arrived >= all; }, 1'000'000);
@@ -159,11 +159,11 @@ struct Rig {
     }
 
     air::Medium air; // ends after the board
-    Crowd crowd;
+    Acknowledger acknowledger;
     Board board{{.profile = "SSID=ci\nIdleTimeout=1000000\n"}}; // in a full house nobody gets enough to pass for busy
     chip::Chip &chip = board.chip();
     air::Address own{};
-    std::vector<Guest> guests;
+    std::vector<BenchStation> guests;
     u64 total = 0, turn = 0;
 };
 
@@ -183,17 +183,18 @@ void frames(benchmark::State &state)
     state.counters["allocations/frame"] = double(rig.allocations() - allocations) / count;
     state.counters["registers/frame"] = double(rig.accesses() - accesses) / count;
 }
-BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, FULL_HOUSE}});
-BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, FULL_HOUSE}});
+BENCHMARK(frames<&Rig::down>)->Name("down, burst and stations")->ArgsProduct({{1, 64, 1000}, {1, MAX_STATIONS}});
+BENCHMARK(frames<&Rig::up>)->Name("up, burst and stations")->ArgsProduct({{1, 64, 400}, {1, MAX_STATIONS}});
 BENCHMARK(frames<&Rig::across>)->Name("from station to station, burst and stations")->Args({64, 2});
 BENCHMARK(frames<&Rig::parts>)->Name("A-MSDU parts up, burst and stations")->Args({64, 1});
-BENCHMARK(frames<&Rig::toAll>)->Name("to a group, burst and stations")->Args({64, 1});
+BENCHMARK(frames<&Rig::sendToGroup>)->Name("to a group, burst and stations")->Args({64, 1});
 
 constexpr struct {
     const char *name;
     void (Rig::*way)(u32);
 } kWays[] = {
-    {"down", &Rig::down}, {"up", &Rig::up}, {"across", &Rig::across}, {"parts", &Rig::parts}, {"group", &Rig::toAll},
+    {"down", &Rig::down},         {"up", &Rig::up}, {"across", &Rig::across}, {"parts", &Rig::parts},
+    {"group", &Rig::sendToGroup},
 };
 
 // Under callgrind, which counts from here on.

@@ -26,7 +26,7 @@ struct ShellTest : testing::Test {
     }
 };
 
-TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
+TEST_F(ShellTest, CommandsWorkAndFailuresAreReported)
 {
     ShellTest &run = *this;
     const struct {
@@ -91,7 +91,7 @@ TEST_F(ShellTest, CommandsDoWhatTheySayAndFailuresAreTold)
     EXPECT_TRUE(shell.failed());
 }
 
-TEST_F(ShellTest, AFileOfCommandsRunsInOrder)
+TEST_F(ShellTest, ScriptCommandsRunInOrder)
 {
     const u64 start = now_us();
     std::istringstream file("insmod\r\nwait 1.5s\niwpriv vn0 show stainfo\ndmesg\nexit\nnonsense\n");
@@ -101,7 +101,7 @@ TEST_F(ShellTest, AFileOfCommandsRunsInOrder)
     EXPECT_NE(std::string::npos, answers.str().find("] stainfo: nothing to show\n")) << answers.str();
 }
 
-TEST(ShellOnABoard, StationsJoinTalkAndLeave)
+TEST(ShellWithDriver, StationJoinsPingsAndLeaves)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
@@ -116,7 +116,7 @@ TEST(ShellOnABoard, StationsJoinTalkAndLeave)
     EXPECT_EQ("station: phone is in no network\nstation: phone: the passphrase does not fit\n", errors.str());
 }
 
-TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
+TEST(ShellWithDriver, StationJoinsByWpsPushButton)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"});
@@ -130,13 +130,13 @@ TEST(ShellOnABoard, AButtonOnEachSideIsAllThatAStationNeeds)
 }
 
 // While the kernel log goes to a file.
-TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
+TEST(ShellWithDriver, CommandPrintsTheDriversReply)
 {
     air::Medium air;
     Board board({.debug = 3});
     std::ostringstream answers, errors;
     Shell shell{board.kernel, ql5290_module, air, answers, errors};
-    shell.repeats_log = true;
+    shell.prints_driver_log = true;
     shell.run("ifconfig vn0 up");
     EXPECT_EQ("", answers.str());
     shell.run("iwpriv vn0 set SSID=new"); // whose steps nobody asked for
@@ -149,7 +149,7 @@ TEST(ShellOnABoard, WhatTheDriverAnswersStandsBesideTheCommand)
     EXPECT_NE(std::string::npos, answers.str().find("ATESTART")) << answers.str();
 }
 
-TEST(ShellOnABoard, WhoMistypesASettingIsToldWhatIsWrong)
+TEST(ShellWithDriver, MistypedSettingGetsASuggestion)
 {
     air::Medium air;
     Board board;
@@ -187,7 +187,7 @@ TEST(ShellOnABoard, WhoMistypesASettingIsToldWhatIsWrong)
         EXPECT_LE(line.size(), 80u) << line;
 }
 
-TEST(ShellOnABoard, APhoneReachesTheHostsNextDoorOverTheLink)
+TEST(ShellWithDriver, StationPingsHostsBehindTheRootAp)
 {
     air::Medium air;
     Board board({.profile = "SSID=home\n"});

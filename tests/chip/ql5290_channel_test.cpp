@@ -161,7 +161,7 @@ TEST_F(ChannelTuning, SwitchWorksWithoutLimitsFileAndAfterARefusal)
         EXPECT_TRUE(data.empty()) << "measured anew: " << what.second << " MHz";
 
     constexpr u8 channel_switch = 0x08;
-    firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
+    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 44, .CentralChannel = 44, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(40, pAd->TunedChannel[0]);
     EXPECT_EQ(40u, card.qchip.peek(0x21230) & 0xFF);
@@ -188,14 +188,14 @@ TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndMacOnOneChannel)
     };
     const struct {
         const char *what;
-        chip::Manner manner;
+        chip::ReplyQuirk manner;
     } cases[] = {
         {"late", {.times = 1, .late_us = 100'000}},
         {"too late", {.times = 1, .late_us = 5'500'000}},
         {"never", {.times = 2, .mute = true}},
     };
     for (const auto &c : cases) {
-        firmware.treat(channel_switch, c.manner);
+        firmware.setReplyQuirk(channel_switch, c.manner);
         switch_to.operator()<44>();
         switch_to.operator()<48>();
         card.kernel.run(20'000'000);
@@ -205,7 +205,7 @@ TEST_F(ChannelTuning, ConcurrentSwitchesLeaveChipAndMacOnOneChannel)
     }
 
     pAd->TxPowerSKU[0][0] = 33;
-    firmware.treat(channel_switch, {.times = 2, .status = 1}); // once more is asked
+    firmware.setReplyQuirk(channel_switch, {.times = 2, .status = 1}); // once more is asked
     QlAsicSwitchChannel(pAd, {.ControlChannel = 36, .CentralChannel = 36, .TxStream = 4, .RxStream = 4});
     EXPECT_EQ(48, pAd->LastSwitch[0].ControlChannel);
     EXPECT_EQ(33, pAd->TxPowerSKU[0][0]);

@@ -73,21 +73,21 @@ TEST(CarrierSense, EachOpenRestoresTheDefaultThresholds)
 TEST(CarrierSense, ThresholdsRiseWithFalseAlarmsUnlessTheCardOnlyReceives)
 {
     constexpr u32 detected = 0x1020C, rts_sent = 0x100; // a register, and an offset in the band's counters
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    Stack lan = house.stack("vn0");
+    Stack lan = testbed.stack("vn0");
     for (const bool sends : {true, false}) {
         for (u32 i = 0; i < 50; i++) {
-            house.qchip.poke(detected, 2000 | 2000 << 16);
-            house.qchip.mac->count(0, rts_sent, 100 | 10 << 16); // 10 of them retried
-            phone.say(lan.address(), "up");
+            testbed.qchip.poke(detected, 2000 | 2000 << 16);
+            testbed.qchip.mac->count(0, rts_sent, 100 | 10 << 16); // 10 of them retried
+            phone.sendMessage(lan.address(), "up");
             if (sends)
                 lan.send(phone.address(), "down");
-            house.wait(100);
+            testbed.wait(100);
         }
-        EXPECT_EQ(sends, 146 < (house.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
-        EXPECT_EQ(sends, 316 < (house.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
+        EXPECT_EQ(sends, 146 < (testbed.qchip.peek(0x12310) >> 1 & 0xFF)) << "CCK";
+        EXPECT_EQ(sends, 316 < (testbed.qchip.peek(0x1229C) >> 20 & 0x1FF)) << "OFDM";
     }
 }

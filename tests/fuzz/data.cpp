@@ -2,14 +2,14 @@
 // sends to them. There are agreements for some TIDs: frames also wait for others. Seeds: data.seeds
 #include "tests/fuzz/neighbours.h"
 
-struct Talkers : Neighbours {
+struct DataTestbed : FuzzNetworks {
     // Looks into IGMP, and cuts what goes down on 5 GHz into parts.
-    Talkers() : Neighbours("HT_AutoBA=1\nIgmpSnEnable=1;1\nFragThreshold=2346;300\n") { agree(); }
-    void agree()
+    DataTestbed() : FuzzNetworks("HT_AutoBA=1\nIgmpSnEnable=1;1\nFragThreshold=2346;300\n") { startBlockAckSessions(); }
+    void startBlockAckSessions()
     {
         for (u8 tid = 0; tid < 4; tid++) {
-            friendly.proposeAgreement(tid, 8);
-            guest.proposeAgreement(tid, 64);
+            friendly.startBlockAck(tid, 8);
+            guest.startBlockAck(tid, 64);
         }
         board.kernel.run(10'000);
     }
@@ -17,22 +17,22 @@ struct Talkers : Neighbours {
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Talkers>({data, size}, 2000, [](Talkers &street, Deed deed, std::span<const u8> content) {
-        const bool from_house = (deed.kind & 3) == 3, control = (deed.kind & 3) == 1;
-        deed.kind = u8((deed.kind & 0xF0) | (control ? 4 : 8));
-        const bool other_way = deed.who == 0xAB; // without agreements datagrams are gathered
+    runSteps<DataTestbed>({data, size}, 2000, [](DataTestbed &testbed, FuzzStep step, std::span<const u8> content) {
+        const bool from_house = (step.kind & 3) == 3, control = (step.kind & 3) == 1;
+        step.kind = u8((step.kind & 0xF0) | (control ? 4 : 8));
+        const bool other_way = step.who == 0xAB; // without agreements datagrams are gathered
         if (other_way)
-            street.board.set("vn0", deed.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
+            testbed.board.set("vn0", step.where & 1 ? "HtAutoBa=1" : "HtAutoBa=0");
         else if (from_house)
-            street.board.kernel.send(street.devices[deed.where & 0x40 ? 2 : deed.where & 1], content);
+            testbed.board.kernel.send(testbed.devices[step.where & 0x40 ? 2 : step.where & 1], content);
         else
-            street.send(deed, content);
-        street.wait(deed.wait);
-        if (!street.isIn(street.friendly) || !street.isIn(street.guest)) {
-            street.settle();
-            street.agree();
+            testbed.send(step, content);
+        testbed.wait(step.wait);
+        if (!testbed.isAuthorized(testbed.friendly) || !testbed.isAuthorized(testbed.guest)) {
+            testbed.restoreConnections();
+            testbed.startBlockAckSessions();
         }
-        street.settle();
+        testbed.restoreConnections();
     });
     return 0;
 }

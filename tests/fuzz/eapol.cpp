@@ -7,54 +7,54 @@
 constexpr const char *kNetworks[] = {"mixed", "safe", "login"};
 constexpr u32 LOGIN = 2;
 
-class Door : public Street {
+class HandshakeTestbed : public FuzzTestbed {
   public:
-    Door()
-        : Street("BssidNum=3\nSSID1=mixed\nSSID2=safe\nSSID3=login\nWirelessMode=14\nChannel=36\n"
-                 "AuthMode=WPAPSKWPA2PSK;WPA2PSK;WPA2\nEncrypType=TKIPAES;AES;AES\nWPAPSK1=open sesame\n"
-                 "WPAPSK2=open sesame\nPMFMFPC=0;1;0\nRekeyMethod=TIME;TIME;TIME\nRekeyInterval=10;10;10\n",
-                 {"vn0", "vn1", "vn2"})
+    HandshakeTestbed()
+        : FuzzTestbed("BssidNum=3\nSSID1=mixed\nSSID2=safe\nSSID3=login\nWirelessMode=14\nChannel=36\n"
+                      "AuthMode=WPAPSKWPA2PSK;WPA2PSK;WPA2\nEncrypType=TKIPAES;AES;AES\nWPAPSK1=open sesame\n"
+                      "WPAPSK2=open sesame\nPMFMFPC=0;1;0\nRekeyMethod=TIME;TIME;TIME\nRekeyInterval=10;10;10\n",
+                      {"vn0", "vn1", "vn2"})
     {
         guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
         newcomer.supplicant.swap(supplicants[current]);
-        settle();
+        restoreConnections();
     }
-    void settle()
+    void restoreConnections()
     {
         for (air::Station *station : {&newcomer, &guest}) {
-            station->managed.clear();
+            station->managementFrames.clear();
             station->received();
         }
-        guest.say(air::EVERYONE, "here"); // whoever is silent for long is sent away
+        guest.sendMessage(air::BROADCAST_ADDRESS, "here"); // whoever is silent for long is sent away
         auto &wpa = static_cast<air::Passphrase &>(*guest.supplicant);
-        wpa.heard.clear();
+        wpa.receivedMessages.clear();
         wpa.refused.clear();
-        bringIn(guest, "safe");
+        connectStation(guest, "safe");
     }
 
     // Up to a message that it does not answer, with an element of its own if there is one.
-    void join(const Deed &deed, std::span<const u8> element)
+    void join(const FuzzStep &step, std::span<const u8> element)
     {
         constexpr u8 silences[] = {1, 3, 5, 0xFF};
-        const u32 network = deed.kind % 3;
+        const u32 network = step.kind % 3;
         newcomer.supplicant.swap(supplicants[current]);
         current = network;
         newcomer.supplicant.swap(supplicants[current]);
         auto &wpa = static_cast<air::Passphrase &>(*newcomer.supplicant);
-        wpa.heard.clear();
+        wpa.receivedMessages.clear();
         wpa.refused.clear();
-        auto &manners = wpa.manners;
-        manners = {};
-        manners.silent_from = silences[deed.where >> 2 & 3];
-        manners.wpa2 = !(deed.where & 0x10);
-        manners.ccmp = !(deed.where & 0x20);
-        if (deed.flags & 1)
-            manners.element.assign(element.begin(), element.end());
-        if (deed.flags & 2)
-            manners.element_later.assign(element.begin(), element.end());
-        newcomer.seek(kNetworks[network]);
+        auto &quirks = wpa.quirks;
+        quirks = {};
+        quirks.silent_from = silences[step.where >> 2 & 3];
+        quirks.wpa2 = !(step.where & 0x10);
+        quirks.ccmp = !(step.where & 0x20);
+        if (step.flags & 1)
+            quirks.element.assign(element.begin(), element.end());
+        if (step.flags & 2)
+            quirks.element_later.assign(element.begin(), element.end());
+        newcomer.startJoin(kNetworks[network]);
         board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
-        if (network == LOGIN && !(deed.where & 0x40))
+        if (network == LOGIN && !(step.where & 0x40))
             logIn();
     }
     // What the daemon on the host says when a station has proved who it is: its key, and that it may come in.
@@ -66,11 +66,11 @@ class Door : public Street {
         key.resize(20);
         key[16] = 32;
         key.insert(key.end(), 32, 1);
-        ask(add_key, key);
-        ask(send_frame,
-            air::ethernet(newcomer.address(), bss(LOGIN), air::EAPOL, std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
+        sendRequest(add_key, key);
+        sendRequest(send_frame, air::ethernet(newcomer.address(), bss(LOGIN), air::EAPOL,
+                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4}));
     }
-    void ask(u16 code, const air::Bytes &payload)
+    void sendRequest(u16 code, const air::Bytes &payload)
     {
         u8 *user = board.kernel.userMap(payload.size(), payload.size(), payload.size());
         std::copy(payload.begin(), payload.end(), user);
@@ -79,7 +79,7 @@ class Door : public Street {
         check(board.kernel.ioctl(devices[LOGIN], SIOCIWFIRSTPRIV + 1, request) == 0);
         board.kernel.userUnmap(user);
     }
-    void say(air::Station &station, std::span<const u8> packet, bool in_clear)
+    void sendMessage(air::Station &station, std::span<const u8> packet, bool in_clear)
     {
         const air::Key key = station.pairwise;
         if (in_clear)
@@ -88,10 +88,10 @@ class Door : public Street {
         station.pairwise = key;
     }
     // As the station's supplicant would say it, with its counter and MIC.
-    static air::Bytes message(const air::Station &station, const Deed &deed, std::span<const u8> data)
+    static air::Bytes message(const air::Station &station, const FuzzStep &step, std::span<const u8> data)
     {
         return static_cast<const air::Passphrase &>(*station.supplicant)
-            .message(deed.kind % 7, u16(deed.sequence[0] << 8 | deed.sequence[1]), data);
+            .message(step.kind % 7, u16(step.sequence[0] << 8 | step.sequence[1]), data);
     }
 
     // For each network one that stays: hashing its passphrase takes longer than all the rest.
@@ -104,37 +104,38 @@ class Door : public Street {
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Door>({data, size}, 1000, [](Door &door, const Deed &deed, std::span<const u8> content) {
-        const bool in_clear = deed.flags & 0x80;
-        bool forged = true;
-        switch (deed.who & 7) {
-        case 0:
-        case 1:
-            door.join(deed, content.first(std::min<std::size_t>(content.size(), 600)));
-            break;
-        case 2:
-        case 3:
-            door.say(door.newcomer, Door::message(door.newcomer, deed, content), in_clear);
-            break;
-        case 4:
-            door.say(door.newcomer, content, in_clear);
-            break;
-        case 5: // in the guest's name
-            door.say(door.guest, content, true);
-            break;
-        case 6:
-            door.say(door.guest, Door::message(door.guest, deed, content), true);
-            forged = false;
-            break;
-        case 7:
-            door.say(door.guest, Door::message(door.guest, deed, content), false);
-            forged = false;
-            break;
-        }
-        door.wait(deed.wait);
-        const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked; // for a minute, after MIC failures of TKIP
-        check(door.isIn(door.guest) || !forged || all_sent_away);
-        door.settle();
-    });
+    runSteps<HandshakeTestbed>(
+        {data, size}, 1000, [](HandshakeTestbed &door, const FuzzStep &step, std::span<const u8> content) {
+            const bool in_clear = step.flags & 0x80;
+            bool forged = true;
+            switch (step.who & 7) {
+            case 0:
+            case 1:
+                door.join(step, content.first(std::min<std::size_t>(content.size(), 600)));
+                break;
+            case 2:
+            case 3:
+                door.sendMessage(door.newcomer, HandshakeTestbed::message(door.newcomer, step, content), in_clear);
+                break;
+            case 4:
+                door.sendMessage(door.newcomer, content, in_clear);
+                break;
+            case 5: // in the guest's name
+                door.sendMessage(door.guest, content, true);
+                break;
+            case 6:
+                door.sendMessage(door.guest, HandshakeTestbed::message(door.guest, step, content), true);
+                forged = false;
+                break;
+            case 7:
+                door.sendMessage(door.guest, HandshakeTestbed::message(door.guest, step, content), false);
+                forged = false;
+                break;
+            }
+            door.wait(step.wait);
+            const bool all_sent_away = door.pAd->ApCfg.CmAssocBlocked; // for a minute, after MIC failures of TKIP
+            check(door.isAuthorized(door.guest) || !forged || all_sent_away);
+            door.restoreConnections();
+        });
     return 0;
 }

@@ -52,7 +52,7 @@ extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
         input = input.subspan(HEAD);
         const std::size_t length = std::min<std::size_t>((head[1] | head[2] << 8) % LONGEST + 1, input.size());
         const std::vector<u8> buffer = buffer_of(head, input.first(length));
-        board->chip().toHost(head[0] & 1 ? chip::Up::Rx1 : chip::Up::Rx0, buffer, false);
+        board->chip().sendToHost(head[0] & 1 ? chip::Up::Rx1 : chip::Up::Rx0, buffer, false);
         input = input.subspan(length);
     }
     const FwOp temperature{.ext = EXT_CMD_ID_GET_THERMAL_SENSOR, .flags = 0x07, .expect = 8, .rsp = copy_reply<0, 4>};

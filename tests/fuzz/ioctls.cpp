@@ -25,49 +25,50 @@ static std::string keyword(std::span<const PRIV_CMD_ENTRY> COMMAND_FILE::*rows, 
     return {};
 }
 
-static void ask(Street &street, const std::string &device, int number, const Deed &deed, std::span<const u8> content)
+static void sendRequest(FuzzTestbed &testbed, const std::string &device, int number, const FuzzStep &step,
+                        std::span<const u8> content)
 {
-    kern::Kernel &kernel = street.board.kernel;
-    const u16 declared = deed.where & 0x40 ? u16(deed.sequence[0] | deed.sequence[1] << 8) : u16(content.size());
-    const std::size_t room = std::max<std::size_t>(content.size(), deed.where & 0x20 ? 0x2000 : 0);
-    u8 *user = kernel.userMap(room, room, deed.where & 0x10 ? room / 2 : room);
+    kern::Kernel &kernel = testbed.board.kernel;
+    const u16 declared = step.where & 0x40 ? u16(step.sequence[0] | step.sequence[1] << 8) : u16(content.size());
+    const std::size_t room = std::max<std::size_t>(content.size(), step.where & 0x20 ? 0x2000 : 0);
+    u8 *user = kernel.userMap(room, room, step.where & 0x10 ? room / 2 : room);
     std::copy(content.begin(), content.end(), user);
     iwreq request = {};
-    if (deed.where & 0x80) // a value in the record itself
+    if (step.where & 0x80) // a value in the record itself
         std::copy_n(content.begin(), std::min(content.size(), sizeof request.u), reinterpret_cast<u8 *>(&request.u));
     else
-        request.u.data = {.pointer = user, .length = declared, .flags = u16(deed.flags | deed.kind << 8)};
+        request.u.data = {.pointer = user, .length = declared, .flags = u16(step.flags | step.kind << 8)};
     kernel.ioctl(device, number, request);
     kernel.userUnmap(user);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Neighbours>({data, size}, 300, [](Neighbours &street, Deed deed, std::span<const u8> content) {
-        const std::string device = deed.where & 1 ? "vn1" : "vn0";
-        const bool set = deed.who & 2, typed = deed.who & 4;
+    runSteps<FuzzNetworks>({data, size}, 300, [](FuzzNetworks &testbed, FuzzStep step, std::span<const u8> content) {
+        const std::string device = step.where & 1 ? "vn1" : "vn0";
+        const bool set = step.who & 2, typed = step.who & 4;
         std::string text;
         if (typed) {
-            text = keyword(set ? &COMMAND_FILE::set : &COMMAND_FILE::show, deed.sequence[0] | deed.sequence[1] << 8);
-            deed.where &= 0x3F;
+            text = keyword(set ? &COMMAND_FILE::set : &COMMAND_FILE::show, step.sequence[0] | step.sequence[1] << 8);
+            step.where &= 0x3F;
             if (set || !content.empty())
                 text += '=';
         }
         text.append(content.begin(), content.end());
-        const int standard = SIOCIWFIRST + (deed.where & 2 ? 32 : 0);
+        const int standard = SIOCIWFIRST + (step.where & 2 ? 32 : 0);
         const int number =
-            typed ? (set ? kSet : kShow) : (deed.where & 8 ? standard : SIOCIWFIRSTPRIV) + (deed.who >> 3);
-        street.board.kernel.asUser(!(deed.who & 1), [&] {
-            ask(street, device, number, deed, {reinterpret_cast<const u8 *>(text.data()), text.size()});
+            typed ? (set ? kSet : kShow) : (step.where & 8 ? standard : SIOCIWFIRSTPRIV) + (step.who >> 3);
+        testbed.board.kernel.asUser(!(step.who & 1), [&] {
+            sendRequest(testbed, device, number, step, {reinterpret_cast<const u8 *>(text.data()), text.size()});
         });
         DebugLevel = 0; // with a log that a command has opened, every line of it would count as new
         // Whether they arrive is the settings' business.
         const air::Bytes body(700, 0x55);
-        for (air::Station *station : {&street.friendly, &street.guest}) {
-            station->say(air::EVERYONE, "here");
-            street.board.kernel.send(device, air::ethernet(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));
+        for (air::Station *station : {&testbed.friendly, &testbed.guest}) {
+            station->sendMessage(air::BROADCAST_ADDRESS, "here");
+            testbed.board.kernel.send(device, air::ethernet(station->address(), {2, 0, 0, 0, 0, 8}, 0x88B5, body));
         }
-        street.wait(deed.wait);
+        testbed.wait(step.wait);
     });
     return 0;
 }

@@ -5,16 +5,16 @@
 #include "platform/air/handshake.h"
 #include "platform/air/root_ap.h"
 
-class Lane : public Street {
+class LinkTestbed : public FuzzTestbed {
   public:
-    Lane()
-        : Street("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nIEEE80211H=1\n"
-                 "ApCliEnable=1;1\nApCliSsid=cafe;home\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
-                 "ApCliEncrypType=NONE;AES\nApCliWPAPSK1=" +
-                     SECRET + "\nApCliPMFMFPC=0;1\nMACRepeaterEn=1\n",
-                 {"vn0", "vn1", "apcli0", "apcli1"})
+    LinkTestbed()
+        : FuzzTestbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nIEEE80211H=1\n"
+                      "ApCliEnable=1;1\nApCliSsid=cafe;home\nApCliWirelessMode=9;14\nApCliAuthMode=OPEN;WPA2PSK\n"
+                      "ApCliEncrypType=NONE;AES\nApCliWPAPSK1=" +
+                          SECRET + "\nApCliPMFMFPC=0;1\nMACRepeaterEn=1\n",
+                      {"vn0", "vn1", "apcli0", "apcli1"})
     {
-        settle(false);
+        restoreConnections(false);
     }
 
     bool isUp(u32 which) const
@@ -41,24 +41,24 @@ class Lane : public Street {
     {
         air::RootAp &root = *roots[which];
         const std::string device = which ? "apcli1" : "apcli0";
-        root.heard(), board.kernel.received(device);
+        root.receivedMessages(), board.kernel.received(device);
         board.kernel.send(device, air::ethernet(root.address(), own(which), "up"));
-        root.say(own(which), "down");
-        root.say(air::EVERYONE, "to all");
+        root.sendMessage(own(which), "down");
+        root.sendMessage(air::BROADCAST_ADDRESS, "to all");
         board.kernel.run(20'000);
-        return !root.heard().empty() && board.kernel.received(device).size() >= 2;
+        return !root.receivedMessages().empty() && board.kernel.received(device).size() >= 2;
     }
     // Where a link's band has gone, its access point goes, too. Then it is back soon, whatever has happened. Holds: the
     // guarded one was never gone.
-    void settle(bool holds)
+    void restoreConnections(bool holds)
     {
         for (u32 i = 0; i < 2; i++) {
             air::RootAp &root = *roots[i];
-            root.manners = {};
+            root.quirks = {};
             root.silent = false;
             if (!sound_beacons[i].empty())
                 root.beacon = std::exchange(sound_beacons[i], {});
-            root.managed.clear(), root.refused.clear();
+            root.managementFrames.clear(), root.refused.clear();
             for (u32 s = 0; !isUp(i) || !talks(i); s++) {
                 if (s == 200)
                     std::fprintf(stderr, "link %u: state %u, channel %u, its access point %u\n", i,
@@ -68,57 +68,58 @@ class Lane : public Street {
                 check(i == 0 || s || !holds);
                 root.move(pAd->ApCfg.ApCliTab[i].wdev.channel, 0, false); // with a beacon as it should be
                 if (s % 20 == 10)                                         // they may disagree about their keys
-                    root.farewell(own(i)), root.forget();
+                    root.deauth(own(i)), root.forget();
                 board.kernel.run(1'000'000);
             }
         }
     }
 
     // What the access point does of its own accord.
-    void happens(const Deed &deed, std::span<const u8> content)
+    void happens(const FuzzStep &step, std::span<const u8> content)
     {
-        air::RootAp &root = *roots[deed.where & 1];
-        const air::Address to = own(deed.where);
-        root.manners.silent_from = deed.flags & 1 ? 1 + deed.flags % 5 : 0xFF;
-        root.manners.wrong_mic_in = deed.flags & 8 ? 3 : 0;
-        root.manners.refuses_authentication = deed.flags & 0x10 ? deed.sequence[0] : 0;
-        root.manners.refuses_association = deed.flags & 0x20 ? deed.sequence[0] : 0;
-        root.manners.answers_queries = !(deed.flags & 0x40);
-        switch (deed.kind % 8) {
+        air::RootAp &root = *roots[step.where & 1];
+        const air::Address to = own(step.where);
+        root.quirks.silent_from = step.flags & 1 ? 1 + step.flags % 5 : 0xFF;
+        root.quirks.wrong_mic_in = step.flags & 8 ? 3 : 0;
+        root.quirks.refuses_authentication = step.flags & 0x10 ? step.sequence[0] : 0;
+        root.quirks.refuses_association = step.flags & 0x20 ? step.sequence[0] : 0;
+        root.quirks.answers_sa_queries = !(step.flags & 0x40);
+        switch (step.kind % 8) {
         case 0:
-            return root.farewell(to);
+            return root.deauth(to);
         case 1:
             return root.forget();
         case 2:
             return root.changeGroupKey();
         case 3:
-            return root.logInAnew(to);
+            return root.reauthenticate(to);
         case 4:
             return root.query(to);
         case 5:
-            return void(root.proposeAgreement(to, deed.sequence[0] % 8));
+            return void(root.startBlockAck(to, step.sequence[0] % 8));
         case 6:
             root.silent = true;
             return;
         case 7: // its own beacon, with anything behind what it must have
-            sound_beacons[deed.where & 1] = root.beacon;
+            sound_beacons[step.where & 1] = root.beacon;
             root.beacon.resize(36);
             air::add(root.beacon, content.first(std::min<std::size_t>(content.size(), 1000)));
         }
     }
 
     // Any frame in somebody's name. Everything behind byte 24 is its content.
-    void send(const Deed &deed, std::span<const u8> content, bool by_key)
+    void send(const FuzzStep &step, std::span<const u8> content, bool by_key)
     {
-        air::RootAp &root = *roots[deed.where & 1];
-        const air::Address senders[4] = {root.address(), stranger.address(), own(deed.where), bss(deed.where & 1)};
-        const air::Address thirds[4] = {root.address(), {2, 0, 0, 0, 1, 1}, air::EVERYONE, own(deed.where ^ 2)};
-        const air::Address to = deed.where & 4 ? air::EVERYONE : own(deed.where);
-        air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0}, .channel = root.channel};
+        air::RootAp &root = *roots[step.where & 1];
+        const air::Address senders[4] = {root.address(), stranger.address(), own(step.where), bss(step.where & 1)};
+        const air::Address thirds[4] = {
+            root.address(), {2, 0, 0, 0, 1, 1}, air::BROADCAST_ADDRESS, own(step.where ^ 2)};
+        const air::Address to = step.where & 4 ? air::BROADCAST_ADDRESS : own(step.where);
+        air::Frame frame{.bytes = {step.kind, step.flags, 0, 0}, .channel = root.channel};
         air::add(frame.bytes, to);
-        air::add(frame.bytes, senders[by_key ? 0 : deed.where >> 3 & 3]);
-        air::add(frame.bytes, thirds[deed.where >> 5 & 3]);
-        air::add(frame.bytes, deed.sequence);
+        air::add(frame.bytes, senders[by_key ? 0 : step.where >> 3 & 3]);
+        air::add(frame.bytes, thirds[step.where >> 5 & 3]);
+        air::add(frame.bytes, step.sequence);
         air::add(frame.bytes, content);
         if (by_key)
             root.tell(to, std::move(frame));
@@ -131,45 +132,45 @@ class Lane : public Street {
         home{air,
              {2, 0, 0, 0, 0, 0x36},
              36,
-             {.ssid = "home", .passphrase = SECRET, .guard = air::Network::Guard::Offered}};
+             {.ssid = "home", .passphrase = SECRET, .pmf_mode = air::Network::Pmf::Offered}};
     air::RootAp *const roots[2] = {&cafe, &home};
     air::Bytes sound_beacons[2]; // of who sends another one
     u64 unsettled_until = 0;     // while what its own access point did may still send the guarded link away
 };
-const std::string Lane::SECRET(64, '7');
+const std::string LinkTestbed::SECRET(64, '7');
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Lane>({data, size}, 500, [](Lane &lane, const Deed &deed, std::span<const u8> content) {
+    runSteps<LinkTestbed>({data, size}, 500, [](LinkTestbed &lane, const FuzzStep &step, std::span<const u8> content) {
         enum { HAPPENS, BY_KEY, NEW_KEYS, FROM_BEHIND, LOOK_AROUND }; // all else is said by strangers
-        const u32 what = deed.who % 8;
+        const u32 what = step.who % 8;
         switch (what) {
         case HAPPENS:
-            lane.happens(deed, content);
+            lane.happens(step, content);
             break;
         case BY_KEY:
-            lane.send(deed, content, true);
+            lane.send(step, content, true);
             break;
         case NEW_KEYS:
-            lane.roots[1]->tellKeys(lane.own(deed.where | 1), u16(deed.kind << 8 | deed.flags),
-                                    {content.begin(), content.end()});
+            lane.roots[1]->sendKeyFrame(lane.own(step.where | 1), u16(step.kind << 8 | step.flags),
+                                        {content.begin(), content.end()});
             break;
         case FROM_BEHIND:
-            lane.board.kernel.send(deed.where & 1 ? "apcli1" : "apcli0", content);
+            lane.board.kernel.send(step.where & 1 ? "apcli1" : "apcli0", content);
             break;
         case LOOK_AROUND:
-            lane.board.set(deed.where & 1 ? "apcli1" : "apcli0", "ApCliAutoConnect=" + std::to_string(deed.kind % 4));
+            lane.board.set(step.where & 1 ? "apcli1" : "apcli0", "ApCliAutoConnect=" + std::to_string(step.kind % 4));
             break;
         default:
-            lane.send(deed, content, false);
+            lane.send(step, content, false);
         }
-        lane.wait(deed.wait);
+        lane.wait(step.wait);
         // Nobody else sends the guarded one away. But anybody may tell it to follow to another channel.
         const u64 now = lane.board.chip().now();
-        const bool fair = what <= LOOK_AROUND || deed.kind == air::BEACON;
+        const bool fair = what <= LOOK_AROUND || step.kind == air::BEACON;
         if (fair)
             lane.unsettled_until = now + (what == LOOK_AROUND ? 60'000'000 : 6'000'000);
-        lane.settle(now > lane.unsettled_until);
+        lane.restoreConnections(now > lane.unsettled_until);
     });
     return 0;
 }

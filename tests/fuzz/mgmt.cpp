@@ -4,22 +4,22 @@
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Neighbours>({data, size}, 2000, [](Neighbours &street, Deed deed, std::span<const u8> content) {
-        const bool looks_around = (deed.kind & 0xF0) == 0xF0; // for what beacons tell
-        deed.kind &= 0xF0;
+    runSteps<FuzzNetworks>({data, size}, 2000, [](FuzzNetworks &testbed, FuzzStep step, std::span<const u8> content) {
+        const bool looks_around = (step.kind & 0xF0) == 0xF0; // for what beacons tell
+        step.kind &= 0xF0;
         if (looks_around) {
-            street.board.set(deed.where & 1 ? "vn1" : "vn0", "SiteSurvey=");
-            street.away_until = street.board.chip().now() + 10'000'000;
+            testbed.board.set(step.where & 1 ? "vn1" : "vn0", "SiteSurvey=");
+            testbed.away_until = testbed.board.chip().now() + 10'000'000;
         } else {
-            street.send(deed, content);
+            testbed.send(step, content);
         }
-        street.wait(deed.wait);
+        testbed.wait(step.wait);
 
         // Its management is guarded: nobody else sends it away. Only an access point that is on another channel does
         // not hear that it is still there.
-        const bool can_answer = street.board.chip().now() > street.away_until;
-        check(street.isIn(street.guest) || Neighbours::saysItself(deed) || !can_answer);
-        street.settle();
+        const bool can_answer = testbed.board.chip().now() > testbed.away_until;
+        check(testbed.isAuthorized(testbed.guest) || FuzzNetworks::saysItself(step) || !can_answer);
+        testbed.restoreConnections();
     });
     return 0;
 }

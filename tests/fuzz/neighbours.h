@@ -29,7 +29,7 @@ inline void check(bool sound, std::source_location where = std::source_location:
 }
 
 // An input is a row of deeds, each with this in front of its bytes.
-struct Deed {
+struct FuzzStep {
     u8 who, where; // sends it, and to whom
     u8 wait;       // an index into kWaits, for the time that passes behind it
     u8 kind, flags, sequence[2];
@@ -39,9 +39,9 @@ constexpr u64 kWaits[] = {0, 1, 1, 20, 20, 250, 1100, 6000}; // ms
 constexpr std::size_t kLongest = 2300;
 
 // A board, its air, and somebody on it who says whatever the input wants.
-class Street {
+class FuzzTestbed {
   public:
-    Street(const std::string &profile, std::vector<std::string> its_devices)
+    FuzzTestbed(const std::string &profile, std::vector<std::string> its_devices)
         : board({.profile = profile, .debug = level ? std::atoi(level) : 0, .console = level ? tell : nullptr}),
           devices(std::move(its_devices))
     {
@@ -62,7 +62,7 @@ class Street {
     {
         return MacTableLookup(pAd, station.address().data());
     }
-    bool isIn(const air::Station &station) const
+    bool isAuthorized(const air::Station &station) const
     {
         const MAC_TABLE_ENTRY *entry = entryOf(station);
         return station.joined() && entry && pAd->MacTab.tr_entry[entry->wcid].PortSecured == PORT_SECURED;
@@ -70,11 +70,11 @@ class Street {
 
     // It tries again for a while: the access point may be looking around on other channels, or lets nobody in for a
     // minute.
-    void bringIn(air::Station &station, const std::string &network)
+    void connectStation(air::Station &station, const std::string &network)
     {
-        for (u32 i = 0; i < 90 && !isIn(station); i++) // its last message may still be on its way
+        for (u32 i = 0; i < 90 && !isAuthorized(station); i++) // its last message may still be on its way
             board.kernel.run(station.join(network) ? 20'000 : 1'000'000);
-        check(isIn(station));
+        check(isAuthorized(station));
     }
 
     // Time passes, and nobody reads what has come.
@@ -98,77 +98,91 @@ class Street {
 
 // An open network and one with WEP on 2.4 GHz, a guarded one on 5 GHz, each with a station, and one that never gets its
 // keys.
-class Neighbours : public Street {
+class FuzzNetworks : public FuzzTestbed {
   public:
-    explicit Neighbours(const std::string &more = "")
-        : Street(more +
-                     "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;9\nChannel=6;36\nSSID1=open\nSSID2=safe\nSSID3=old\n"
+    explicit FuzzNetworks(const std::string &more = "")
+        : FuzzTestbed(
+              more + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;9\nChannel=6;36\nSSID1=open\nSSID2=safe\nSSID3=old\n"
                      "AuthMode=OPEN;WPA2PSK;SHARED\nEncrypType=NONE;AES;WEP\nWPAPSK2=open sesame\nPMFMFPC=0;1;0\n"
                      "Key1Type=0;0;1\nKey1Str3=abcde\nDefaultKeyID=1;1;1\n"
                      "IEEE80211H=1\nHT_BSSCoexistence=1\nHT_BW=1\n",
-                 {"vn0", "vn1", "vn2"})
+              {"vn0", "vn1", "vn2"})
     {
-        old.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        old.habits.wep_shared = true;
+        old.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        old.behaviour.wep_shared = true;
         guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
         auto silent = std::make_unique<air::Passphrase>("open sesame");
-        silent->manners.silent_from = 1;
+        silent->quirks.silent_from = 1;
         half.supplicant = std::move(silent);
-        settle();
+        restoreConnections();
     }
 
     // Whoever was sent away comes back: the access point is as good as before.
-    void settle()
+    void restoreConnections()
     {
         for (air::Station *station : {&friendly, &guest, &half, &old}) {
-            station->managed.clear();
+            station->managementFrames.clear();
             station->received();
             if (station->joined()) // whoever is silent for long is sent away
-                station->say(air::EVERYONE, "here");
+                station->sendMessage(air::BROADCAST_ADDRESS, "here");
         }
-        bringIn(friendly, "open");
-        bringIn(old, "old");
-        bringIn(guest, "safe");
+        connectStation(friendly, "open");
+        connectStation(old, "old");
+        connectStation(guest, "safe");
         if (!entryOf(half) && half.state() != air::Station::State::Seeking)
-            half.seek("safe");
+            half.startJoin("safe");
     }
 
     // A frame as the deed has it, in anybody's name. Everything behind byte 24 is its content; of a control frame,
     // behind its two addresses.
-    void send(const Deed &deed, std::span<const u8> content)
+    void send(const FuzzStep &step, std::span<const u8> content)
     {
-        const bool safe = deed.where & 1;
-        const air::Address own = bss(deed.where & 0x40 ? 2 : safe), other = bss(!safe);
+        const bool safe = step.where & 1;
+        const air::Address own = bss(step.where & 0x40 ? 2 : safe), other = bss(!safe);
         const air::Address senders[16] = {
-            friendly.address(), guest.address(), half.address(), stranger.address(), foreign, own, air::EVERYONE, other,
-            old.address(),      guest.address(), old.address(),  half.address(),     foreign, own, air::EVERYONE, other,
+            friendly.address(),
+            guest.address(),
+            half.address(),
+            stranger.address(),
+            foreign,
+            own,
+            air::BROADCAST_ADDRESS,
+            other,
+            old.address(),
+            guest.address(),
+            old.address(),
+            half.address(),
+            foreign,
+            own,
+            air::BROADCAST_ADDRESS,
+            other,
         };
         const air::Address thirds[8] = {
-            own,     air::EVERYONE,      other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
-            foreign, friendly.address(), guest.address(),
+            own,     air::BROADCAST_ADDRESS, other,           {1, 0, 0x5E, 1, 2, 3}, {0x33, 0x33, 0, 1, 2, 3},
+            foreign, friendly.address(),     guest.address(),
         };
-        const bool by_key = deed.who % 16 == UNDER_ITS_KEY, by_wep = deed.who % 16 == UNDER_WEP;
-        air::Frame frame{.bytes = {deed.kind, deed.flags, 0, 0},
+        const bool by_key = step.who % 16 == UNDER_ITS_KEY, by_wep = step.who % 16 == UNDER_WEP;
+        air::Frame frame{.bytes = {step.kind, step.flags, 0, 0},
                          .channel = safe ? guest.channel() : friendly.channel(),
-                         .broken = (deed.who & 0xF0) == 0xF0};
-        air::add(frame.bytes, deed.where & 2 ? air::EVERYONE : own);
-        air::add(frame.bytes, senders[deed.who % 16]);
-        if ((deed.kind & 0xC) != 4) {
-            air::add(frame.bytes, thirds[deed.where >> 2 & 7]);
-            air::add(frame.bytes, deed.sequence);
+                         .broken = (step.who & 0xF0) == 0xF0};
+        air::add(frame.bytes, step.where & 2 ? air::BROADCAST_ADDRESS : own);
+        air::add(frame.bytes, senders[step.who % 16]);
+        if ((step.kind & 0xC) != 4) {
+            air::add(frame.bytes, thirds[step.where >> 2 & 7]);
+            air::add(frame.bytes, step.sequence);
         }
-        if (by_wep && deed.kind == air::AUTHENTICATION && deed.flags & air::PROTECTED) // the driver deciphers it
-            air::add(frame.bytes, air::wepSeal(content, old.habits.wep_key, 0, {1, 2, 3}));
+        if (by_wep && step.kind == air::AUTHENTICATION && step.flags & air::PROTECTED) // the driver deciphers it
+            air::add(frame.bytes, air::wepEncrypt(content, old.behaviour.wep_key, 0, {1, 2, 3}));
         else
             air::add(frame.bytes, content);
-        if (deed.where & 0x80) // cut off within its header
-            frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + deed.length[0] % 16));
+        if (step.where & 0x80) // cut off within its header
+            frame.bytes.resize(std::min<std::size_t>(frame.bytes.size(), 10 + step.length[0] % 16));
         if (by_key || by_wep)
             frame.key = by_key ? guest.pairwise : old.pairwise;
         air.send(stranger, std::move(frame));
     }
     enum : u8 { UNDER_ITS_KEY = 9, UNDER_WEP = 10 }; // the guest and the old one themselves
-    static bool saysItself(const Deed &deed) { return deed.who % 16 == UNDER_ITS_KEY; }
+    static bool saysItself(const FuzzStep &step) { return step.who % 16 == UNDER_ITS_KEY; }
 
     air::Station friendly{air, "friend", {2, 0, 0, 0, 0, 1}}, guest{air, "guest", {2, 0, 0, 0, 0, 2}},
         half{air, "half", {2, 0, 0, 0, 0, 3}}, old{air, "old", {2, 0, 0, 0, 0, 4}};
@@ -176,7 +190,7 @@ class Neighbours : public Street {
     u64 away_until = 0; // while the access point looks at other channels
 };
 
-class Story {
+class InputLog {
   public:
     // Beside what the fuzzer finds. Without such a place this run repeats an older one.
     void begin(int argc, char **argv)
@@ -185,7 +199,7 @@ class Story {
             if (const std::string argument = argv[i]; argument.starts_with("-artifact_prefix="))
                 path = argument.substr(argument.find('=') + 1) + "story-" + std::to_string(getpid());
     }
-    ~Story()
+    ~InputLog()
     {
         if (!path.empty())
             std::remove(path.c_str());
@@ -196,11 +210,11 @@ class Story {
             std::fclose(file);
         file = path.empty() ? nullptr : std::fopen(path.c_str(), "wb");
     }
-    void tell(std::span<const u8> deed)
+    void tell(std::span<const u8> step)
     {
         if (!file)
             return;
-        std::fwrite(deed.data(), 1, deed.size(), file);
+        std::fwrite(step.data(), 1, step.size(), file);
         std::fflush(file);
     }
 
@@ -208,36 +222,36 @@ class Story {
     std::string path;
     std::FILE *file = nullptr;
 };
-inline Story story;
+inline InputLog input_log;
 
 // Each deed of an input on a place that is new after so many; its end finds what was left behind.
 template <class Place, class Act>
-void live(std::span<const u8> input, u32 deeds_a_life, const Act &act)
+void runSteps(std::span<const u8> input, u32 deeds_a_life, const Act &act)
 {
     static Place *place = nullptr; // the last one ends with the process
     static u32 age;
-    while (input.size() >= sizeof(Deed)) {
+    while (input.size() >= sizeof(FuzzStep)) {
         if (!place || age++ == deeds_a_life) {
             delete place;
-            story.forget();
+            input_log.forget();
             place = std::make_unique<Place>().release();
             age = 1;
         }
-        Deed deed;
-        std::memcpy(&deed, input.data(), sizeof deed);
-        input = input.subspan(sizeof deed);
+        FuzzStep step;
+        std::memcpy(&step, input.data(), sizeof step);
+        input = input.subspan(sizeof step);
         const auto content =
-            input.first(std::min({std::size_t(deed.length[0] | deed.length[1] << 8), kLongest, input.size()}));
+            input.first(std::min({std::size_t(step.length[0] | step.length[1] << 8), kLongest, input.size()}));
         input = input.subspan(content.size());
-        deed.length[0] = u8(content.size()), deed.length[1] = u8(content.size() >> 8);
-        story.tell({reinterpret_cast<const u8 *>(&deed), sizeof deed});
-        story.tell(content);
-        act(*place, deed, content);
+        step.length[0] = u8(content.size()), step.length[1] = u8(content.size() >> 8);
+        input_log.tell({reinterpret_cast<const u8 *>(&step), sizeof step});
+        input_log.tell(content);
+        act(*place, step, content);
     }
 }
 
 extern "C" int LLVMFuzzerInitialize(int *argc, char ***argv)
 {
-    story.begin(*argc, *argv);
+    input_log.begin(*argc, *argv);
     return 0;
 }

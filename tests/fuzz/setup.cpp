@@ -10,56 +10,56 @@
 
 #include <linux/wireless.h>
 
-class Porch : public Street {
+class WpsFuzzTestbed : public FuzzTestbed {
   public:
-    Porch()
-        : Street("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=safe\n"
-                 "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=a key of its own\nWPAPSK2=open sesame\n"
-                 "WscConfMode=7;7\nWscConfStatus=2;2\nWscSetupLockTime=1\n",
-                 {"vn0", "vn1"})
+    WpsFuzzTestbed()
+        : FuzzTestbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=safe\n"
+                      "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=a key of its own\nWPAPSK2=open sesame\n"
+                      "WscConfMode=7;7\nWscConfStatus=2;2\nWscSetupLockTime=1\n",
+                      {"vn0", "vn1"})
     {
         guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        settle();
+        restoreConnections();
     }
-    void settle()
+    void restoreConnections()
     {
-        newcomer.managed.clear();
+        newcomer.managementFrames.clear();
         newcomer.received();
-        guest.managed.clear();
+        guest.managementFrames.clear();
         guest.received();
-        guest.say(air::EVERYONE, "here");
-        bringIn(guest, "safe");
+        guest.sendMessage(air::BROADCAST_ADDRESS, "here");
+        connectStation(guest, "safe");
     }
 
     // A run begins, and the newcomer goes as far as the deed has it.
-    void join(const Deed &deed)
+    void join(const FuzzStep &step)
     {
         constexpr const char *pin = "12345670";
-        const bool by_button = deed.kind & 1, is_registrar = deed.kind & 2;
-        check(board.set("vn0", deed.kind & 4 ? "WscConfStatus=1" : "WscConfStatus=2") == 0 || !wsc.bWpsEnable);
-        board.set("vn0", deed.kind & 8 ? "WscFragment=1" : "WscFragment=0");
+        const bool by_button = step.kind & 1, is_registrar = step.kind & 2;
+        check(board.set("vn0", step.kind & 4 ? "WscConfStatus=1" : "WscConfStatus=2") == 0 || !wsc.bWpsEnable);
+        board.set("vn0", step.kind & 8 ? "WscFragment=1" : "WscFragment=0");
         board.set("vn0", by_button ? "WscMode=2" : "WscMode=1");
         if (!by_button)
             board.set("vn0", std::string("WscPinCode=") + pin); // refused after a failure
-        if (!(deed.kind & 0x10))
+        if (!(step.kind & 0x10))
             board.set("vn0", "WscGetConf=1");
         std::string own = std::to_string(wsc.WscEnrolleePinCode);
         own.insert(0, 8 - std::min<std::size_t>(own.size(), 8), '0');
         auto setup = is_registrar
-                         ? std::make_unique<air::ProtectedSetup>(own, air::Credential{"home", "a key of its own"})
-                         : std::make_unique<air::ProtectedSetup>(by_button ? "" : pin);
-        auto &manners = setup->partner.manners;
-        manners.silent_from = deed.where % 12;
-        manners.wrong_in = deed.sequence[0] % 12;
-        manners.wrong_at = 1 + deed.sequence[1];
-        manners.fragment_above = deed.kind & 8 ? 100 : 0;
+                         ? std::make_unique<air::WpsSupplicant>(own, air::Credential{"home", "a key of its own"})
+                         : std::make_unique<air::WpsSupplicant>(by_button ? "" : pin);
+        auto &quirks = setup->partner.quirks;
+        quirks.silent_from = step.where % 12;
+        quirks.wrong_in = step.sequence[0] % 12;
+        quirks.wrong_at = 1 + step.sequence[1];
+        quirks.fragment_above = step.kind & 8 ? 100 : 0;
         newcomer.supplicant = std::move(setup);
         const MBSS_ENTRY &bss = pAd->ApCfg.MBSSID[0];
-        newcomer.seek({bss.Ssid, bss.SsidLen});
+        newcomer.startJoin({bss.Ssid, bss.SsidLen});
         board.kernel.runUntil([&] { return newcomer.state() == air::Station::State::Associated; }, 200'000);
     }
 
-    void say(air::Station &station, std::span<const u8> packet)
+    void sendMessage(air::Station &station, std::span<const u8> packet)
     {
         station.send(air::ethernet(station.accessPoint(), station.address(), air::EAPOL, packet));
     }
@@ -70,19 +70,19 @@ class Porch : public Street {
                              u8(len), 254, 0x00,         0x37,    0x2A, 0,         0,
                              0,       1,   op_code,      flags};
         air::add(packet, data);
-        say(newcomer, packet);
+        sendMessage(newcomer, packet);
     }
     // What comes next in the exchange, as if the newcomer knew all secrets; the content is that of its settings.
-    void saySealed(const Deed &deed, std::span<const u8> content)
+    void saySealed(const FuzzStep &step, std::span<const u8> content)
     {
         const WSC_REG_DATA &data = wsc.RegData;
         u8 message[1400], sealed[1200], code[32];
         WSC_WRITER out{message};
         append_number(&out, WSC_ID_VERSION, 0x10);
-        append_number(&out, WSC_ID_MSG_TYPE, 4 + deed.kind % 12);
+        append_number(&out, WSC_ID_MSG_TYPE, 4 + step.kind % 12);
         AppendWSCTLV(&out, WSC_ID_ENROLLEE_NONCE, data.EnrolleeNonce, sizeof data.EnrolleeNonce);
         AppendWSCTLV(&out, WSC_ID_REGISTRAR_NONCE, data.RegistrarNonce, sizeof data.RegistrarNonce);
-        if (deed.flags & 1) {
+        if (step.flags & 1) {
             u32 len = sizeof sealed - 16;
             std::memset(sealed, 0, 16);
             AES_CBC_Encrypt(content.data(), u32(std::min<std::size_t>(content.size(), 1100)), data.KeyWrapKey, 16,
@@ -97,7 +97,7 @@ class Porch : public Street {
         AppendWSCTLV(&out, WSC_ID_AUTHENTICATOR, code, 8);
         saySetup(4, 0, out.written());
     }
-    void ask(u16 code, std::span<const u8> payload) // as the daemon does
+    void sendRequest(u16 code, std::span<const u8> payload) // as the daemon does
     {
         u8 *user = board.kernel.userMap(4096, 4096, 4096);
         std::copy(payload.begin(), payload.end(), user);
@@ -106,13 +106,13 @@ class Porch : public Street {
         board.kernel.ioctl("vn0", SIOCIWFIRSTPRIV + 1, request);
         board.kernel.userUnmap(user);
     }
-    void sayAsDaemon(const Deed &deed, std::span<const u8> content)
+    void sayAsDaemon(const FuzzStep &step, std::span<const u8> content)
     {
-        air::Bytes payload = {deed.flags, 0, 0, 0};
+        air::Bytes payload = {step.flags, 0, 0, 0};
         air::add(payload, bss(0));
         payload.resize(41);
         air::add(payload, content);
-        ask(0x8755, payload);
+        sendRequest(0x8755, payload);
     }
 
     // Whoever is served has a time at which he is given up. Whom the daemon has named is only waited for, by the clock.
@@ -131,33 +131,34 @@ class Porch : public Street {
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {
-    live<Porch>({data, size}, 200, [](Porch &porch, const Deed &deed, std::span<const u8> content) {
-        switch (deed.who & 7) {
-        case 0:
-        case 1:
-            porch.join(deed);
-            break;
-        case 2:
-            porch.saySetup(deed.kind % 8, deed.flags & 3, content);
-            break;
-        case 3:
-        case 4:
-            porch.saySealed(deed, content);
-            break;
-        case 5:
-            porch.say(porch.newcomer, content);
-            break;
-        case 6:
-            porch.sayAsDaemon(deed, content);
-            break;
-        case 7: // a registrar is ready
-            porch.ask(0x8754, content);
-            break;
-        }
-        porch.wait(deed.wait);
-        check(porch.isSound());
-        check(porch.isIn(porch.guest));
-        porch.settle();
-    });
+    runSteps<WpsFuzzTestbed>({data, size}, 200,
+                             [](WpsFuzzTestbed &porch, const FuzzStep &step, std::span<const u8> content) {
+                                 switch (step.who & 7) {
+                                 case 0:
+                                 case 1:
+                                     porch.join(step);
+                                     break;
+                                 case 2:
+                                     porch.saySetup(step.kind % 8, step.flags & 3, content);
+                                     break;
+                                 case 3:
+                                 case 4:
+                                     porch.saySealed(step, content);
+                                     break;
+                                 case 5:
+                                     porch.sendMessage(porch.newcomer, content);
+                                     break;
+                                 case 6:
+                                     porch.sayAsDaemon(step, content);
+                                     break;
+                                 case 7: // a registrar is ready
+                                     porch.sendRequest(0x8754, content);
+                                     break;
+                                 }
+                                 porch.wait(step.wait);
+                                 check(porch.isSound());
+                                 check(porch.isAuthorized(porch.guest));
+                                 porch.restoreConnections();
+                             });
     return 0;
 }

@@ -218,7 +218,7 @@ TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
     firmware.temperature = 57;
     EXPECT_EQ(0, VSMP_GET_TEMPERATURE(card.pAd, &degrees));
     EXPECT_EQ(57u, degrees);
-    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.times = 1, .late_us = 150'000});
+    firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.times = 1, .late_us = 150'000});
     EXPECT_EQ(1, VSMP_GET_TEMPERATURE(card.pAd, &degrees));
     card.kernel.run(100'000);
     EXPECT_EQ(0u, degrees);

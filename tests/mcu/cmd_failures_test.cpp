@@ -54,7 +54,7 @@ const Call kCalls[] = {
 
 struct Failure {
     const char *name;
-    chip::Manner manner;
+    chip::ReplyQuirk manner;
     bool times_out; // nobody answers in time
 };
 const Failure kFailures[] = {
@@ -81,7 +81,7 @@ TEST(FirmwareFailures, FailedCommandReturnsAnErrorInTimeAndLeaksNothing)
         for (const Failure &failure : kFailures) {
             SCOPED_TRACE(std::string(call.name) + ", " + failure.name);
             const s64 open = pAd->ctl.alloc_cmd_msg - pAd->ctl.free_cmd_msg;
-            firmware.treat(call.ext, failure.manner);
+            firmware.setReplyQuirk(call.ext, failure.manner);
             u32 value = UNTOUCHED;
             const u64 before = kern::now_us();
             EXPECT_EQ(1, call.send(pAd, &value));

@@ -33,7 +33,7 @@ TEST_F(Commands, FailedTemperatureReadKeepsTheOldValue)
     u32 degrees = 1;
     EXPECT_EQ(0, QlCmdGetThermalSensorResult(pAd, 0, &degrees));
     EXPECT_EQ(40u, degrees);
-    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.times = 1, .length = 6});
+    firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.times = 1, .length = 6});
     EXPECT_EQ(1, QlCmdGetThermalSensorResult(pAd, 0, &degrees));
     EXPECT_EQ(40u, degrees);
 

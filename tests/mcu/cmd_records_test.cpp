@@ -51,11 +51,11 @@ struct FirmwareRecords : testing::Test {
         if (answers.empty())
             return;
         if (answers[0] == 'R')
-            firmware.treat(command.ext, {.times = 1, .status = 0x11});
+            firmware.setReplyQuirk(command.ext, {.times = 1, .status = 0x11});
         if (answers[0] == 'M')
-            firmware.treat(command.ext, {.times = 1, .mute = true});
+            firmware.setReplyQuirk(command.ext, {.times = 1, .mute = true});
         if (answers[0] == 'S')
-            firmware.treat(command.ext, {.times = 1, .length = 8});
+            firmware.setReplyQuirk(command.ext, {.times = 1, .length = 8});
         answers.erase(0, 1);
     }
     std::string last(u8 ext) { return text(firmware.last[chip::Firmware::id(CMD_ID_EXT_CMD, ext)]); }
@@ -246,7 +246,7 @@ TEST_F(FirmwareRecords, AcceptedBssRecordChangesTheBssState)
     const struct {
         const char *what;
         u32 dest, before;
-        chip::Manner firmware;
+        chip::ReplyQuirk firmware;
         int status;
         u32 after;
     } cases[] = {
@@ -262,7 +262,7 @@ TEST_F(FirmwareRecords, AcceptedBssRecordChangesTheBssState)
         bss.BssInfoDest = c.dest;
         bss.State = c.before;
         if (c.firmware.times == 1)
-            firmware.treat(EXT_CMD_ID_BSSINFO_UPDATE, c.firmware);
+            firmware.setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, c.firmware);
         EXPECT_EQ(c.status, CmdExtBssInfoUpdate(pAd, bss)) << c.what;
         EXPECT_EQ(c.after, bss.State) << c.what;
     }

@@ -12,7 +12,7 @@ TEST_F(Commands, RegisterAccessWorksWithAndWithoutRunningFirmware)
     EXPECT_EQ("00 00 00 00 b8 00 0c 81 34 12", sent(EXT_CMD_ID_MULTIPLE_REG_ACCESS));
     EXPECT_EQ(0x1234u, CmdIORead32(pAd, ANY_REGISTER, &value)); // not a status
     EXPECT_EQ(0x1234u, value);
-    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
     EXPECT_EQ(0u, CmdIORead32(pAd, ANY_REGISTER, &value));
 
     EXPECT_EQ(0, CmdAccessRegWrite(pAd, ANY_REGISTER, 0x77));
@@ -35,7 +35,7 @@ TEST_F(Commands, MultipleRegisterReadKeepsTheRequestedOrder)
     EXPECT_EQ(3u, list[0].Value);
     EXPECT_EQ(1u, list[1].Value);
     EXPECT_EQ(9u, list[2].Value);
-    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .length = 20}); // of another length: no answer
+    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .length = 20}); // of another length: no answer
     EXPECT_EQ(1, QlCmdMultipleMacRegAccessRead(pAd, list, 2));
 
     u32 value = 0;
@@ -75,7 +75,7 @@ TEST_F(Commands, EfuseIsReadAndWrittenByBlocks)
     EXPECT_EQ(1u, valid);
     EXPECT_EQ(3, read[2]);
 
-    firmware.treat(EXT_CMD_ID_EFUSE_ACCESS, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_EFUSE_ACCESS, {.times = 1, .mute = true});
     EXPECT_EQ(1, QlCmdEfuseAccessRead(pAd, 0x10, read, &valid));
     EXPECT_EQ(1u, valid);
     EXPECT_EQ(3, read[2]);
@@ -88,7 +88,7 @@ TEST_F(Commands, DebugCommandsHaveTheirPayloads)
     check(EXT_CMD_ID_GENERAL_TEST, {{"01 01 00 00 01", SEND(CmdExtGeneralTestOn(pAd, 1))},
                                     {"01 02 00 00 03 04", SEND(CmdExtGeneralTestMode(pAd, 3, 4))},
                                     {"02 05", SEND(CmdExtGeneralTestAPPWS(pAd, 5))}});
-    firmware.treat(EXT_CMD_ID_GENERAL_TEST, {.times = 1, .event = EXT_CMD_ID_GENERAL_TEST});
+    firmware.setReplyQuirk(EXT_CMD_ID_GENERAL_TEST, {.times = 1, .event = EXT_CMD_ID_GENERAL_TEST});
     EXPECT_EQ(0, CmdExtGeneralTestOn(pAd, 0)) << "an event of its own answers as well";
     EXPECT_EQ(0, CmdNicCapability(pAd));
     EXPECT_TRUE(board.kernel.logged("The data code of firmware:20250314120000a"));

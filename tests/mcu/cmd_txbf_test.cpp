@@ -64,9 +64,9 @@ TEST_F(Commands, AirtimeFairnessCommandsHaveTheirPayloads)
     const VOW_DRR_CTRL_T drr{.field = 3, .wcid = 7, .value = {2}};
     EXPECT_EQ(0, QlCmdSetVoWDRRCtrl(pAd, &drr));
     EXPECT_EQ("03 00 00 00 07 00 00 00 00 00 00 00 02", sent(EXT_CMD_ID_VOW_DRR_CTRL));
-    firmware.treat(EXT_CMD_ID_VOW_DRR_CTRL, {.times = 1, .status = 0, .length = 20});
+    firmware.setReplyQuirk(EXT_CMD_ID_VOW_DRR_CTRL, {.times = 1, .status = 0, .length = 20});
     EXPECT_EQ(1, QlCmdSetVoWDRRCtrl(pAd, &drr));
-    firmware.treat(EXT_CMD_ID_VOW_DRR_CTRL, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_VOW_DRR_CTRL, {.times = 1, .mute = true});
     EXPECT_EQ(1, QlCmdSetVoWDRRCtrl(pAd, &drr));
     const VOW_GROUP_CTRL_T group{.field = 1, .group = 3, .value = 320};
     EXPECT_EQ(0, QlCmdSetVoWGroupCtrl(pAd, &group));

@@ -78,8 +78,8 @@ TEST_F(WtblCommand, WordsAreReadAndWrittenUnderAMask)
     EXPECT_EQ(0, WtblDwSet(pAd, 3, 1, 2, 0, 0x12345678));
     EXPECT_EQ(0, WtblDwSet(pAd, 3, 1, 2, 0xFFFF00FF, 0xA500));
     EXPECT_EQ(0x1234A578u, WtblDwQuery(pAd, 3, 1, 2));
-    for (const chip::Manner &manner : {chip::Manner{.times = 1, .mute = true}, {.times = 1, .length = 40}}) {
-        board.firmware.treat(EXT_CMD_ID_WTBL_UPDATE, manner);
+    for (const chip::ReplyQuirk &manner : {chip::ReplyQuirk{.times = 1, .mute = true}, {.times = 1, .length = 40}}) {
+        board.firmware.setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, manner);
         EXPECT_EQ(0u, WtblDwQuery(pAd, 3, 1, 2)) << "no answer, or half of one";
     }
 
@@ -89,7 +89,7 @@ TEST_F(WtblCommand, WordsAreReadAndWrittenUnderAMask)
     EXPECT_EQ(0x78, reinterpret_cast<const WtblDump *>(dump.bytes)->words[2 * 4]);
 
     operations.clear();
-    board.firmware.treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .mute = true});
+    board.firmware.setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .mute = true});
     const WTBL_DW words[] = {{3, 0, 1}, {4, 0, 2}, {5, 0, 3}};
     EXPECT_NE(0, WtblResetAndDWsSet(pAd, 3, 1, words)) << "the first command has no answer";
     EXPECT_EQ("122", operations);

@@ -80,7 +80,7 @@ TEST_F(FwChannel, ReadWithoutAValidReplyFails)
 {
     struct Case {
         const char *name;
-        chip::Manner manner;
+        chip::ReplyQuirk manner;
         int status;
         u32 value;
         u64 from_ms, to_ms;
@@ -92,14 +92,14 @@ TEST_F(FwChannel, ReadWithoutAValidReplyFails)
              {"short", {.length = 4}, 1, FwBoard::NOTHING, 0, 1},
              {"long", {.length = 12}, 1, FwBoard::NOTHING, 0, 1},
          }) {
-        firmware.treat(TEMPERATURE, c.manner);
+        firmware.setReplyQuirk(TEMPERATURE, c.manner);
         FwBoard::Read read;
         const u64 took = milliseconds([&] { read = board.read(); });
         EXPECT_EQ(c.status, read.status) << c.name;
         EXPECT_EQ(c.value, read.value) << c.name;
         EXPECT_TRUE(took >= c.from_ms && took <= c.to_ms) << c.name << " " << took;
     }
-    firmware.treat(TEMPERATURE, {});
+    firmware.setReplyQuirk(TEMPERATURE, {});
     board.kernel.run(200'000); // the late reply comes, and belongs to nobody
     EXPECT_EQ(DEGREES, board.read().value);
 }
@@ -119,7 +119,7 @@ TEST_F(FwChannel, ReplyBeforeTheWaitIsNotLost)
 TEST_F(FwChannel, EachSenderGetsItsOwnReply)
 {
     FwBoard::Read slow, quick;
-    firmware.treat(TEMPERATURE, {.times = 1, .late_us = 50'000});
+    firmware.setReplyQuirk(TEMPERATURE, {.times = 1, .late_us = 50'000});
     board.readInThread(slow);
     board.kernel.run(1000);
     firmware.temperature = 70;
@@ -173,7 +173,7 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
         {"the value, then a result", EVENT_ID_EXT_EVENT, TEMPERATURE, {40, 0, 0, 0, 0, 0, 0, 0}, 0, true},
     };
     for (const auto &c : cases) {
-        firmware.treat(TEMPERATURE, {.times = 1, .mute = true});
+        firmware.setReplyQuirk(TEMPERATURE, {.times = 1, .mute = true});
         FwBoard::Read read;
         board.readInThread(read);
         board.kernel.run(1000);
@@ -190,7 +190,7 @@ TEST_F(FwChannel, ReplyEndsOnlyTheWaitOfItsOwnCommand)
 TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 {
     for (const u8 number : {u8(0), u8(EXT_CMD_ID_RF_REG_ACCESS), u8(EXT_CMD_ID_GET_TX_POWER)}) {
-        firmware.treat(EXT_CMD_ID_RF_REG_ACCESS, {.event = number});
+        firmware.setReplyQuirk(EXT_CMD_ID_RF_REG_ACCESS, {.event = number});
         firmware.asked.rf_registers[{1, 0x40}] = 70u + number;
         u32 value = 0;
         EXPECT_EQ(0, QlCmdRFRegAccessRead(pAd, 1, 0x40, &value)) << int(number);
@@ -201,7 +201,7 @@ TEST_F(FwChannel, ReadAcceptsAReplyWithAnyEventId)
 // Fifteen numbers tell replies apart. The sixteenth sender must neither hang nor take a number in use.
 TEST_F(FwChannel, SixteenthSenderIsRefused)
 {
-    firmware.treat(TEMPERATURE, {.mute = true});
+    firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     std::array<FwBoard::Read, 15> reads;
     for (FwBoard::Read &read : reads)
         board.readInThread(read);
@@ -215,13 +215,13 @@ TEST_F(FwChannel, SixteenthSenderIsRefused)
     board.kernel.run(4'000'000);
     for (const FwBoard::Read &read : reads)
         EXPECT_EQ(1, read.status);
-    firmware.treat(TEMPERATURE, {});
+    firmware.setReplyQuirk(TEMPERATURE, {});
     EXPECT_EQ(0, board.read().status);
 }
 
 TEST_F(FwChannel, CloseWakesWaitingSenders)
 {
-    firmware.treat(TEMPERATURE, {.mute = true});
+    firmware.setReplyQuirk(TEMPERATURE, {.mute = true});
     FwBoard::Read read;
     board.readInThread(read);
     board.kernel.run(1000);
@@ -293,10 +293,10 @@ TEST_F(FwChannel, FirmwareStatusIsDistinguishedFromATimeout)
         return finish_cmd(pAd, "update", op, msg);
     };
     EXPECT_EQ(0, update());
-    firmware.treat(EXT_CMD_ID_STAREC_UPDATE, {.status = 7});
+    firmware.setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.status = 7});
     EXPECT_EQ(7, update());
     EXPECT_EQ(0, unanswered);
-    firmware.treat(EXT_CMD_ID_STAREC_UPDATE, {.mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.mute = true});
     EXPECT_EQ(1, update());
     EXPECT_EQ(1, unanswered);
     pAd->SerCurStat = 1;

@@ -54,18 +54,21 @@ TEST_F(FwDownload, FirmwareCanBeLoadedRepeatedly)
 // leaves the access point with half a firmware.
 TEST_F(FwDownload, FailedStepFailsTheDownloadAndTheNextOneSucceeds)
 {
-    for (const chip::Manner &manner : {chip::Manner{.times = 1, .status = 1}, chip::Manner{.times = 1, .mute = true}}) {
+    for (const chip::ReplyQuirk &manner :
+         {chip::ReplyQuirk{.times = 1, .status = 1}, chip::ReplyQuirk{.times = 1, .mute = true}}) {
         for (u32 step = 1; step <= 9; step++) {
             const std::string what = (manner.mute ? "silence at step " : "refusal at step ") + std::to_string(step);
             firmware.watcher = [&, count = 0u](const chip::Command &command) mutable {
                 if (command.waits() && ++count == step)
-                    firmware.treat(command.cid, 0, manner);
+                    firmware.setReplyQuirk(command.cid, 0, manner);
             };
             if (step == 1 && !manner.mute) // 1 says that the patch is there already
-                firmware.watcher = [&](const chip::Command &) { firmware.treat(0x10, 0, {.times = 1, .status = 0}); };
+                firmware.watcher = [&](const chip::Command &) {
+                    firmware.setReplyQuirk(0x10, 0, {.times = 1, .status = 0});
+                };
             EXPECT_NE(0, board.download()) << what;
             firmware.watcher = nullptr;
-            firmware.treat(0x10, 0, {});
+            firmware.setReplyQuirk(0x10, 0, {});
 
             EXPECT_EQ(0, reset()) << what;
             EXPECT_EQ(0, board.download()) << what;
@@ -82,8 +85,8 @@ TEST_F(FwDownload, GenericCommandResultIsAccepted)
         firmware.watcher = [&](const chip::Command &command) {
             if (command.cid != CMD_ID_PATCH_FINISH_REQ)
                 return;
-            firmware.treat(command.cid, 0, {.times = 1, .mute = true});
-            board.qchip.toHost(
+            firmware.setReplyQuirk(command.cid, 0, {.times = 1, .mute = true});
+            board.qchip.sendToHost(
                 chip::Up::Rx1,
                 chip::frame({.eid = EVENT_ID_CMD_RESULT, .seq = command.seq}, chip::Block{status, command.cid}), true);
         };
@@ -102,7 +105,7 @@ TEST_F(FwDownload, SecondDownloadSucceedsAfterAnUncleanStop)
     EXPECT_EQ(0, reset());
     firmware.watcher = [&](const chip::Command &command) {
         if (command.cid == CMD_ID_FW_START_REQ && command.word(0) == 4)
-            firmware.treat(command.cid, 0, {.times = 1, .status = 1});
+            firmware.setReplyQuirk(command.cid, 0, {.times = 1, .status = 1});
     };
     EXPECT_EQ(1, board.download());
     board.kernel.run(1000);
@@ -131,9 +134,9 @@ TEST_F(FwDownload, DamagedImagesAreNotSent)
     const auto refused = [&](std::span<const u8> patch, std::span<const u8> n9, std::span<const u8> cr4, int loaded) {
         useImages(patch, n9, cr4);
         EXPECT_EQ(loaded, NICLoadRomPatch(pAd));
-        const u64 commands = firmware.waited;
+        const u64 commands = firmware.commands_with_reply;
         EXPECT_EQ(1, NICLoadFirmware(pAd));
-        EXPECT_EQ(commands, firmware.waited);
+        EXPECT_EQ(commands, firmware.commands_with_reply);
     };
     refused(std::span(patch).first(29), std::span(n9).first(71), cr4, 1);
     refused({}, {}, cr4, 1);

@@ -59,7 +59,7 @@ TEST_F(FwEventPayload, FailedSpectrumCaptureClosesItsFiles)
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     card.kernel.faults.file_close = false;
 
-    firmware.treat(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // no samples come
+    firmware.setReplyQuirk(EXT_CMD_ID_WIFI_SPECTRUM, {.times = 1, .status = 1}); // no samples come
     EXPECT_EQ(1, QlCmdWifiSpectrumRawDataProc(pAd));
     EXPECT_TRUE(card.kernel.logged("Dump data timeout"));
 
@@ -80,7 +80,7 @@ TEST_F(FwEventPayload, SpectrumCaptureEndsWhenItsStatusIsDone)
     EXPECT_EQ(0, QlCmdWifiSpectrumParamSet(pAd, {.Trigger = 1, .CaptureNode = 12}));
     EXPECT_EQ(1, QlCmdWifiSpectrumResultGet(pAd));
     card.kernel.run(3000);
-    firmware.treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true}); // can't be told
+    firmware.setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true}); // can't be told
     EXPECT_EQ(CAPTURE_UNKNOWN, QlCmdWifiSpectrumResultGet(pAd));
     EXPECT_EQ(0xFFFFFFFF, card.qchip.peekAt(control));
     EXPECT_EQ(0, QlCmdWifiSpectrumResultGet(pAd));

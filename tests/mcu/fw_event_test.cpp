@@ -60,7 +60,7 @@ TEST_F(FwEvents, FirmwareMessagesAreLogged)
 TEST_F(FwEvents, EventsAreHandledWhenAllocationFails)
 {
     pAd->MacTab.Content[3].EntryType = ENTRY_TYPE_STA_CLIENT;
-    board.kernel.faults.in_a_row = 100;
+    board.kernel.faults.consecutive_failures = 100;
     board.kernel.faults.allocation = 1;
     firmware.log("idle");
     report(EXT_EVENT_ID_G_BAND_256QAM_PROBE_RESULT, {3, 1});

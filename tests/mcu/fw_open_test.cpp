@@ -14,11 +14,11 @@ struct FwOpen : testing::Test {
     VSMP_ADAPTER *pAd = card.pAd;
     chip::Firmware &firmware = *card.qchip.firmware;
 
-    bool open(u8 ext, const chip::Manner &manner)
+    bool open(u8 ext, const chip::ReplyQuirk &manner)
     {
-        firmware.treat(ext, manner);
+        firmware.setReplyQuirk(ext, manner);
         const bool opened = card.open("vn0") == 0;
-        firmware.treat(ext, {});
+        firmware.setReplyQuirk(ext, {});
         if (opened)
             card.close("vn0");
         return opened;
@@ -29,7 +29,7 @@ struct FwOpen : testing::Test {
 
 TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 {
-    const chip::Manner refused{.status = 1}, briefly{.status = 1, .brief = true}, lost{.mute = true};
+    const chip::ReplyQuirk refused{.status = 1}, briefly{.status = 1, .brief = true}, lost{.mute = true};
     enum Need { No, IfKnown, Yes };
     const struct {
         u8 ext;
@@ -55,7 +55,7 @@ TEST_F(FwOpen, OpenFailsOnlyIfARequiredCommandFails)
 
 TEST_F(FwOpen, OpenWaitsWhileTheFirmwareReadsTheEepromImage)
 {
-    firmware.treat(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
+    firmware.setReplyQuirk(EXT_CMD_ID_GET_THERMAL_SENSOR, {.mute = true}); // it answers nothing else meanwhile
     EXPECT_TRUE(open(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.late_us = 50'000'000}));
 }
 
@@ -64,14 +64,14 @@ TEST_F(FwOpen, ShortCommandResultsAreAccepted)
 {
     for (const u8 ext : {EXT_CMD_ID_PM_STATE_CTRL, EXT_CMD_ID_EFUSE_BUFFER_MODE, EXT_CMD_ID_EDCA_SET,
                          EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_RX_HDR_TRANS, EXT_CMD_ID_CHANNEL_SWITCH})
-        firmware.treat(ext, {.brief = true});
+        firmware.setReplyQuirk(ext, {.brief = true});
     EXPECT_EQ(0, card.open("vn0"));
 }
 
 TEST(FwOpenOfTwoBands, OpenFailsIfTheBandAssignmentIsRefused)
 {
     OneCard card{{.profile = "DBDC_MODE=1\n"}};
-    card.qchip.firmware->treat(EXT_CMD_ID_DBDC_CTRL, {.status = 1});
+    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DBDC_CTRL, {.status = 1});
     EXPECT_EQ(-1, card.open("vn0"));
 }
 
@@ -97,19 +97,19 @@ TEST_F(FwOpen, OpenFailsWithoutAChannelSwitch)
 // Without memory for the command the card would send on as loud as it can.
 TEST(PowerLimits, OpenFailsIfPowerLimitsCannotBeEnabled)
 {
-    House house("SSID=ci\nSKUenable=1\n");
-    u64 &allocations = house.kernel.faults.allocations, limits_at = 0;
-    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+    Testbed testbed("SSID=ci\nSKUenable=1\n");
+    u64 &allocations = testbed.kernel.faults.allocations, limits_at = 0;
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == EXT_CMD_ID_TX_POWER_FEATURE_CTRL && command.byte(0) == 0 && command.byte(1) == 1)
             limits_at = allocations;
     };
     const auto opens = [&](u64 failing) {
         limits_at = allocations = 0;
-        house.kernel.faults.allocation = failing;
-        const bool opened = house.open("vn0") == 0;
-        house.kernel.faults.allocation = 0;
+        testbed.kernel.faults.allocation = failing;
+        const bool opened = testbed.open("vn0") == 0;
+        testbed.kernel.faults.allocation = 0;
         if (opened)
-            house.close("vn0");
+            testbed.close("vn0");
         return opened;
     };
     ASSERT_TRUE(opens(0) && opens(0)); // the first one also makes the other devices
@@ -129,7 +129,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         if (!firmware.running() || !command.waits() || ++commands < silent_from)
             return;
         silenced.emplace_back(command.cid, command.ext);
-        firmware.treat(command.cid, command.ext, {.mute = true});
+        firmware.setReplyQuirk(command.cid, command.ext, {.mute = true});
     };
     ASSERT_EQ(0, card.open("vn0")); // the first one also makes the other devices
     card.close("vn0");
@@ -147,7 +147,7 @@ TEST_F(FwOpen, OpenFailsSoonIfTheFirmwareStopsReplying)
         EXPECT_GT(at_image ? 70'000'000u : 10'000'000u, card.qchip.now() - start) << n << " of " << all;
         silent_from = ~0ull;
         for (const auto &[cid, ext] : silenced)
-            firmware.treat(cid, ext, {});
+            firmware.setReplyQuirk(cid, ext, {});
         silenced.clear();
         EXPECT_TRUE(open(0, {})) << n;
     }
@@ -158,18 +158,18 @@ TEST(BusyFirmware, OpeningASecondInterfaceDoesNotStopTheFirst)
 {
     for (const char *device : {"vn1", "apcli0"}) {
         SCOPED_TRACE(device);
-        House house("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=9\nChannel=6\nApCliEnable=1\n"
-                    "ApCliSsid=north\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        house.wait(2500);
-        chip::Firmware &firmware = *house.qchip.firmware;
-        const u64 busy_until = house.qchip.now() + 5'000'000;
+        Testbed testbed("BssidNum=2\nSSID1=home\nSSID2=guests\nWirelessMode=9\nChannel=6\nApCliEnable=1\n"
+                        "ApCliSsid=north\n");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.wait(2500);
+        chip::Firmware &firmware = *testbed.qchip.firmware;
+        const u64 busy_until = testbed.qchip.now() + 5'000'000;
         firmware.watcher = [&](const chip::Command &command) {
-            firmware.treat(command.cid, command.ext, {.mute = house.qchip.now() < busy_until});
+            firmware.setReplyQuirk(command.cid, command.ext, {.mute = testbed.qchip.now() < busy_until});
         };
-        house.open(device);
-        house.wait(60'000);
-        EXPECT_TRUE(house.station("phone").join("home"));
+        testbed.open(device);
+        testbed.wait(60'000);
+        EXPECT_TRUE(testbed.station("phone").join("home"));
         firmware.watcher = nullptr;
     }
 }

@@ -48,7 +48,7 @@ struct CardWithAllInterfaces : OneCard, Interfaces {
         may_fail(WifiSysClose(pAd, main));
         ApCli_Remove(pAd); // the driver's own link
         pAd->ApCfg.BssidNum = MAX_MBSSID_NUM;
-        enlist();
+        registerInterfaces();
         start(TRUE);
     }
     ~CardWithAllInterfaces()
@@ -89,9 +89,9 @@ TEST(RecordsOnBoard, RandomScenariosLeaveNoRecords)
 {
     CardWithAllInterfaces card;
     for (u32 seed = 1; seed <= 100; seed++) {
-        card.live(seed, [&] { card.kernel.run(1000); });
+        card.openAndCloseAtRandom(seed, [&] { card.kernel.run(1000); });
         ASSERT_EQ("", firmwareRecords(card.qchip)) << "seed " << seed;
-        ASSERT_EQ("", card.taken()) << "seed " << seed;
+        ASSERT_EQ("", card.describeUsedResources()) << "seed " << seed;
     }
 }
 
@@ -129,7 +129,7 @@ TEST(RecordsOnBoard, EachBssSendsItsOwnBeacon)
         EXPECT_EQ(c.band, beacon.band);
         EXPECT_EQ(3, beacon.csa_count);
         EXPECT_EQ(frame, beacon.frame);
-        EXPECT_EQ(std::vector<std::string>{}, card.qchip.complaints);
+        EXPECT_EQ(std::vector<std::string>{}, card.qchip.violations);
 
         wdev->bcn_buf.bBcnSntReq = FALSE;
         VS54xx_UpdateBcnAndTimToMcu(card.pAd, wdev, 300, 0, FALSE);

@@ -31,21 +31,21 @@ constexpr Plan kHour = {3'600'000, 120'000, 10'000}, kShort = {20'000, 3'000, 3'
 constexpr Plan kSlow = {
     .length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .guests = 30, .slow_chip = true};
 
-struct Age {
+struct StationType {
     const char *name;
-    void (*dress)(air::Habits &);
+    void (*dress)(air::StationBehaviour &);
 };
-constexpr Age kAges[] = {
+constexpr StationType kStationTypes[] = {
     {"b",
-     [](air::Habits &h) {
+     [](air::StationBehaviour &h) {
          h.rates.resize(4), h.more_rates.clear(), h.ht.clear(), h.vht.clear();
          h.wmm = false, h.rate = {.mode = 0, .mcs = 3};
      }},
-    {"g", [](air::Habits &h) { h.ht.clear(), h.vht.clear(), h.wmm = false; }},
-    {"n", [](air::Habits &h) { h.vht.clear(), h.rate = {.mode = 2, .mcs = 7}; }},
-    {"ac", [](air::Habits &h) { h.rate = {.mode = 4, .mcs = 9}; }},
-    {"ac that dozes", [](air::Habits &h) { h.uapsd = 0xF; }},
-    {"ac with beams", [](air::Habits &h) { h.vht[1] |= 0x70, h.vht[2] |= 0x10; }},
+    {"g", [](air::StationBehaviour &h) { h.ht.clear(), h.vht.clear(), h.wmm = false; }},
+    {"n", [](air::StationBehaviour &h) { h.vht.clear(), h.rate = {.mode = 2, .mcs = 7}; }},
+    {"ac", [](air::StationBehaviour &h) { h.rate = {.mode = 4, .mcs = 9}; }},
+    {"ac that dozes", [](air::StationBehaviour &h) { h.uapsd = 0xF; }},
+    {"ac with beams", [](air::StationBehaviour &h) { h.vht[1] |= 0x70, h.vht[2] |= 0x10; }},
 };
 constexpr u32 kOldest = 2; // they know 2.4 GHz only
 
@@ -64,96 +64,97 @@ const std::string kProfile =
     "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open "
     "rye\nIdleTimeout=60\nWmmCapable=1;1;1;1\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
 
-class Day : public Party {
+class RouterScenario : public RandomTestbed {
   public:
-    Day(u64 seed, const Plan &its_plan)
-        : Party(seed, kProfile,
-                {{"vn0", "open", ""},
-                 {"vn1", "safe", "open sesame"},
-                 {"vn2", "mixed", "open barley", true},
-                 {"vn3", "office", "", false, true}},
-                kBandOf5G),
+    RouterScenario(u64 seed, const Plan &its_plan)
+        : RandomTestbed(seed, kProfile,
+                        {{"vn0", "open", ""},
+                         {"vn1", "safe", "open sesame"},
+                         {"vn2", "mixed", "open barley", true},
+                         {"vn3", "office", "", false, true}},
+                        kBandOf5G),
           plan(its_plan)
     {
         for (u32 i = 0; i < plan.guests; i++) {
-            const u32 age = i % u32(std::size(kAges));
-            Station &station = this->station("guest " + std::to_string(i) + " (" + kAges[age].name + ")");
-            kAges[age].dress(station.habits);
-            station.habits.follows = true;
+            const u32 age = i % u32(std::size(kStationTypes));
+            Station &station = this->station("guest " + std::to_string(i) + " (" + kStationTypes[age].name + ")");
+            kStationTypes[age].dress(station.behaviour);
+            station.behaviour.follows = true;
             if (age < kOldest)
-                station.habits.channels = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+                station.behaviour.channels = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
             guests.push_back({station});
         }
         EXPECT_EQ(0, open(next_door.device));
-        linkBegins();
+        restartLinkTimer();
         hostsAreServed();
     }
 
   private:
-    void live() override
+    void runRandomEvents() override
     {
-        badWeather(true);
+        setFrameLoss(true);
         const u64 begin = now();
-        for (Guest &guest : guests)
-            go(guest, somewhere(guest));
+        for (ScenarioStation &guest : guests)
+            joinNetwork(guest, randomNetwork(guest));
         wait(2000);
         while (now() - begin < plan.length && !failed_since_fork()) {
             const bool busy = now() - begin < plan.busy_until;
             if (plan.slow_chip)
                 slowDown();
-            wait(busy ? 10 : roll(100));
+            wait(busy ? 10 : randomBelow(100));
             const u32 frames = busy ? plan.frames_a_second / 100 : 1;
             for (u32 said = 0; said < frames;) {
-                const u32 times = std::min(1 + roll(40), frames - said);
-                talk(anybody(), roll(4), times);
+                const u32 times = std::min(1 + randomBelow(40), frames - said);
+                sendTexts(randomStation(), randomBelow(4), times);
                 said += times;
             }
-            if (!roll(busy ? 20 : 4))
-                deed(anybody());
-            if (!roll(busy ? 500 : 100))
-                world();
-            if (!roll(busy ? 10 : 1))
-                hostsAsk();
+            if (!randomBelow(busy ? 20 : 4))
+                runRandomAction(randomStation());
+            if (!randomBelow(busy ? 500 : 100))
+                changeEnvironment();
+            if (!randomBelow(busy ? 10 : 1))
+                sendHostRequests();
             setUp();
         }
         neighbours.clear();
-        chip().settings.slow_us = 0; // fast again: who counts at the end counts no frame that is still on its way
+        chip().settings.extra_delay_us =
+            0; // fast again: who counts at the end counts no frame that is still on its way
         chip().data->air_us = 20;
     }
 
-    void meet() override
+    void expectAllConnected() override
     {
-        endSetup();
-        Party::meet();
+        endWps();
+        RandomTestbed::expectAllConnected();
         if (!link_up)
             toggleLink();
-        linkBegins();
+        restartLinkTimer();
         hostsAreServed();
     }
 
-    void part() override
+    void disconnectAll() override
     {
         if (link_up)
             toggleLink();
-        Party::part();
+        RandomTestbed::disconnectAll();
     }
 
-    void openAnew() override
+    void reloadProfile() override
     {
-        Party::openAnew();
+        RandomTestbed::reloadProfile();
         next_door.ap.move(kChannelOf2G, 0, false);
-        linkBegins();
+        restartLinkTimer();
     }
 
     // Each command takes 1 to 3 ms, and interrupts are late. So are tokens, since frames take as long to the air.
     void slowDown()
     {
-        chip().settings.slow_us = 1000 + roll(2000);
-        chip().data->air_us = 1000 + roll(2000);
+        chip().settings.extra_delay_us = 1000 + randomBelow(2000);
+        chip().data->air_us = 1000 + randomBelow(2000);
     }
 
     // --- the link next door ----------------------------------------------------------------------------------------
-    void linkBegins()
+    void restartLinkTimer()
     {
         for (Answers &its : answers)
             its.wanted_since = now();
@@ -162,8 +163,9 @@ class Day : public Party {
     void hostsAreServed()
     {
         const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
-        for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served); hostsAsk())
-            House::wait(50);
+        for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served);
+             sendHostRequests())
+            Testbed::wait(50);
         for (const Answers &its : answers)
             EXPECT_TRUE(is_served(its)) << "host " << &its - answers.data() << " behind the link";
     }
@@ -171,20 +173,20 @@ class Day : public Party {
     void toggleLink()
     {
         link_up = !link_up;
-        note(link_up ? "the link opens" : "the link closes");
+        logEvent(link_up ? "the link opens" : "the link closes");
         if (!pAd->VirtualIfCnt)
-            openAnew();
+            reloadProfile();
         EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
-        linkBegins();
+        restartLinkTimer();
     }
 
-    void hostsAsk()
+    void sendHostRequests()
     {
         constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
         for (const air::Address &who : next_door.answered(*this)) {
-            if (who == air::EVERYONE && now() - answers[0].wanted_since < a_moment)
+            if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
                 continue;
-            const auto host = std::ranges::find(next_door.hosts, who, &air::Party::address);
+            const auto host = std::ranges::find(next_door.hosts, who, &air::RandomTestbed::address);
             EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
             if (host != next_door.hosts.end())
                 answers[std::size_t(host - next_door.hosts.begin())].last = now();
@@ -197,55 +199,57 @@ class Day : public Party {
                 its.wanted_since = now();
             }
         if (link_up)
-            next_door.ask(*this, next_door.hosts[roll(u32(next_door.hosts.size()))]);
+            next_door.sendRequest(*this, next_door.hosts[randomBelow(u32(next_door.hosts.size()))]);
     }
 
-    void nextDoor()
+    void changeRootAp()
     {
         const auto &clients = next_door.ap.clients;
-        const auto client = std::next(clients.begin(), clients.empty() ? 0 : roll(u32(clients.size())));
-        const air::Address who = client == clients.end() ? air::EVERYONE : client->first;
-        const u32 what = roll(7);
-        note("next door: " + std::to_string(what));
+        const auto client = std::next(clients.begin(), clients.empty() ? 0 : randomBelow(u32(clients.size())));
+        const air::Address who = client == clients.end() ? air::BROADCAST_ADDRESS : client->first;
+        const u32 what = randomBelow(7);
+        logEvent("next door: " + std::to_string(what));
         switch (what) {
         case 0:
-            return linkBegins(), next_door.ap.forget();
+            return restartLinkTimer(), next_door.ap.forget();
         case 1:
-            return linkBegins(), next_door.ap.farewell(who);
+            return restartLinkTimer(), next_door.ap.deauth(who);
         case 2:
             return next_door.ap.changeGroupKey();
         case 3:
-            return linkBegins(), toggleLink();
+            return restartLinkTimer(), toggleLink();
         case 4:
-            return linkBegins(), void(set("vn0", roll(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
+            return restartLinkTimer(), void(set("vn0", randomBelow(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
         default:
-            return next_door.ap.client(who) ? next_door.ap.logInAnew(who) : void();
+            return next_door.ap.client(who) ? next_door.ap.reauthenticate(who) : void();
         }
     }
 
     // --- protected setup ---------------------------------------------------------------------------------------------
     // A guest gets the key by button or by PIN, or brings a new name and key along.
-    void beginSetup(Guest &guest)
+    void startWps(ScenarioStation &guest)
     {
         const Network &network = networks[kSafe];
-        if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.habits.channels.empty())
+        if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.behaviour.channels.empty())
             return;
-        u32 how = roll(3);
+        u32 how = randomBelow(3);
         if (how == 0 && now() < pushed_until) // two who push their buttons keep each other out
             how = 1;
-        note(guest.station.name() + (how == 0 ? " pushes the button" : how == 1 ? " has a PIN" : " is a registrar"));
+        logEvent(guest.station.name() + (how == 0   ? " pushes the button"
+                                         : how == 1 ? " has a PIN"
+                                                    : " is a registrar"));
         setup = {.guest = &guest, .how = how, .until = now() + kSetup};
-        invite();
+        openWpsWindow();
         if (how == 2)
-            setup.brings = {.ssid = "home " + std::to_string(roll(1000)),
-                            .key = "a key " + std::to_string(100 + roll(900))};
+            setup.brings = {.ssid = "home " + std::to_string(randomBelow(1000)),
+                            .key = "a key " + std::to_string(100 + randomBelow(900))};
         if (guest.station.joined())
-            guest.station.quit();
-        listen();
-        knock();
+            guest.station.deauthenticate();
+        checkReceivedTexts();
+        startWpsAttempt();
     }
 
-    void invite()
+    void openWpsWindow()
     {
         const char *device = networks[kSafe].device;
         if (setup.how == 2)
@@ -258,52 +262,54 @@ class Day : public Party {
         EXPECT_EQ(0, set(device, "WscGetConf=1"));
     }
 
-    void knock()
+    void startWpsAttempt()
     {
         const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
         const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
-        auto supplicant = setup.how == 2 ? std::make_unique<air::ProtectedSetup>(its_pin, setup.brings)
-                                         : std::make_unique<air::ProtectedSetup>(setup.pin);
+        auto supplicant = setup.how == 2 ? std::make_unique<air::WpsSupplicant>(its_pin, setup.brings)
+                                         : std::make_unique<air::WpsSupplicant>(setup.pin);
         setup.partner = &supplicant->partner;
         setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
         setup.guest->station.supplicant = std::move(supplicant);
-        setup.guest->station.seek(networks[kSafe].name);
+        setup.guest->station.startJoin(networks[kSafe].name);
     }
 
     void setUp()
     {
-        isRenamed();
+        checkWpsRename();
         if (!setup.guest)
             return;
         const Network &network = networks[kSafe];
         if (setup.partner->finished) {
             constexpr u64 a_moment = 500; // for its last word, which may get lost
             if (!setup.finished_at)
-                isSetUp();
+                finishWps();
             if (!onAir(network) || now() - setup.finished_at > a_moment)
-                endSetup();
+                endWps();
             return;
         }
         if (!onAir(network))
-            return endSetup();
+            return endWps();
         // Done, though one of the two did not hear the other's last word.
         const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
         if (now() > setup.until && !is_done) {
             ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
-                          << setup.partner->error << ", heard " << setup.partner->heard.size() << " messages";
-            return endSetup();
+                          << setup.partner->error << ", heard " << setup.partner->receivedMessages.size()
+                          << " messages";
+            return endWps();
         }
         if (setup.guest->station.state() != Station::State::Away)
             return;
         if (is_done)
-            return endSetup();
+            return endWps();
         // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
-        if (const std::vector<u8> &heard = setup.partner->heard; !heard.empty() && heard.back() >= 4)
-            invite();
-        knock();
+        if (const std::vector<u8> &receivedMessages = setup.partner->receivedMessages;
+            !receivedMessages.empty() && receivedMessages.back() >= 4)
+            openWpsWindow();
+        startWpsAttempt();
     }
 
-    void isSetUp()
+    void finishWps()
     {
         const Network &network = networks[kSafe];
         setup.finished_at = now();
@@ -318,7 +324,7 @@ class Day : public Party {
     }
 
     // The access point may know it before its registrar does, whose last message was lost.
-    void isRenamed()
+    void checkWpsRename()
     {
         if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
             rename();
@@ -332,105 +338,107 @@ class Day : public Party {
             return;
         networks[kSafe].name = fresh.ssid;
         networks[kSafe].key = fresh.key;
-        for (Guest &guest : guests)
+        for (ScenarioStation &guest : guests)
             guest.since = now();
     }
 
-    void endSetup()
+    void endWps()
     {
         if (!setup.guest)
             return;
-        note(setup.guest->station.name() + " has its setup behind it");
-        Guest &guest = *std::exchange(setup.guest, nullptr);
+        logEvent(setup.guest->station.name() + " has its setup behind it");
+        ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
         if (setup.how == 0 && !setup.finished_at)
             pushed_until = now() + kWalkTime;
         if (!setup.finished_at) // the run outlives a close of its network
             set(networks[kSafe].device, "WscStop=1");
-        isRenamed();
+        checkWpsRename();
         if (guest.station.state() != Station::State::Away)
             guest.station.leave();
-        go(guest, kSafe);
+        joinNetwork(guest, kSafe);
     }
 
     // --- the factory -------------------------------------------------------------------------------------------------
-    void factory()
+    void visitTestMode()
     {
         if (std::ranges::none_of(networks, &Network::up))
             return;
         const auto open_one = std::ranges::find(networks, true, &Network::up);
-        note("to the factory");
+        logEvent("to the factory");
         EXPECT_EQ(0, set(open_one->device, "ATE=ATESTART"));
-        wait(1 + roll(3000));
+        wait(1 + randomBelow(3000));
         EXPECT_EQ(0, set(open_one->device, "ATE=ATESTOP"));
-        note("back from the factory");
-        linkBegins();
-        for (Guest &guest : guests)
+        logEvent("back from the factory");
+        restartLinkTimer();
+        for (ScenarioStation &guest : guests)
             guest.since = now();
     }
 
-    std::size_t somewhere(const Guest &guest)
+    std::size_t randomNetwork(const ScenarioStation &guest)
     {
-        return guest.station.habits.channels.empty() ? roll(u32(networks.size())) : 2 * roll(2);
+        return guest.station.behaviour.channels.empty() ? randomBelow(u32(networks.size())) : 2 * randomBelow(2);
     }
 
-    void deed(Guest &guest)
+    void runRandomAction(ScenarioStation &guest)
     {
         Station &station = guest.station;
         if (&guest == setup.guest)
             return;
-        switch (roll(16)) {
+        switch (randomBelow(16)) {
         case 0:
             return guest.wants = false, station.leave();
         case 1:
-            return guest.wants = false, station.quit();
+            return guest.wants = false, station.deauthenticate();
         case 2:
             return guest.wants = false, station.vanish();
         case 3:
-            return silence(guest, roll(4) ? roll(5'000) : roll(600'000));
+            return turnRadioOff(guest, randomBelow(4) ? randomBelow(5'000) : randomBelow(600'000));
         case 4:
-            return roll(4) ? talk(guest, 1) : changeAddress(guest);
+            return randomBelow(4) ? sendTexts(guest, 1) : changeAddress(guest);
         case 5:
-            return station.joined() && !guest.silent_until ? turn(station) : void();
+            return station.joined() && !guest.silent_until ? togglePowerSave(station) : void();
         case 6:
-            return station.joined() && !guest.silent_until ? void(station.proposeAgreement(u8(roll(8)))) : void();
+            return station.joined() && !guest.silent_until ? void(station.startBlockAck(u8(randomBelow(8)))) : void();
         case 7:
-            return station.joined() && !guest.silent_until ? void(station.endAgreement(u8(roll(8)), roll(2))) : void();
+            return station.joined() && !guest.silent_until
+                       ? void(station.endBlockAck(u8(randomBelow(8)), randomBelow(2)))
+                       : void();
         case 8:
-            return logInAnew(guest);
+            return reauthenticate(guest);
         case 9:
-            return roll(8) ? go(guest, somewhere(guest)) : beginSetup(guest);
+            return randomBelow(8) ? joinNetwork(guest, randomNetwork(guest)) : startWps(guest);
         default:
-            return go(guest, somewhere(guest));
+            return joinNetwork(guest, randomNetwork(guest));
         }
     }
 
-    void changeAddress(Guest &guest)
+    void changeAddress(ScenarioStation &guest)
     {
         const auto low = u16(++addresses);
         const std::size_t where = guest.at;
-        listen();
+        checkReceivedTexts();
         guest.station.become({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
-        go(guest, where);
+        joinNetwork(guest, where);
     }
 
     // Strangers, the sky, and the shell.
-    void world()
+    void changeEnvironment()
     {
-        switch (roll(12)) {
+        switch (randomBelow(12)) {
         case 0:
         case 1:
             return neighbour();
         case 6:
         case 7:
         case 8:
-            return nextDoor();
+            return changeRootAp();
         case 9:
-            return factory();
+            return visitTestMode();
         case 2:
-            note("radar on " + std::to_string(channel()));
+            logEvent("radar on " + std::to_string(channel()));
             return radar();
         case 3:
-            return toggle(roll(u32(networks.size())));
+            return toggleNetwork(randomBelow(u32(networks.size())));
         case 4:
         case 5:
             return change();
@@ -442,26 +450,26 @@ class Day : public Party {
     void neighbour()
     {
         constexpr u8 channels[] = {1, 6, 11, 36, 44, 52, 100, 149};
-        if (neighbours.size() > roll(4))
-            return void(neighbours.erase(neighbours.begin() + roll(u32(neighbours.size()))));
+        if (neighbours.size() > randomBelow(4))
+            return void(neighbours.erase(neighbours.begin() + randomBelow(u32(neighbours.size()))));
         const air::Address its{0x00, 0x11, 0x22, 0x33, 0x44, u8(++addresses)};
-        const u8 channel = channels[roll(u32(std::size(channels)))];
-        const u8 operation[] = {61, 22, channel, u8(roll(2) ? 5 : 0)};
+        const u8 channel = channels[randomBelow(u32(std::size(channels)))];
+        const u8 operation[] = {61, 22, channel, u8(randomBelow(2) ? 5 : 0)};
         air::Bytes elements(std::begin(operation), std::end(operation));
         elements.resize(2 + 22);
         neighbours.push_back(
-            std::make_unique<air::AccessPoint>(air, channel, air::beaconOf(its, "next door", channel, elements)));
+            std::make_unique<air::AccessPoint>(air, channel, air::makeBeacon(its, "next door", channel, elements)));
     }
 
     void change()
     {
-        const std::size_t at = roll(u32(networks.size()));
+        const std::size_t at = randomBelow(u32(networks.size()));
         Network &network = networks[at];
         const bool on_5g = at % 2;
         const auto one_of = [&](std::initializer_list<const char *> texts) {
-            return std::string(texts.begin()[roll(u32(texts.size()))]);
+            return std::string(texts.begin()[randomBelow(u32(texts.size()))]);
         };
-        const u32 what = roll(6);
+        const u32 what = randomBelow(6);
         std::string name = network.name, key = network.key, command;
         if (what < 2)
             command = "Channel=" + (on_5g ? one_of({"36", "44", "52", "100", "149"}) : one_of({"1", "6", "11"}));
@@ -470,20 +478,20 @@ class Day : public Party {
         else if (what == 3)
             command = "TxPower=" + one_of({"30", "100"});
         else if (what == 4 || key.empty())
-            command = "SSID=" + (name = std::string(network.device) + " " + std::to_string(roll(1000)));
+            command = "SSID=" + (name = std::string(network.device) + " " + std::to_string(randomBelow(1000)));
         else
-            command =
-                "WPAPSK=" + (key = "open " + std::to_string(100 + roll(900))) + ",SSID=" + name; // which starts it anew
+            command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
+                      ",SSID=" + name;                                         // which starts it anew
         const bool run_wins = at == kSafe && now() - setup.finished_at < 1500; // its settings apply a second later
         if (!network.up || run_wins)
             return;
         const bool radar_may_forbid = on_5g && what < 2;
-        note(std::string(network.device) + " " + command);
+        logEvent(std::string(network.device) + " " + command);
         EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
         if (!on_5g && what < 2) { // the neighbour's router finds the same one best
             const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
             next_door.ap.move(channel, 0, false);
-            linkBegins();
+            restartLinkTimer();
         }
         const bool owners_word = at == kSafe && name + key != network.name + network.key;
         if (owners_word) {
@@ -493,19 +501,19 @@ class Day : public Party {
         }
         network.name = name, network.key = key;
         if (owners_word && setup.how == 2) // the registrar would go on, and replace the owner's name and key
-            endSetup();
-        for (Guest &guest : guests) // its old key may not fit any more
+            endWps();
+        for (ScenarioStation &guest : guests) // its old key may not fit any more
             guest.since = now();
     }
 
     void look()
     {
-        const Network &network = networks[roll(u32(networks.size()))];
+        const Network &network = networks[randomBelow(u32(networks.size()))];
         const COMMAND_FILES files = all_commands();
-        const COMMAND_FILE &file = *files[roll(u32(files.size()))];
+        const COMMAND_FILE &file = *files[randomBelow(u32(files.size()))];
         if (file.show.empty())
             return void(iwpriv(kernel, network.device, "stat", ""));
-        iwpriv(kernel, network.device, "show", file.show[roll(u32(file.show.size()))].keyword);
+        iwpriv(kernel, network.device, "show", file.show[randomBelow(u32(file.show.size()))].keyword);
     }
 
     const Plan &plan;
@@ -513,7 +521,7 @@ class Day : public Party {
     u64 pushed_until = 0; // ms: the button of a guest who got nothing
     std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
 
-    Neighbour next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
+    RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
     bool link_up = true;
     struct Answers {
         u64 last = 0, wanted_since = 0; // ms
@@ -521,27 +529,29 @@ class Day : public Party {
     std::array<Answers, 4> answers;
 
     struct {
-        Guest *guest = nullptr;         // one at a time
-        u32 how = 0;                    // 0: by button, 1: by PIN, 2: as a registrar
-        std::string pin;                // the guest's, a new one each time
-        u64 until = 0, finished_at = 0; // ms
+        ScenarioStation *guest = nullptr; // one at a time
+        u32 how = 0;                      // 0: by button, 1: by PIN, 2: as a registrar
+        std::string pin;                  // the guest's, a new one each time
+        u64 until = 0, finished_at = 0;   // ms
         air::Credential brings;
-        air::SetupPartner *partner = nullptr; // with the station
+        air::WpsPeer *partner = nullptr; // with the station
     } setup;
 };
 
 } // namespace
 
 // On request the first seeds live for an hour each.
-TEST(Sweep, ADayOfAFullHouse)
+TEST(Sweep, RandomUseWithManyStations)
 {
     constexpr u64 hours = 16;
     const bool on_request = std::getenv("SWEEP");
-    const auto play = [&](u64 seed) { Day(seed, on_request && seed <= hours ? kHour : kShort).play(); };
-    sweep(1000, 1, play, on_request ? 1200 : kSeconds);
+    const auto runScenario = [&](u64 seed) {
+        RouterScenario(seed, on_request && seed <= hours ? kHour : kShort).runScenario();
+    };
+    sweep(1000, 1, runScenario, on_request ? 1200 : kSeconds);
 }
 
-TEST(Sweep, ADayOnASlowChip)
+TEST(Sweep, RandomUseOnASlowChip)
 {
-    sweep(100, 1, [](u64 seed) { Day(seed, kSlow).play(); });
+    sweep(100, 1, [](u64 seed) { RouterScenario(seed, kSlow).runScenario(); });
 }

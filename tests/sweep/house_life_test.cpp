@@ -9,79 +9,79 @@
 
 namespace {
 
-constexpr u32 kGuests = 12, kDeeds = 600;
+constexpr u32 kStations = 12, kActions = 600;
 
-class Evening : public Party {
+class RandomScenario : public RandomTestbed {
   public:
-    explicit Evening(u64 seed)
-        : Party(seed,
-                "BssidNum=5\nDBDC_MODE=1\nWirelessMode=9;9;14;14;14\nChannel=6;6;36;36;36\n"
-                "SSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\nSSID5=office\n"
-                "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;AES;TKIPAES;AES\n"
-                "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1;1\n"
-                "PMFMFPC=0;1;0;0;0\nStationKeepAlive=2;0;3;2;0\nRekeyMethod=TIME\nRekeyInterval=10\n",
-                {{"vn0", "open", ""},
-                 {"vn1", "safe", "open sesame"},
-                 {"vn2", "safe", "open sesame"},
-                 {"vn3", "mixed", "open barley", true},
-                 {"vn4", "office", "", false, true}},
-                1)
+    explicit RandomScenario(u64 seed)
+        : RandomTestbed(seed,
+                        "BssidNum=5\nDBDC_MODE=1\nWirelessMode=9;9;14;14;14\nChannel=6;6;36;36;36\n"
+                        "SSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\nSSID5=office\n"
+                        "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;AES;TKIPAES;AES\n"
+                        "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1;1\n"
+                        "PMFMFPC=0;1;0;0;0\nStationKeepAlive=2;0;3;2;0\nRekeyMethod=TIME\nRekeyInterval=10\n",
+                        {{"vn0", "open", ""},
+                         {"vn1", "safe", "open sesame"},
+                         {"vn2", "safe", "open sesame"},
+                         {"vn3", "mixed", "open barley", true},
+                         {"vn4", "office", "", false, true}},
+                        1)
     {
-        for (u32 i = 0; i < kGuests; i++) {
+        for (u32 i = 0; i < kStations; i++) {
             Station &station = this->station("guest " + std::to_string(i));
-            station.habits.wmm = i % 4 != 1;
-            station.habits.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
+            station.behaviour.wmm = i % 4 != 1;
+            station.behaviour.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
             if (i % 4 == 3)
-                station.habits.ht = station.habits.vht = {};
+                station.behaviour.ht = station.behaviour.vht = {};
             guests.push_back({station});
         }
     }
 
   private:
-    void live() override
+    void runRandomEvents() override
     {
-        badWeather(true);
-        for (u32 i = 0; i < kDeeds && !failed_since_fork(); i++) {
-            wait(roll(10) ? roll(50) : roll(2000));
-            deed(anybody());
+        setFrameLoss(true);
+        for (u32 i = 0; i < kActions && !failed_since_fork(); i++) {
+            wait(randomBelow(10) ? randomBelow(50) : randomBelow(2000));
+            runRandomAction(randomStation());
         }
     }
 
-    void deed(Guest &guest)
+    void runRandomAction(ScenarioStation &guest)
     {
         Station &station = guest.station;
-        switch (const u32 what = roll(100)) {
+        switch (const u32 what = randomBelow(100)) {
         case 0 ... 9:
-            return go(guest, roll(u32(networks.size())));
+            return joinNetwork(guest, randomBelow(u32(networks.size())));
         case 10 ... 11:
             return guest.wants = false, station.leave();
         case 12 ... 13:
-            return guest.wants = false, station.quit();
+            return guest.wants = false, station.deauthenticate();
         case 14 ... 15:
             return guest.wants = false, station.vanish();
         case 16 ... 19:
             return roam(guest);
         case 20 ... 27:
-            return station.joined() ? turn(station) : void();
+            return station.joined() ? togglePowerSave(station) : void();
         case 28:
-            return toggle(roll(u32(networks.size())));
+            return toggleNetwork(randomBelow(u32(networks.size())));
         case 29 ... 32:
-            return logInAnew(guest);
+            return reauthenticate(guest);
         default:
-            return talk(guest, what % 4, roll(8) ? 1 : 20);
+            return sendTexts(guest, what % 4, randomBelow(8) ? 1 : 20);
         }
     }
 
-    void roam(Guest &guest)
+    void roam(ScenarioStation &guest)
     {
         if (guest.at == 1 || guest.at == 2)
-            Party::roam(guest, 3 - guest.at);
+            RandomTestbed::roam(guest, 3 - guest.at);
     }
 };
 
 } // namespace
 
-TEST(Sweep, AHouseFullOfGuests)
+TEST(Sweep, StationsJoinAndRoamAtRandomWithFrameLoss)
 {
-    sweep(1000, 4, [](u64 seed) { Evening(seed).play(); });
+    sweep(1000, 4, [](u64 seed) { RandomScenario(seed).runScenario(); });
 }

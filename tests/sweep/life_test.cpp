@@ -11,20 +11,20 @@
 
 namespace {
 
-void survive(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
+void runWithFault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
 {
-    Life life;
-    harm(life);
-    life.whole();
-    life.chip().complaints.clear(); // of what the fault led to
-    life.worksAgain(closed);
-    life.ends();
+    CardScenario scenario;
+    harm(scenario);
+    scenario.whole();
+    scenario.chip().violations.clear(); // of what the fault led to
+    scenario.expectNextOpenWorks(closed);
+    scenario.ends();
 }
 
 } // namespace
 
 // More than a few seconds would mean commands that nobody answers.
-TEST(Life, IsOneRoadInOrder)
+TEST(CardScenario, OpenLogsItsStagesInOrder)
 {
     Board board({.debug = 3});
     ASSERT_EQ(0, board.open("vn0"));
@@ -44,114 +44,117 @@ TEST(Life, IsOneRoadInOrder)
     EXPECT_EQ(0, board.close("vn0"));
 }
 
-TEST(Life, TenOpensLookLikeOne)
+TEST(CardScenario, RepeatedOpensBehaveAlike)
 {
-    Life life;
-    ASSERT_TRUE(life.load());
+    CardScenario scenario;
+    ASSERT_TRUE(scenario.load());
     const auto once = [&] {
         // What is done periodically falls on the same moments then.
-        life.kernel.run(1'000'000 - life.chip().now() % 1'000'000);
-        const u64 commands = life.chip().firmware->waited, start = life.chip().now();
-        life.kernel.faults = {};
-        EXPECT_TRUE(life.open());
-        EXPECT_TRUE(life.onAir());
-        const kern::Ledger open = life.kernel.ledger();
-        life.traffic();
-        life.close();
+        scenario.kernel.run(1'000'000 - scenario.chip().now() % 1'000'000);
+        const u64 commands = scenario.chip().firmware->commands_with_reply, start = scenario.chip().now();
+        scenario.kernel.faults = {};
+        EXPECT_TRUE(scenario.open());
+        EXPECT_TRUE(scenario.onAir());
+        const kern::Ledger open = scenario.kernel.ledger();
+        scenario.traffic();
+        scenario.close();
         return std::tuple{open,
-                          life.kernel.ledger(),
-                          life.kernel.faults.allocations,
-                          life.kernel.faults.mappings,
-                          life.chip().firmware->waited - commands,
-                          (life.chip().now() - start) / 100'000};
+                          scenario.kernel.ledger(),
+                          scenario.kernel.faults.allocations,
+                          scenario.kernel.faults.mappings,
+                          scenario.chip().firmware->commands_with_reply - commands,
+                          (scenario.chip().now() - start) / 100'000};
     };
     once(); // makes what stays until the driver goes
     const auto second = once();
     for (int n = 3; n <= 10; n++)
         EXPECT_EQ(second, once()) << n;
-    life.ends();
+    scenario.ends();
 }
 
-TEST(Sweep, AnAllocationFails)
+TEST(Sweep, NextOpenWorksAfterAFailedAllocation)
 {
-    const Counts counts = healthy();
-    sweep(counts.allocations, 30,
-          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
+    const Counts counts = countWithoutFault();
+    sweep(counts.allocations, 30, [&](u64 n) {
+        runWithFault(counts.closed, [&](CardScenario &scenario) { scenario.kernel.faults.allocation = n; });
+    });
 }
 
-TEST(Sweep, AMappingFails)
+TEST(Sweep, NextOpenWorksAfterAFailedDmaMapping)
 {
-    const Counts counts = healthy();
-    sweep(counts.mappings, 20,
-          [&](u64 n) { survive(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
+    const Counts counts = countWithoutFault();
+    sweep(counts.mappings, 20, [&](u64 n) {
+        runWithFault(counts.closed, [&](CardScenario &scenario) { scenario.kernel.faults.mapping = n; });
+    });
 }
 
-TEST(Sweep, ACommandIsAnsweredLateWrongOrNever)
+TEST(Sweep, NextOpenWorksAfterALateWrongOrMissingReply)
 {
-    const Counts counts = healthy();
-    const u64 kinds = manners.size();
+    const Counts counts = countWithoutFault();
+    const u64 kinds = quirks.size();
     sweep(counts.commands * kinds, 35, [&](u64 n) {
-        survive(counts.closed,
-                [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
+        runWithFault(counts.closed, [&](CardScenario &scenario) {
+            set_nth_reply_quirk(*scenario.chip().firmware, (n + kinds - 1) / kinds, quirks[n % kinds]);
+        });
     });
 }
 
 // What each fault alone does not show. The moment is the seed that chose them.
-TEST(Sweep, TwoThingsGoWrong)
+TEST(Sweep, NextOpenWorksAfterTwoFaults)
 {
-    const Counts counts = healthy();
+    const Counts counts = countWithoutFault();
     sweep(10'000, 40, [&](u64 seed) {
         std::mt19937_64 random(seed);
         const auto moment = [&](u64 last) { return 1 + random() % last; };
         std::string what = "seed " + std::to_string(seed);
-        const auto harm = [&](Life &life, u64 kind) {
+        const auto harm = [&](CardScenario &scenario, u64 kind) {
             const u64 n = moment(kind == 0 ? counts.allocations : kind == 1 ? counts.mappings : counts.commands);
-            const u64 manner = random() % manners.size();
+            const u64 manner = random() % quirks.size();
             what += kind == 0 ? ", allocation " : kind == 1 ? ", mapping " : ", command ";
             what += std::to_string(n) + (kind > 1 ? " in manner " + std::to_string(manner) : "");
             if (kind == 0)
-                life.kernel.faults.allocation = n;
+                scenario.kernel.faults.allocation = n;
             else if (kind == 1)
-                life.kernel.faults.mapping = n;
+                scenario.kernel.faults.mapping = n;
             else
-                treat_nth(*life.chip().firmware, n, manners[manner]);
+                set_nth_reply_quirk(*scenario.chip().firmware, n, quirks[manner]);
         };
         const u64 first = random() % 4;
-        survive(counts.closed, [&](Life &life) {
-            harm(life, first);
-            harm(life, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
+        runWithFault(counts.closed, [&](CardScenario &scenario) {
+            harm(scenario, first);
+            harm(scenario, first < 2 ? first + 1 : random() % 4); // each kind of memory fails once
         });
         if (failed_since_fork())
             ADD_FAILURE() << what;
     });
 }
 
-TEST(Sweep, TheCardIsGone)
+TEST(Sweep, CardRemovalAtAnyMomentLeavesNothing)
 {
     constexpr u64 probe = 12; // accesses of it, and each of them counts
     const auto gone = [](u64 n) {
-        Life life;
-        life.chip().vanishAfter(n);
-        life.whole();
-        life.chip().complaints.clear();
-        life.ends();
+        CardScenario scenario;
+        scenario.chip().vanishAfter(n);
+        scenario.whole();
+        scenario.chip().violations.clear();
+        scenario.ends();
     };
     sweep(probe, probe, gone);
-    sweep(healthy().accesses, 40, gone);
+    sweep(countWithoutFault().accesses, 40, gone);
 }
 
-TEST(Sweep, InterruptsComeAtOtherMoments)
+TEST(Sweep, InterruptsMayComeAtAnyMoment)
 {
-    const Counts counts = healthy();
+    const Counts counts = countWithoutFault();
     sweep(100, 20, [&](u64 seed) {
-        Life life(true, seed);
-        ASSERT_TRUE(life.load());
-        ASSERT_TRUE(life.open());
-        EXPECT_TRUE(life.onAir());
-        life.traffic();
-        EXPECT_EQ(std::vector<std::string>{}, life.chip().firmware->refusals);
-        life.close();
-        life.worksAgain(counts.closed);
-        life.ends();
+        CardScenario scenario(true, seed);
+        ASSERT_TRUE(scenario.load());
+        ASSERT_TRUE(scenario.open());
+        EXPECT_TRUE(scenario.onAir());
+        scenario.traffic();
+        EXPECT_EQ(std::vector<std::string>{}, scenario.chip().firmware->refusals);
+        scenario.close();
+        scenario.expectNextOpenWorks(counts.closed);
+        scenario.ends();
     });
 }

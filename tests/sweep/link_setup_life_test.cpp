@@ -23,23 +23,22 @@ constexpr const char *PIN = "12345670";
 
 struct OtherRouter {
     OtherRouter(Medium &air, u8 channel, const std::string &ssid, const std::string &pin)
-        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
-                  {.ssid = ssid, .key = "open sesame"}),
+        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin, {.ssid = ssid, .key = "open sesame"}),
           root(air, {2, 0, 0, 0, u8(pin.size()), channel}, channel,
-               {.ssid = ssid, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+               {.ssid = ssid, .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
     }
-    SetupPartner partner;
+    WpsPeer partner;
     RootAp root;
 };
 
 struct Side {
-    Side(House &house, u32 radio, const std::string &its_home, u8 channel, u8 others_channel)
+    Side(Testbed &testbed, u32 radio, const std::string &its_home, u8 channel, u8 others_channel)
         : device("apcli" + std::to_string(radio)), network("vn" + std::to_string(radio)),
-          home(house.air, {2, 0, 0, 0, 9, channel}, channel, {.ssid = its_home, .passphrase = "open sesame"}),
-          by_button(house.air, others_channel, its_home + " button", ""),
-          by_pin(house.air, others_channel, its_home + " pin", PIN), link(house.pAd->ApCfg.ApCliTab[radio])
+          home(testbed.air, {2, 0, 0, 0, 9, channel}, channel, {.ssid = its_home, .passphrase = "open sesame"}),
+          by_button(testbed.air, others_channel, its_home + " button", ""),
+          by_pin(testbed.air, others_channel, its_home + " pin", PIN), link(testbed.pAd->ApCfg.ApCliTab[radio])
     {
     }
     std::string device, network;
@@ -57,62 +56,62 @@ struct Side {
     }
 };
 
-class Evening : public House {
+class RandomScenario : public Testbed {
   public:
-    explicit Evening(u64 seed) : House(kProfile, {.seed = seed}), random(seed)
+    explicit RandomScenario(u64 seed) : Testbed(kProfile, {.seed = seed}), random(seed)
     {
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
     }
 
-    void live(u32 steps)
+    void runRandomEvents(u32 steps)
     {
         while (steps--) {
-            happen(sides[roll(2)]);
-            wait(1u << roll(15));
+            runRandomEvent(sides[randomBelow(2)]);
+            wait(1u << randomBelow(15));
         }
     }
-    void settle()
+    void expectLinksConnected()
     {
         kernel.faults = {};
         chip().firmware->refusals.clear(); // commands that followed from the injected fault
         for (Side &side : sides) {
             open(side.network), open(side.device);
-            EXPECT_EQ(0, set(side.device, "WscStop=1")) << story;
+            EXPECT_EQ(0, set(side.device, "WscStop=1")) << event_log;
         }
         for (const Side &side : sides) {
             const Address own = stack(side.device).address();
             const RootAp *root = side.wanted();
-            ASSERT_TRUE(root) << story;
+            ASSERT_TRUE(root) << event_log;
             u32 s = 0;
             for (; s < 60 && !(root->client(own) && root->client(own)->talks); s++)
                 wait(1000);
-            EXPECT_LT(s, 60u) << side.device << " is not in " << root->network().ssid << "\n" << story;
-            EXPECT_EQ(0, side.link.Holds) << story;
+            EXPECT_LT(s, 60u) << side.device << " is not in " << root->network().ssid << "\n" << event_log;
+            EXPECT_EQ(0, side.link.Holds) << event_log;
         }
     }
 
   private:
-    u32 roll(u32 sides_of_die) { return u32(random() % sides_of_die); }
+    u32 randomBelow(u32 sides_of_die) { return u32(random() % sides_of_die); }
     void type(const Side &side, std::initializer_list<std::string> commands)
     {
         for (const std::string &command : commands)
             set(side.device, command);
     }
-    void happen(Side &side)
+    void runRandomEvent(Side &side)
     {
-        const u32 what = roll(14);
-        story += side.device + ":" + std::to_string(what) + " ";
+        const u32 what = randomBelow(14);
+        event_log += side.device + ":" + std::to_string(what) + " ";
         switch (what) {
         case 0 ... 2:
-            return type(side,
-                        {"ApCliWscScanMode=" + std::to_string(roll(2)), "WscMode=2", "WscConfMode=1", "WscGetConf=1"});
+            return type(side, {"ApCliWscScanMode=" + std::to_string(randomBelow(2)), "WscMode=2", "WscConfMode=1",
+                               "WscGetConf=1"});
         case 3 ... 4:
             return type(side,
                         {std::string("WscVendorPinCode=") + PIN, "ApCliWscSsid=" + side.by_pin.root.network().ssid,
                          "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
         case 5:
-            return type(side, {roll(2) ? "WscStop=1" : "WscConfMode=0"});
+            return type(side, {randomBelow(2) ? "WscStop=1" : "WscConfMode=0"});
         case 6:
             kernel.ifDown(side.device);
             return;
@@ -123,36 +122,36 @@ class Evening : public House {
             open(side.network), open(side.device);
             return;
         case 9:
-            set(roll(2) ? side.device : side.network, "SiteSurvey=1");
+            set(randomBelow(2) ? side.device : side.network, "SiteSurvey=1");
             return;
         case 10:
-            return side.home.farewell(EVERYONE);
+            return side.home.deauth(BROADCAST_ADDRESS);
         case 11:
-            kernel.faults.allocation = kernel.faults.allocations + 1 + roll(100);
+            kernel.faults.allocation = kernel.faults.allocations + 1 + randomBelow(100);
             return;
         default:
             for (OtherRouter *other : {&side.by_button, &side.by_pin}) {
-                other->partner.manners.silent_from = roll(2) ? 0xFF : u8(roll(12));
-                other->partner.manners.wrong_in = roll(3) ? 0 : u8(2 * roll(5));
+                other->partner.quirks.silent_from = randomBelow(2) ? 0xFF : u8(randomBelow(12));
+                other->partner.quirks.wrong_in = randomBelow(3) ? 0 : u8(2 * randomBelow(5));
             }
         }
     }
 
     Side sides[2] = {{*this, 0, "north", 6, 11}, {*this, 1, "south", 36, 44}};
     std::mt19937_64 random;
-    std::string story;
+    std::string event_log;
 };
 
 } // namespace
 
-TEST(Sweep, SomebodyWouldSetTheLinksUp)
+TEST(Sweep, LinkWpsSucceedsBesideAForeignAccessPoint)
 {
     sweep(10'000, 12, [](u64 seed) {
-        Evening evening(seed);
-        evening.settle();
+        RandomScenario scenario(seed);
+        scenario.expectLinksConnected();
         for (u32 i = 0; i < 3 && !failed_since_fork(); i++) {
-            evening.live(15);
-            evening.settle();
+            scenario.runRandomEvents(15);
+            scenario.expectLinksConnected();
         }
     });
 }

@@ -27,20 +27,21 @@ const std::string kProfile =
     "AuthMode=OPEN;WPA2PSK;OPEN;WPA2PSK\nEncrypType=NONE;AES;NONE;AES\nWPAPSK2=open sesame\nWPAPSK4=open sesame\n"
     "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nRDRegion=FCC\nCountryRegionABand=7\n";
 
-class Served : public House {
+class ServiceTestbed : public Testbed {
   public:
-    explicit Served(const std::string &more = "") : House(more + kProfile)
+    explicit ServiceTestbed(const std::string &more = "") : Testbed(more + kProfile)
     {
         for (u32 i = 0; i < NETWORKS; i++) {
             open(kDevices[i]);
             const std::string name = kNames[i];
             Station &old = station("old in " + name);
-            old.habits.ht.clear(), old.habits.vht.clear(), old.habits.wmm = false;
+            old.behaviour.ht.clear(), old.behaviour.vht.clear(), old.behaviour.wmm = false;
             if (i == 0)
-                old.habits.rates.resize(4), old.habits.more_rates.clear(), old.habits.rate = {.mode = 0, .mcs = 3};
+                old.behaviour.rates.resize(4), old.behaviour.more_rates.clear(),
+                    old.behaviour.rate = {.mode = 0, .mcs = 3};
             guests[i] = {&old, &station("new in " + name)};
             for (Station *guest : guests[i])
-                guest->habits.follows = true;
+                guest->behaviour.follows = true;
         }
     }
 
@@ -52,7 +53,7 @@ class Served : public House {
             for (Station *guest : guests[i])
                 if (!talks(*guest, i))
                     who += guest->name() + "; ";
-        for (const std::string &complaint : std::exchange(air.watcher.complaints, {}))
+        for (const std::string &complaint : std::exchange(air.watcher.violations, {}))
             who += complaint + "; ";
         return who;
     }
@@ -71,12 +72,12 @@ class Served : public House {
                     guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
                 guest.join(kNames[network], kPatience);
             }
-            guest.heard(), lan.heard();
+            guest.receivedMessages(), lan.receivedMessages();
             lan.send(guest.address(), "down");
-            lan.send(air::EVERYONE, "to all");
-            guest.say(lan.address(), "up");
-            const Texts down = guest.heard();
-            if (hears(down, "down") && hears(down, "to all") && hears(lan.heard(), "up"))
+            lan.send(air::BROADCAST_ADDRESS, "to all");
+            guest.sendMessage(lan.address(), "up");
+            const Texts down = guest.receivedMessages();
+            if (hears(down, "down") && hears(down, "to all") && hears(lan.receivedMessages(), "up"))
                 return true;
             wait(300);
         }
@@ -87,16 +88,16 @@ class Served : public House {
 };
 
 // Who may come in, and at which rate all are told something, is the owner's word. Texts begin like this.
-constexpr const char *kOwnersWord[] = {
+constexpr const char *kBlockingSettings[] = {
     // commands
     "MbssMaxStaNum=1", "AccessPolicy=1", "SSID=", "McastPhyMode=", "IEEE8021X=", "RadioOn=0",
     "VhtDisallowNonVHT=", "WirelessMode=4", "MBSSWirelessMode=4",
     "Lp=", // all that is sent comes back
     // keys
     "AccessPolicy1=1", "AuthMode=", "BssidNum=", "EncrypType=", "SSID1=", "VHT_DisallowNonVHT=", "WPAPSK="};
-bool isOwnersWord(const std::string &text)
+bool mayBlockStations(const std::string &text)
 {
-    return std::ranges::any_of(kOwnersWord, [&](const char *word) { return text.starts_with(word); });
+    return std::ranges::any_of(kBlockingSettings, [&](const char *word) { return text.starts_with(word); });
 }
 
 constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
@@ -121,33 +122,33 @@ std::vector<std::string> commands()
 } // namespace
 
 // One value after the other, until one is too much for somebody.
-TEST(SweepServed, AfterEachCommand)
+TEST(SweepService, StationsAreServedAfterEachCommand)
 {
     const std::vector<std::string> all = commands();
     sweep(2 * all.size(), 12, [&](u64 moment) {
         const std::string &command = all[(moment - 1) / 2];
         const char *device = kDevices[moment % 2 ? 0 : 3];
-        Served house;
-        EXPECT_EQ("", house.unserved());
+        ServiceTestbed testbed;
+        EXPECT_EQ("", testbed.unserved());
         for (const char *value : kValues) {
             const std::string wish = command + "=" + value;
-            if (isOwnersWord(wish))
+            if (mayBlockStations(wish))
                 continue;
             SCOPED_TRACE(device + (" " + wish));
-            const bool done = house.set(device, wish) == 0;
-            house.wait(1000);
-            EXPECT_EQ("", house.unserved()) << (done ? "done" : "refused");
+            const bool done = testbed.set(device, wish) == 0;
+            testbed.wait(1000);
+            EXPECT_EQ("", testbed.unserved()) << (done ? "done" : "refused");
             if (done) {
-                house.close(device);
-                EXPECT_EQ(0, house.open(device));
-                house.wait(2000);
-                house.air.watcher.complaints.clear(); // of a channel that the others had to leave with it
-                EXPECT_EQ("", house.unserved()) << "after a restart";
+                testbed.close(device);
+                EXPECT_EQ(0, testbed.open(device));
+                testbed.wait(2000);
+                testbed.air.watcher.violations.clear(); // of a channel that the others had to leave with it
+                EXPECT_EQ("", testbed.unserved()) << "after a restart";
             }
             if (failed_since_fork())
                 break;
         }
-        house.qchip.firmware->refusals.clear();
+        testbed.qchip.firmware->refusals.clear();
     });
 }
 
@@ -171,24 +172,24 @@ std::set<std::string> keys()
     return all;
 }
 
-TEST(SweepServed, WithEachKeyOfTheProfile)
+TEST(SweepService, StationsAreServedWithEachProfileKey)
 {
     std::vector<std::string> all;
     for (const std::string &key : keys())
         for (const char *value : {"0", "1", "2", "4", "100"})
-            if (const std::string line = key + "=" + value; !isOwnersWord(line))
+            if (const std::string line = key + "=" + value; !mayBlockStations(line))
                 all.push_back(line + ";" + value + ";" + value + ";" + value);
     ASSERT_GT(all.size(), 1000u);
     sweep(all.size(), 16, [&](u64 moment) {
         const std::string &line = all[moment - 1];
         SCOPED_TRACE(line);
-        Served house(line + "\n");
-        EXPECT_EQ("", house.unserved());
+        ServiceTestbed testbed(line + "\n");
+        EXPECT_EQ("", testbed.unserved());
         for (const char *device : {"vn0", "vn3"}) {
-            house.close(device);
-            EXPECT_EQ(0, house.open(device)) << device;
+            testbed.close(device);
+            EXPECT_EQ(0, testbed.open(device)) << device;
         }
-        EXPECT_EQ("", house.unserved()) << "after a restart";
-        house.qchip.firmware->refusals.clear();
+        EXPECT_EQ("", testbed.unserved()) << "after a restart";
+        testbed.qchip.firmware->refusals.clear();
     });
 }

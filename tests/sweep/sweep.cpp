@@ -37,16 +37,16 @@ constexpr std::size_t kToldBytes = 3000; // of what a failed one wrote
 
 // Runs scenarios side by side, each in a process of its own. Prints the output of a failed one when its process ends.
 // end() reports the moments of all failed scenarios as one failure of the test.
-class Lives {
+class ScenarioRunner {
   public:
-    void start(u64 moment, const std::function<void(u64)> &life, unsigned seconds = kSeconds)
+    void start(u64 moment, const std::function<void(u64)> &scenario, unsigned seconds = kSeconds)
     {
         std::FILE *output = std::tmpfile();
         const pid_t child = start_child([&] {
             dup2(fileno(output), STDOUT_FILENO);
             dup2(fileno(output), STDERR_FILENO);
             limitTime(seconds);
-            life(moment);
+            scenario(moment);
         });
         running[child] = {moment, output};
     }
@@ -100,7 +100,7 @@ class Lives {
 };
 
 // The driver goes without some of what it could not have when it was loaded.
-bool no_more(const kern::Ledger &left, const kern::Ledger &usual)
+bool uses_no_more_memory(const kern::Ledger &left, const kern::Ledger &usual)
 {
     using Fields = std::array<std::size_t, sizeof(kern::Ledger) / sizeof(std::size_t)>;
     const auto a = std::bit_cast<Fields>(left), b = std::bit_cast<Fields>(usual);
@@ -109,84 +109,84 @@ bool no_more(const kern::Ledger &left, const kern::Ledger &usual)
 
 } // namespace
 
-void sweep(u64 last, u64 some, const std::function<void(u64)> &life, unsigned seconds)
+void sweep(u64 last, u64 some, const std::function<void(u64)> &scenario, unsigned seconds)
 {
     const char *wish = std::getenv("SWEEP");
     const bool whole = wish && std::string_view(wish) == "whole";
     if (wish && !whole) {
         const u64 moment = std::strtoull(wish, nullptr, 10);
         ASSERT_GT(moment, 0u) << "SWEEP=" << wish << " is neither \"whole\" nor a moment's number";
-        return life(moment);
+        return scenario(moment);
     }
 
     ASSERT_GT(last, 0u);
     const u64 count = whole ? last : std::min(some, last);
-    Lives lives;
+    ScenarioRunner lives;
     for (u64 i = 1; i <= count; i++) {
-        lives.start(i * last / count, life, seconds);
+        lives.start(i * last / count, scenario, seconds);
         if (lives.size() >= (whole ? std::max(4u, std::thread::hardware_concurrency()) : 2))
             lives.awaitOne();
     }
     lives.end();
 }
 
-Counts counted(const std::function<Counts()> &life)
+Counts countInChild(const std::function<Counts()> &scenario)
 {
     void *shared = mmap(nullptr, sizeof(Counts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     Counts &counts = *static_cast<Counts *>(shared);
-    Lives lives;
-    lives.start(0, [&](u64) { counts = life(); });
+    ScenarioRunner lives;
+    lives.start(0, [&](u64) { counts = scenario(); });
     lives.end();
     const Counts result = counts;
     munmap(shared, sizeof(Counts));
     return result;
 }
 
-Counts healthy()
+Counts countWithoutFault()
 {
-    return counted([] {
-        Life life;
-        life.whole();
-        const kern::Faults &seen = life.kernel.faults;
-        return Counts{seen.allocations, seen.mappings, life.chip().firmware->waited, life.chip().accesses(),
-                      life.kernel.ledger()};
+    return countInChild([] {
+        CardScenario scenario;
+        scenario.whole();
+        const kern::Faults &seen = scenario.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, scenario.chip().firmware->commands_with_reply,
+                      scenario.chip().accesses(), scenario.kernel.ledger()};
     });
 }
 
-const std::vector<chip::Manner> manners = {
+const std::vector<chip::ReplyQuirk> quirks = {
     {.times = 1, .mute = true},     {.times = 1, .late_us = 100'000}, {.times = 1, .late_us = 6'000'000},
     {.times = 1, .length = u16(0)}, {.times = 1, .length = u16(3)},   {.times = 1, .length = u16(1500)},
     {.times = 1, .status = 1},
 };
 
-void treat_nth(chip::Firmware &firmware, u64 n, const chip::Manner &manner)
+void set_nth_reply_quirk(chip::Firmware &firmware, u64 n, const chip::ReplyQuirk &manner)
 {
     firmware.watcher = [&firmware, n, manner, others = firmware.watcher](const chip::Command &command) mutable {
         if (others)
             others(command);
         if (command.waits() && --n == 0)
-            firmware.treat(command.cid, command.ext, manner);
+            firmware.setReplyQuirk(command.cid, command.ext, manner);
     };
 }
 
-Life::Life(bool shuffle, u64 seed) : Board({.seed = seed, .shuffle = shuffle, .load_driver = false}) {}
+CardScenario::CardScenario(bool shuffle, u64 seed) : Board({.seed = seed, .shuffle = shuffle, .load_driver = false}) {}
 
-bool Life::load()
+bool CardScenario::load()
 {
     kernel.load(ql5290_module);
     return kernel.device("vn0");
 }
 
-bool Life::open()
+bool CardScenario::open()
 {
     const bool opened = Board::open("vn0") == 0;
     kernel.run(20'000);
     return opened;
 }
 
-void Life::traffic()
+void CardScenario::traffic()
 {
-    seat_station(VsmpOsGetNetDevPriv(kernel.device("vn0")));
+    add_test_station(VsmpOsGetNetDevPriv(kernel.device("vn0")));
     const std::vector<u8> frame = station_frame(1000);
     chip().data->receiveEthernet(100, frame);
     for (int i = 0; i < 20; i++)
@@ -195,9 +195,9 @@ void Life::traffic()
     show("vn0", "e2pinfo");
 }
 
-void Life::close() { Board::close("vn0"); }
+void CardScenario::close() { Board::close("vn0"); }
 
-void Life::whole()
+void CardScenario::whole()
 {
     if (!load() || !open())
         return;
@@ -206,12 +206,12 @@ void Life::whole()
     close();
 }
 
-bool Life::carries(std::size_t frames)
+bool CardScenario::forwardsAllFrames(std::size_t frames)
 {
     const kern::Faults armed = std::exchange(kernel.faults, {}); // a frame may be lost to one of them, and that is fine
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-    seat_station(pAd);
+    add_test_station(pAd);
     const std::vector<u8> frame = station_frame(600);
     const std::size_t sent = chip().data->sent.size();
     kernel.received("vn0");
@@ -224,17 +224,17 @@ bool Life::carries(std::size_t frames)
     return chip().data->sent.size() - sent == frames && kernel.received("vn0").size() == frames;
 }
 
-bool Life::onAir()
+bool CardScenario::onAir()
 {
     const chip::State &now = chip().state;
     const u8 band = now.own_macs[0].band;
     const bool tuned = now.bands[band].on && now.bands[band].control_channel == kChannel &&
                        (chip().peek(0x21230 + 0x100 * band) & 0xFF) == kChannel;
-    const bool good = now.own_macs[0].active && now.bsses[0].active && tuned && carries(20);
+    const bool good = now.own_macs[0].active && now.bsses[0].active && tuned && forwardsAllFrames(20);
     return good || chip().gone();
 }
 
-void Life::worksAgain(const kern::Ledger &closed)
+void CardScenario::expectNextOpenWorks(const kern::Ledger &closed)
 {
     kernel.faults = {};
     chip().firmware->watcher = nullptr; // a fault that did not come yet
@@ -245,10 +245,10 @@ void Life::worksAgain(const kern::Ledger &closed)
     EXPECT_TRUE(open());
     EXPECT_TRUE(onAir());
     close();
-    EXPECT_TRUE(no_more(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
+    EXPECT_TRUE(uses_no_more_memory(kernel.ledger(), closed)) << kernel.describe(kernel.ledger());
 }
 
-void Life::ends()
+void CardScenario::ends()
 {
     kernel.unload();
     EXPECT_EQ(kern::Ledger{}, kernel.ledger()) << kernel.describe({});

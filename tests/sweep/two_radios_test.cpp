@@ -21,7 +21,7 @@ constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}}; // 
 constexpr const char *kValues[] = {"1", "0", "2", "40"};
 
 // Of the whole card, by their nature, as are tests of the factory.
-const std::set<std::string> kOfTheCard = {
+const std::set<std::string> kCardWideCommands = {
     "Lp",
     "SER",
     "WirelessMode", // to the other band
@@ -32,9 +32,9 @@ const std::set<std::string> kOfTheCard = {
     "DfsNOPClean",   // of 5 GHz
 };
 
-struct TwoRadios : House {
-    explicit TwoRadios(u64 open_ones)
-        : House(
+struct TwoBandTestbed : Testbed {
+    explicit TwoBandTestbed(u64 open_ones)
+        : Testbed(
               "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
               "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nApCliEnable=1;1\nApCliSsid=low;"
               "high\nApCliWirelessMode=9;14\n")
@@ -89,41 +89,44 @@ struct TwoRadios : House {
     }
 };
 
-void every_command(u64 moment)
+void runEveryCommand(u64 moment)
 {
     const u64 open_ones = 1 + (moment - 1) % OPEN_ONES;
     const std::string value = kValues[(moment - 1) / OPEN_ONES];
-    TwoRadios house(open_ones);
+    TwoBandTestbed testbed(open_ones);
     std::set<std::string> meddlers;
     for (const COMMAND_FILE *file : all_commands())
         for (const PRIV_CMD_ENTRY &row : file->set)
             for (u32 band = 0; band < 2; band++) {
                 const std::string command = row.keyword;
-                if (kOfTheCard.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
+                if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
                     continue;
-                house.restart(!band); // its own last command is in force
-                const std::string before = house.look(!band);
+                testbed.restart(!band); // its own last command is in force
+                const std::string before = testbed.look(!band);
                 const auto compare = [&](const char *when) {
-                    if (const std::string after = house.look(!band); after != before) {
+                    if (const std::string after = testbed.look(!band); after != before) {
                         meddlers.insert(command);
                         std::cout << command << '=' << value << " for band " << band << when << "\n  " << before
                                   << "\n  " << after << '\n';
                     }
                 };
                 for (const char *device : kAsked[band]) {
-                    house.set(device, command + '=' + value);
-                    house.wait(100);
+                    testbed.set(device, command + '=' + value);
+                    testbed.wait(100);
                 }
-                house.rest();
+                testbed.rest();
                 compare("");
-                house.restart(!band);
+                testbed.restart(!band);
                 compare(", and a restart");
             }
     EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones << ", value " << value;
-    house.qchip.firmware->refusals.clear();
-    house.air.watcher.complaints.clear();
+    testbed.qchip.firmware->refusals.clear();
+    testbed.air.watcher.violations.clear();
 }
 
 } // namespace
 
-TEST(SweepTwoRadios, NoCommandForOneBandChangesTheOther) { sweep(OPEN_ONES * std::size(kValues), 3, every_command); }
+TEST(SweepBands, CommandForOneBandLeavesTheOtherUnchanged)
+{
+    sweep(OPEN_ONES * std::size(kValues), 3, runEveryCommand);
+}

@@ -20,44 +20,44 @@ struct Side {
     const char *bss, *ssid; // of the phone: the second one of its band
     std::vector<u8> channels;
     u8 width;
-    Neighbour there;
+    RootApWithHosts there;
     Station &phone;
     u64 changed = 0; // µs: when it last became narrower
-    Party caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
+    Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
 
     Address root() const { return there.ap.address(); }
 };
 
-class Uplinks : public House {
+class RootApScenario : public Testbed {
   public:
-    explicit Uplinks(u64 seed)
-        : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
-                "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
-                "CountryRegionABand=7\nMACRepeaterEn=1\nApCliEnable=1;1\nApCliSsid=north;south\n"
-                "ApCliWirelessMode=9;14\nApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
-                "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open barley\n"),
+    explicit RootApScenario(u64 seed)
+        : Testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                  "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
+                  "CountryRegionABand=7\nMACRepeaterEn=1\nApCliEnable=1;1\nApCliSsid=north;south\n"
+                  "ApCliWirelessMode=9;14\nApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\n"
+                  "ApCliWPAPSK=open sesame\nApCliWPAPSK1=open barley\n"),
           random(seed)
     {
-        air.tap = [this](const Frame &frame) { look_at(frame); };
+        air.tap = [this](const Frame &frame) { checkFrame(frame); };
         for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device));
         for (Side &side : sides)
-            side.phone.habits.follows = true;
-        all_talk(10);
+            side.phone.behaviour.follows = true;
+        expectAllReachable(10);
     }
 
-    ~Uplinks() { air.tap = nullptr; }
+    ~RootApScenario() { air.tap = nullptr; }
 
-    void live(u32 rounds)
+    void runRandomEvents(u32 rounds)
     {
         std::vector<std::pair<u32, u32>> deeds;
         for (u32 i = 0; i < 2 * DEEDS * rounds; i++)
             deeds.emplace_back(i % 2, i / 2 % DEEDS);
         std::ranges::shuffle(deeds, random);
         for (const auto &[band, deed] : deeds) {
-            const u64 check_s = happen(sides[band], deed);
+            const u64 check_s = runRandomEvent(sides[band], deed);
             wait(random() % 2 ? 100 : 3000);
-            all_talk(30 + check_s);
+            expectAllReachable(30 + check_s);
             if (failed_since_fork())
                 return;
         }
@@ -72,7 +72,7 @@ class Uplinks : public House {
         if (width < next.bandwidth)
             side.changed = kern::now_us();
         next.bandwidth = width;
-        story += "width " + std::to_string(width);
+        event_log += "width " + std::to_string(width);
         side.there.ap.become(next);
     }
     // How long it may not send there, in seconds.
@@ -82,7 +82,7 @@ class Uplinks : public House {
         u8 to = ap.channel;
         while (to == ap.channel)
             to = side.channels[random() % side.channels.size()];
-        story += "moves to " + std::to_string(to);
+        event_log += "moves to " + std::to_string(to);
         ap.move(to, 5);
         if (to < 52 || to > 144)
             return 0;
@@ -92,10 +92,10 @@ class Uplinks : public House {
         ap.silent = false;
         return 10;
     }
-    u64 happen(Side &side, u32 deed)
+    u64 runRandomEvent(Side &side, u32 deed)
     {
         RootAp &ap = side.there.ap;
-        story += std::string("\n") + side.there.device + ": ";
+        event_log += std::string("\n") + side.there.device + ": ";
         switch (deed) {
         case 0:
             become(side, 0);
@@ -111,36 +111,36 @@ class Uplinks : public House {
             return move(side);
         case 5: {
             const u8 here = ap.channel;
-            story += "takes a move back";
+            event_log += "takes a move back";
             ap.move(side.channels[here == side.channels[0]], 5);
             wait(250);
             ap.move(here, 0, false);
             return 80; // the house believes it, and listens there for radar: a narrow neighbour spares it nothing
         }
         case 6:
-            story += "is silent";
+            event_log += "is silent";
             ap.silent = true;
             wait(20'000);
             ap.silent = false;
             return 0;
         case 7:
-            story += "forgets all";
+            event_log += "forgets all";
             ap.forget();
             return 0;
         case 8:
-            story += "has a new group key";
+            event_log += "has a new group key";
             ap.changeGroupKey();
             return 0;
         default:
-            story += "has new keys for all";
+            event_log += "has new keys for all";
             for (const auto &[who, client] : std::map(ap.clients))
                 if (client.talks)
-                    ap.logInAnew(who);
+                    ap.reauthenticate(who);
             return 0;
         }
     }
 
-    void look_at(const Frame &frame)
+    void checkFrame(const Frame &frame)
     {
         const Address to = frame.address(1), from = frame.address(2);
         if (!frame.tuned) // not ours
@@ -150,7 +150,7 @@ class Uplinks : public House {
             announced[from] =
                 announcedWidth(frame.channel, element(elements, HT_OPERATION_ID), element(elements, VHT_OPERATION_ID))
                     .bandwidth;
-            EXPECT_LE(announced[from], frame.tuned.bandwidth) << name(from) << " promises it" << story;
+            EXPECT_LE(announced[from], frame.tuned.bandwidth) << name(from) << " promises it" << event_log;
         }
         if (!frame.carriesData())
             return;
@@ -160,20 +160,20 @@ class Uplinks : public House {
         for (const Side &side : sides)
             if (to == side.root() && kern::now_us() - side.changed > 300'000) // its next beacons tell it
                 hears = side.there.ap.network().bandwidth;
-        EXPECT_LE(frame.rate.bandwidth, hears) << name(from) << " to " << name(to) << story;
+        EXPECT_LE(frame.rate.bandwidth, hears) << name(from) << " to " << name(to) << event_log;
     }
 
     // Who gets an answer from next door: the link, a host on the wire, a phone.
-    std::string talk(Side &side)
+    std::string findUnreachable(Side &side)
     {
-        Neighbour &there = side.there;
+        RootApWithHosts &there = side.there;
         Stack link = stack(there.device), bss = stack(side.bss);
         if (!side.phone.joined())
-            side.phone.seek(side.ssid);
-        there.ap.heard(), link.received(), bss.received(), side.phone.received();
+            side.phone.startJoin(side.ssid);
+        there.ap.receivedMessages(), link.received(), bss.received(), side.phone.received();
 
         link.send(side.root(), "hello");
-        there.ask(*this, there.hosts[0]);
+        there.sendRequest(*this, there.hosts[0]);
         side.phone.send(arp(1, side.caller, there.server));
         std::string mute;
         bool host_hears = false, phone_hears = false;
@@ -188,8 +188,8 @@ class Uplinks : public House {
         }
         for (const Bytes &frame : side.phone.received())
             phone_hears |= getNet16(frame, 12) == ARP && frame[0] == side.caller.address[0];
-        const Texts heard = there.ap.heard();
-        if (std::ranges::find(heard, "hello") == heard.end())
+        const Texts receivedMessages = there.ap.receivedMessages();
+        if (std::ranges::find(receivedMessages, "hello") == receivedMessages.end())
             mute += " link";
         if (!host_hears)
             mute += " host";
@@ -197,25 +197,25 @@ class Uplinks : public House {
             mute += " phone";
         return mute;
     }
-    void all_talk(u64 patience_s)
+    void expectAllReachable(u64 patience_s)
     {
         for (Side &side : sides) {
-            std::string mute = talk(side);
+            std::string mute = findUnreachable(side);
             for (u64 s = 0; s < patience_s && !mute.empty(); s++) {
                 wait(1000);
-                mute = talk(side);
+                mute = findUnreachable(side);
             }
-            EXPECT_EQ("", mute) << "over " << side.there.device << story;
+            EXPECT_EQ("", mute) << "over " << side.there.device << event_log;
             const RootAp::Client *link = side.there.ap.client(stack(side.there.device).address());
             const auto ht = link ? element(link->elements, HT_CAPABILITIES_ID) : std::span<const u8>{};
             const u32 band = &side != sides;
             EXPECT_LE(!ht.empty() && ht[0] & 0x02, qchip.state.bands[band].bandwidth > 0)
-                << side.there.device << " promises it" << story;
+                << side.there.device << " promises it" << event_log;
         }
     }
 
     std::mt19937_64 random;
-    std::string story;
+    std::string event_log;
     std::map<Address, u32> announced;
     Side sides[2] = {{"vn1",
                       "b",
@@ -233,7 +233,7 @@ class Uplinks : public House {
 
 } // namespace
 
-TEST(SweepUplinks, WhateverTheAccessPointNextDoorDoes)
+TEST(SweepLinks, LinkRecoversAfterRootApChanges)
 {
-    sweep(300, 3, [](u64 seed) { Uplinks(seed).live(1); });
+    sweep(300, 3, [](u64 seed) { RootApScenario(seed).runRandomEvents(1); });
 }

@@ -33,52 +33,52 @@ const Kind kinds[] = {
 struct Plan {
     explicit Plan(u64 seed) : random(seed)
     {
-        const u32 number = 1 + roll(2);
-        const std::string more = roll(4) ? "" : "MACRepeaterEn=1\n";
+        const u32 number = 1 + randomBelow(2);
+        const std::string more = randomBelow(4) ? "" : "MACRepeaterEn=1\n";
         std::string digits = "123456789";
         std::ranges::shuffle(digits, random);
         for (u32 i = 0; i < number; i++) {
-            who.push_back(&kinds[std::array{0, 0, 0, 1, 2}[roll(5)]]);
+            who.push_back(&kinds[std::array{0, 0, 0, 1, 2}[randomBelow(5)]]);
             profiles.push_back("MacAddress=00:51:4c:00:00:3" + std::string(1, digits[i]) +
                                "\nIEEE80211H=1\nHT_BSSCoexistence=0\n" + more + who[i]->profile);
         }
     }
-    u32 roll(u32 sides) { return u32(random() % sides); }
+    u32 randomBelow(u32 sides) { return u32(random() % sides); }
 
     std::mt19937_64 random;
     std::vector<const Kind *> who;
     std::vector<std::string> profiles;
 };
 
-Party hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
-const Party server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // at the router
+Endpoint hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
+const Endpoint server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // at the router
 
-bool isArp(const Bytes &frame, u16 operation, const Party &from) // who may have another address on the way
+bool isArp(const Bytes &frame, u16 operation, const Endpoint &from) // who may have another address on the way
 {
     return getNet16(frame, 12) == ARP && getNet16(frame, 20) == operation &&
            std::equal(from.ip.begin(), from.ip.end(), frame.begin() + 28);
 }
 
-class Homes : public RepeaterNetwork {
+class RepeaterScenarios : public RepeaterNetwork {
   public:
-    explicit Homes(u64 seed) : Homes(Plan(seed)) {}
+    explicit RepeaterScenarios(u64 seed) : RepeaterScenarios(Plan(seed)) {}
 
-    void live()
+    void runRandomEvents()
     {
         look("at first");
-        for (u32 events = 1 + plan.roll(2); events-- && !failed_since_fork();)
-            look(happen());
+        for (u32 events = 1 + plan.randomBelow(2); events-- && !failed_since_fork();)
+            look(runRandomEvent());
     }
 
   private:
-    explicit Homes(const Plan &its_plan) : RepeaterNetwork(its_plan.profiles), plan(its_plan)
+    explicit RepeaterScenarios(const Plan &its_plan) : RepeaterNetwork(its_plan.profiles), plan(its_plan)
     {
         RootAp *const radios[] = {&low, &router};
         for (u32 band = 0; band < 2; band++) {
             radios[band]->wired = [this, band](auto frame) { wire.pass(band, {frame.begin(), frame.end()}); };
             wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
         }
-        wire.ports.push_back([this](const Bytes &frame) { heard.push_back(frame); });
+        wire.ports.push_back([this](const Bytes &frame) { receivedMessages.push_back(frame); });
         for (u32 i = 0; i < relays.size(); i++)
             begin(i);
     }
@@ -89,7 +89,7 @@ class Homes : public RepeaterNetwork {
             open(i, device);
         wait(400);
     }
-    void silence(bool is)
+    void silenceRouter(bool is)
     {
         for (RootAp *radio : {&low, &router})
             radio->silent = is, radio->forget();
@@ -99,29 +99,29 @@ class Homes : public RepeaterNetwork {
     void moveBack()
     {
         if (router.channel != 36)
-            router.move(36, 5), talk(10'000);
+            router.move(36, 5), exchangeArpFor(10'000);
     }
 
-    std::string happen()
+    std::string runRandomEvent()
     {
-        const u32 i = plan.roll(u32(relays.size()));
-        switch (plan.roll(5)) {
+        const u32 i = plan.randomBelow(u32(relays.size()));
+        switch (plan.randomBelow(5)) {
         case 0:
-            silence(true), talk(1000 * (20 + plan.roll(70))), silence(false);
+            silenceRouter(true), exchangeArpFor(1000 * (20 + plan.randomBelow(70))), silenceRouter(false);
             return "the router restarts";
         case 1:
-            moveBack(), cut(i), talk(30'000), begin(i);
+            moveBack(), cut(i), exchangeArpFor(30'000), begin(i);
             return std::to_string(i) + " loses its power";
         case 2:
-            moveBack(), silence(true);
+            moveBack(), silenceRouter(true);
             for (u32 each = 0; each < relays.size(); each++)
                 cut(each);
             for (u32 each = 0; each < relays.size(); each++)
                 begin(each);
-            talk(60'000), silence(false);
+            exchangeArpFor(60'000), silenceRouter(false);
             return "all lose their power, and the router is slow";
         case 3:
-            type(i, plan.who[i]->devices.back(), "ApCliEnable=0"), talk(20'000);
+            type(i, plan.who[i]->devices.back(), "ApCliEnable=0"), exchangeArpFor(20'000);
             type(i, plan.who[i]->devices.back(), "ApCliEnable=1");
             return "a link of " + std::to_string(i) + " is off for a while";
         default:
@@ -140,66 +140,67 @@ class Homes : public RepeaterNetwork {
     }
 
     // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
-    std::string ask(u32 asker)
+    std::string sendRequest(u32 asker)
     {
-        const Party host = hostOf(asker);
+        const Endpoint host = hostOf(asker);
         std::string wrong;
         const auto expect = [&](std::size_t number, std::size_t right, const std::string &what) {
             if (number != right)
                 wrong += "\n" + std::to_string(asker) + what + std::to_string(number) + " times";
         };
-        heard.clear();
+        receivedMessages.clear();
         for (auto &repeater : repeaters)
-            repeater->heard.clear();
-        say(asker, arp(1, host, server));
+            repeater->receivedMessages.clear();
+        sendMessage(asker, arp(1, host, server));
         wait(300);
-        const auto number = [](auto &frames, u16 operation, const Party &from) {
+        const auto number = [](auto &frames, u16 operation, const Endpoint &from) {
             return std::size_t(std::ranges::count_if(frames, [&](auto &f) { return isArp(f, operation, from); }));
         };
-        expect(number(heard, 1, host), 1, " is heard at the router ");
+        expect(number(receivedMessages, 1, host), 1, " is heard at the router ");
         for (u32 i = 0; i < relays.size(); i++)
-            expect(number(repeaters[i]->heard, 1, host), i != asker, " is heard at " + std::to_string(i) + ' ');
-        for (const Bytes &frame : std::exchange(heard, {}))
+            expect(number(repeaters[i]->receivedMessages, 1, host), i != asker,
+                   " is heard at " + std::to_string(i) + ' ');
+        for (const Bytes &frame : std::exchange(receivedMessages, {}))
             if (isArp(frame, 1, host)) {
-                Party as = host;
+                Endpoint as = host;
                 std::copy_n(frame.begin() + 6, 6, as.address.begin());
                 wire.pass(2, arp(2, server, as));
             }
         wait(200);
-        expect(number(repeaters[asker]->heard, 2, server), 1, " is answered ");
+        expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
         return wrong;
     }
     // As hosts do all the time. What was wrong the last time that each asked.
-    std::string talk(u64 ms)
+    std::string exchangeArpFor(u64 ms)
     {
         std::vector<std::string> wrong(relays.size());
         for (u64 turn = 0; turn < ms / 2000; turn++) {
             const u32 asker = u32(turn % relays.size());
-            wrong[asker] = ask(asker);
+            wrong[asker] = sendRequest(asker);
             wait(1500);
         }
         return std::accumulate(wrong.begin(), wrong.end(), std::string());
     }
     void look(const std::string &after)
     {
-        story += "\n" + after;
-        talk(70'000);
+        event_log += "\n" + after;
+        exchangeArpFor(70'000);
         const std::string before = roots();
-        std::string wrong = talk(20'000);
-        EXPECT_EQ(before, roots()) << story;
-        EXPECT_EQ("", wrong) << story << roots();
+        std::string wrong = exchangeArpFor(20'000);
+        EXPECT_EQ(before, roots()) << event_log;
+        EXPECT_EQ("", wrong) << event_log << roots();
     }
 
     Plan plan;
-    RootAp low{house.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
+    RootAp low{testbed.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
     Bridge wire;
-    std::vector<Bytes> heard; // by the host at the router
-    std::string story;
+    std::vector<Bytes> receivedMessages; // by the host at the router
+    std::string event_log;
 };
 
 } // namespace
 
-TEST(SweepVillage, OfRepeatersIsOnlineAgain)
+TEST(SweepRepeaters, RepeatersReconnectAfterRootApRestart)
 {
-    sweep(150, 2, [](u64 seed) { Homes(seed).live(); });
+    sweep(150, 2, [](u64 seed) { RepeaterScenarios(seed).runRandomEvents(); });
 }

@@ -21,12 +21,12 @@ constexpr const char *kNames[NETWORKS] = {"a", "b", "c", "d"};
 constexpr u32 band_of(u32 network) { return network / 2; }
 constexpr Address kTelevision{0x01, 0, 0x5E, 1, 2, 3}, kRoots[2] = {{2, 0, 0, 0, 0, 9}, {2, 0, 0, 0, 0, 8}};
 
-class Narrows : public House {
+class BandwidthScenario : public Testbed {
   public:
-    explicit Narrows(u64 seed)
-        : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
-                "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nMcastPhyMode=3;4\n"
-                "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n"),
+    explicit BandwidthScenario(u64 seed)
+        : Testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                  "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nMcastPhyMode=3;4\n"
+                  "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n"),
           random(seed)
     {
         for (const char *device : kBss)
@@ -37,13 +37,13 @@ class Narrows : public House {
         const std::string before = look();
         EXPECT_EQ("a 1 1 b 1 1 c 2 1 d 2 1 apcli0 1 apcli1 2 ", before);
         for (u32 i = 0; i < DEEDS && !failed_since_fork(); i++) {
-            deed();
+            runRandomAction();
             wait(1500);
             look();
         }
         undo();
         EXPECT_EQ(before, look()) << done;
-        air.watcher.complaints.clear();
+        air.watcher.violations.clear();
     }
 
   private:
@@ -53,18 +53,18 @@ class Narrows : public House {
         high{air, kRoots[1], 36, {.ssid = "high", .bandwidth = 2}};
     std::array<u32, NETWORKS> said{3, 3, 3, 3}; // by the phones, since they joined
 
-    u32 roll(u32 sides) { return u32(random() % sides); }
+    u32 randomBelow(u32 sides) { return u32(random() % sides); }
     Station &phone(u32 i) { return station(std::string("phone of ") + kNames[i]); }
     void type(const char *device, const std::string &command)
     {
         done += std::string(device) + ' ' + command + '\n';
         set(device, command);
     }
-    void deed()
+    void runRandomAction()
     {
-        const u32 i = roll(NETWORKS), band = band_of(i);
-        const std::string value = std::to_string(roll(2));
-        switch (roll(11)) {
+        const u32 i = randomBelow(NETWORKS), band = band_of(i);
+        const std::string value = std::to_string(randomBelow(2));
+        switch (randomBelow(11)) {
         case 0:
             return type(kBss[i], "HtBw=" + value);
         case 1:
@@ -84,16 +84,18 @@ class Narrows : public House {
             open(kLinks[band]);
             return;
         case 6:
-            return type(kBss[i], std::string("WirelessMode=") + (roll(2) ? band ? "2" : "0" : band ? "14" : "9"));
+            return type(kBss[i], std::string("WirelessMode=") + (randomBelow(2) ? band ? "2" : "0"
+                                                                 : band         ? "14"
+                                                                                : "9"));
         case 7:
             return type(kLinks[band], "HtBw=" + value);
         case 8:
         case 9:
-            return become(band, u8(roll(band + 2)));
+            return become(band, u8(randomBelow(band + 2)));
         default:
             if (!phone(i).joined())
                 return;
-            said[i] = band ? roll(3) : roll(2) ? 3 : 0;
+            said[i] = band ? randomBelow(3) : randomBelow(2) ? 3 : 0;
             done += "phone of " + std::string(kNames[i]) + " hears " + std::to_string(said[i]) + '\n';
             phone(i).action(band ? Bytes{21, 2, u8(0x10 | said[i])} : Bytes{7, 0, u8(said[i] != 0)});
         }
@@ -139,7 +141,7 @@ class Narrows : public House {
                                                              element(elements, VHT_OPERATION_ID))
                                                   .bandwidth;
             } else if (frame.carriesData()) {
-                u32 &widest = sent[frame.toGroup() ? frame.address(2) : frame.address(1)];
+                u32 &widest = sent[frame.isGroupFrame() ? frame.address(2) : frame.address(1)];
                 widest = std::max<u32>(widest, frame.rate.bandwidth);
             }
         };
@@ -179,7 +181,7 @@ class Narrows : public House {
 
 } // namespace
 
-TEST(SweepWidths, NobodyIsSentWhatHeDoesntHear)
+TEST(SweepBandwidth, FramesAreNeverWiderThanTheReceiverSupports)
 {
-    sweep(300, 3, [](u64 seed) { const Narrows house(seed); });
+    sweep(300, 3, [](u64 seed) { const BandwidthScenario testbed(seed); });
 }

@@ -30,62 +30,62 @@ std::string profile(u64 seed)
            "\nApCliEnable=1\nApCliSsid=" + link;
 }
 
-class Undecided : public RadarHouse {
+class CacScenario : public RadarTestbed {
   public:
-    explicit Undecided(u64 seed)
-        : RadarHouse(profile(seed), has_two_bands(seed), {.seed = seed}), band(has_two_bands(seed)),
+    explicit CacScenario(u64 seed)
+        : RadarTestbed(profile(seed), has_two_bands(seed), {.seed = seed}), band(has_two_bands(seed)),
           devices(band ? std::vector<std::string>{"vn1", "vn2", "apcli1", "vn0"}
                        : std::vector<std::string>{"vn0", "vn1", "apcli0"}),
           random(seed)
     {
         EXPECT_EQ(0, open("vn0")); // it brings the others
         openAll();
-        pass(roll(100));
+        waitSeconds(randomBelow(100));
     }
 
-    void live(u32 steps)
+    void runRandomEvents(u32 steps)
     {
         while (steps--) {
-            happen();
-            pass(roll(3) ? 1 + roll(5) : roll(90));
+            runRandomEvent();
+            waitSeconds(randomBelow(3) ? 1 + randomBelow(5) : randomBelow(90));
         }
     }
     // In a minute or two: it may be about to move once more.
-    void serveAll()
+    void expectAllServing()
     {
         openAll();
         for (std::size_t i = 0; i < 2; i++) {
             u32 tries = 0;
-            while (!(serves() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 200) {}
-            EXPECT_LT(tries, 200u) << devices[i] << " " << story;
+            while (!(isBeaconing() && station(devices[i]).join(i ? "b" : "a")) && ++tries < 200) {}
+            EXPECT_LT(tries, 200u) << devices[i] << " " << event_log;
         }
-        EXPECT_EQ("", wrong.substr(0, 300)) << story;
-        air.watcher.complaints.clear(); // they say the same
+        EXPECT_EQ("", wrong.substr(0, 300)) << event_log;
+        air.watcher.violations.clear(); // they say the same
     }
 
   private:
-    u32 roll(u32 sides) { return u32(random() % sides); }
+    u32 randomBelow(u32 sides) { return u32(random() % sides); }
     bool isOpen(const std::string &device) { return kernel.device(device)->flags & kern::IFF_UP_; }
     void openAll()
     {
         for (const std::string &device : devices)
             if (!isOpen(device)) {
-                EXPECT_EQ(0, open(device)) << story;
+                EXPECT_EQ(0, open(device)) << event_log;
             }
     }
     int type(const std::string &device, const std::string &command)
     {
-        story += device + ":" + command + " ";
+        event_log += device + ":" + command + " ";
         return set(device, command);
     }
     void pause(const std::string &device)
     {
         constexpr const char *pauses[][2] = {
             {"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
-        const auto &[off, on] = pauses[roll(std::size(pauses))];
+        const auto &[off, on] = pauses[randomBelow(std::size(pauses))];
         if (type(device, off) != 0) // it is closed
             return;
-        pass(roll(2) ? 1 : 100);
+        waitSeconds(randomBelow(2) ? 1 : 100);
         type(device, on);
     }
     u8 checked() // 0: none is, but a scan may visit some
@@ -98,31 +98,31 @@ class Undecided : public RadarHouse {
         const auto &radio = qchip.state.bands[band];
         const int own = channel() - (channel() - 36) % 16 + 6;
         const int other = radio.central_channel2 ? radio.central_channel2 : 2 * radio.central_channel - own;
-        return radio.bandwidth < 3 ? channel() : u8(other - 6 + 4 * int(roll(4)));
+        return radio.bandwidth < 3 ? channel() : u8(other - 6 + 4 * int(randomBelow(4)));
     }
-    void strike(u8 where)
+    void triggerRadar(u8 where)
     {
         if (!where || pAd->ApScanRunning || qchip.state.bands[band].scanning)
             return;
-        story += "radar:" + std::to_string(where) + " ";
+        event_log += "radar:" + std::to_string(where) + " ";
         radar(where);
     }
-    void changeNextDoor()
+    void changeRootAp()
     {
         constexpr u8 channels[] = {36, 44, 149, 157}; // without radar: its beacon would end a check
-        if (roll(2))
-            return next_door.become({.ssid = "next door", .bandwidth = u8(roll(3))});
-        next_door.move(channels[roll(std::size(channels))]);
+        if (randomBelow(2))
+            return next_door.become({.ssid = "next door", .bandwidth = u8(randomBelow(3))});
+        next_door.move(channels[randomBelow(std::size(channels))]);
     }
     void openOrClose(const std::string &device)
     {
-        story += device + (isOpen(device) ? ":down " : ":up ");
+        event_log += device + (isOpen(device) ? ":down " : ":up ");
         if (isOpen(device))
             close(device);
         else
             open(device);
     }
-    void happen()
+    void runRandomEvent()
     {
         constexpr const char *commands[] = {
             "Channel=36",       "Channel=52",       "Channel=60",     "Channel=64",      "Channel=100", "Channel=112",
@@ -130,42 +130,42 @@ class Undecided : public RadarHouse {
             "VhtBw=1",          "VhtBw=2",          "VhtBw=3",        "HtExtcha=0",      "HtExtcha=1",  "HtTxStream=1",
             "AutoChannelSel=1", "AutoChannelSel=2", "WirelessMode=8", "WirelessMode=14", "bgndscan=1",  "bgndscan=3",
             "AutoChannelSel=3", "AP2040Rescan=1",   "SiteSurvey="};
-        const std::string &device = devices[roll(u32(devices.size()))];
-        switch (roll(13)) {
+        const std::string &device = devices[randomBelow(u32(devices.size()))];
+        switch (randomBelow(13)) {
         case 0:
-            return strike(channel());
+            return triggerRadar(channel());
         case 1:
-            return strike(checked());
+            return triggerRadar(checked());
         case 2:
-            return strike(second_half());
+            return triggerRadar(second_half());
         case 3:
             return pause(device);
         case 4:
             return openOrClose(device);
         case 5:
-            return changeNextDoor();
+            return changeRootAp();
         case 6:
-            type(device, roll(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
+            type(device, randomBelow(2) ? "CountryRegionABand=0" : "CountryRegionABand=7");
             return;
         default:
-            type(devices[roll(3)], commands[roll(std::size(commands))]); // those of 5 GHz
+            type(devices[randomBelow(3)], commands[randomBelow(std::size(commands))]); // those of 5 GHz
         }
     }
 
     const u32 band;
     const std::vector<std::string> devices;
     std::mt19937_64 random;
-    std::string story;
+    std::string event_log;
     air::RootAp next_door{air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door", .bandwidth = 2}};
 };
 
 } // namespace
 
-TEST(Sweep, NobodySendsWhereNobodyListened)
+TEST(Sweep, NoTransmissionWithoutCac)
 {
     sweep(10'000, 20, [](u64 seed) {
-        Undecided house(seed);
-        house.live(12);
-        house.serveAll();
+        CacScenario testbed(seed);
+        testbed.runRandomEvents(12);
+        testbed.expectAllServing();
     });
 }

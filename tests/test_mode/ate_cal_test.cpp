@@ -71,7 +71,7 @@ TEST_F(CalibrationStorage, FailsIfFirmwareOrFileWriteFails)
 {
     kernel.faults.file_write = 1;
     EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(pAd, ATE_CAL_2G));
-    qchip.firmware->treat(EXT_CMD_ID_TXDPD_CAL_RESULT, {.length = 4});
+    qchip.firmware->setReplyQuirk(EXT_CMD_ID_TXDPD_CAL_RESULT, {.length = 4});
     EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(pAd, ATE_CAL_2G));
     EXPECT_EQ(0, flags() & 0x13);
     EXPECT_NE(0, QlATE_Pre_Cal_Proc(pAd, 0, 2)) << "there is no such group";
@@ -137,8 +137,8 @@ TEST_F(CalibrationStorage, StopRestoresStoredEepromImage)
 
 TEST(CalibrationStorageEfuse, RejectsCalibration)
 {
-    AteTestbed house("SSID=ci\nE2pAccessMode=1\n");
-    EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
-    EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(house.pAd, ATE_CAL_2G));
-    EXPECT_NE(0, QlATE_Pre_Cal_Proc(house.pAd, 0, 0));
+    AteTestbed testbed("SSID=ci\nE2pAccessMode=1\n");
+    EXPECT_NE(0, QlATE_DCOC_Cal_Store_Proc(testbed.pAd, ATE_CAL_2G));
+    EXPECT_NE(0, QlATE_DPD_Cal_Store_Proc(testbed.pAd, ATE_CAL_2G));
+    EXPECT_NE(0, QlATE_Pre_Cal_Proc(testbed.pAd, 0, 0));
 }

@@ -46,7 +46,7 @@ TEST_F(AteRadio, SetsRequestedControlChannel)
 TEST_F(AteRadio, FailsIfFirmwareRefusesChannel)
 {
     band().Channel = 11;
-    qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});
+    qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .status = 1});
     EXPECT_NE(0, QL_ATESetChannel(pAd, 0, 0, 0));
     EXPECT_NE(11, qchip.state.bands[0].central_channel);
     EXPECT_NE(11, pAd->TunedChannel[0]);
@@ -83,7 +83,7 @@ TEST_F(AteRadio, TxPowerOfOneAntennaIsSetInEepromImage)
     EXPECT_EQ(0, QL_ATESetTxPower1(pAd, {.Power = 0x21, .Band = 0}));
     EXPECT_EQ(0x21, pAd->e2p_buffer[94]);
     EXPECT_EQ(0x21, pAd->ATECtrl.TxPower[1]);
-    qchip.firmware->treat(EXT_CMD_ID_SET_TX_POWER_CTRL, {.times = 1, .status = 1});
+    qchip.firmware->setReplyQuirk(EXT_CMD_ID_SET_TX_POWER_CTRL, {.times = 1, .status = 1});
     EXPECT_NE(0, QL_ATESetTxPower1(pAd, {.Power = 0x22, .Band = 0}));
     EXPECT_EQ(0x21, pAd->e2p_buffer[94]) << "the firmware did not take it";
     ASSERT_EQ(0, QL_ATEStop(pAd));
@@ -123,11 +123,11 @@ TEST_F(AteRadio, CckAndOfdmUseOnlySelectedAntennas)
 // A band has two antennas of the four; what names none of them means all.
 TEST(AteRadioDbdc, AntennaOfOtherBandIsIgnored)
 {
-    AteTestbed house(DBDC_PROFILE, {"vn0", "vn1"});
-    ASSERT_EQ(0, QL_ATEStart(house.pAd));
-    EXPECT_EQ(0, QlATEInitCCK_OFDM_Path(house.pAd, 1) | QlATESetCCK_OFDM_Path(house.pAd, 0xC, 1));
-    house.wait(1);
-    EXPECT_EQ(0x500u, house.qchip.peekAt(0x810600E0) & 0xF00);
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    EXPECT_EQ(0, QlATEInitCCK_OFDM_Path(testbed.pAd, 1) | QlATESetCCK_OFDM_Path(testbed.pAd, 0xC, 1));
+    testbed.wait(1);
+    EXPECT_EQ(0x500u, testbed.qchip.peekAt(0x810600E0) & 0xF00);
 }
 
 TEST(AteRadioTables, MapChannelsToFrequencyAndTxPower)

@@ -15,9 +15,9 @@
 constexpr const char *DBDC_PROFILE = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\n"
                                      "CountryRegion=1\nCountryRegionABand=7\nHT_BSSCoexistence=0\n";
 
-struct AteTestbed : House {
+struct AteTestbed : Testbed {
     explicit AteTestbed(const std::string &profile = "SSID=ci\n", const std::vector<std::string> &devices = {"vn0"})
-        : House(profile)
+        : Testbed(profile)
     {
         for (const std::string &device : devices)
             EXPECT_EQ(0, open(device));

@@ -14,7 +14,7 @@
 
 namespace {
 
-struct AteScenario : Life {
+struct AteScenario : CardScenario {
     VSMP_ADAPTER *adapter() { return VsmpOsGetNetDevPriv(kernel.device("vn0")); }
 
     bool loadAndOpen() // and forgets what that took: moments count from here on
@@ -52,20 +52,21 @@ struct AteScenario : Life {
 
 Counts count_test_operations()
 {
-    return counted([] {
+    return countInChild([] {
         AteScenario life;
         EXPECT_TRUE(life.loadAndOpen());
-        const u64 commands = life.chip().firmware->waited, accesses = life.chip().accesses();
+        const u64 commands = life.chip().firmware->commands_with_reply, accesses = life.chip().accesses();
         EXPECT_TRUE(life.runTest());
         EXPECT_TRUE(life.onAir());
         const kern::Faults seen = life.kernel.faults;
-        const u64 waited = life.chip().firmware->waited - commands, accessed = life.chip().accesses() - accesses;
+        const u64 commands_with_reply = life.chip().firmware->commands_with_reply - commands,
+                  accessed = life.chip().accesses() - accesses;
         life.close();
-        return Counts{seen.allocations, seen.mappings, waited, accessed, life.kernel.ledger()};
+        return Counts{seen.allocations, seen.mappings, commands_with_reply, accessed, life.kernel.ledger()};
     });
 }
 
-void check_fault(const kern::Ledger &closed, const std::function<void(Life &)> &harm)
+void check_fault(const kern::Ledger &closed, const std::function<void(CardScenario &)> &harm)
 {
     AteScenario life;
     ASSERT_TRUE(life.loadAndOpen());
@@ -80,9 +81,9 @@ void check_fault(const kern::Ledger &closed, const std::function<void(Life &)> &
         EXPECT_TRUE(life.onAir());
     }
     life.close();
-    life.chip().complaints.clear(); // of what the fault led to
+    life.chip().violations.clear(); // of what the fault led to
     if (!life.chip().gone())
-        life.worksAgain(closed);
+        life.expectNextOpenWorks(closed);
     life.ends();
 }
 
@@ -92,18 +93,19 @@ TEST(AteFaults, SurvivesFailedAllocationOrMapping)
 {
     const Counts counts = count_test_operations();
     sweep(counts.allocations, 20,
-          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.kernel.faults.allocation = n; }); });
+          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.allocation = n; }); });
     sweep(counts.mappings, 10,
-          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.kernel.faults.mapping = n; }); });
+          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.kernel.faults.mapping = n; }); });
 }
 
 TEST(AteFaults, SurvivesLateWrongOrMissingCommandResponse)
 {
     const Counts counts = count_test_operations();
-    const u64 kinds = manners.size();
+    const u64 kinds = quirks.size();
     sweep(counts.commands * kinds, 30, [&](u64 n) {
-        check_fault(counts.closed,
-                    [&](Life &life) { treat_nth(*life.chip().firmware, (n + kinds - 1) / kinds, manners[n % kinds]); });
+        check_fault(counts.closed, [&](CardScenario &life) {
+            set_nth_reply_quirk(*life.chip().firmware, (n + kinds - 1) / kinds, quirks[n % kinds]);
+        });
     });
 }
 
@@ -111,5 +113,5 @@ TEST(AteFaults, SurvivesCardRemoval)
 {
     const Counts counts = count_test_operations();
     sweep(counts.accesses, 20,
-          [&](u64 n) { check_fault(counts.closed, [&](Life &life) { life.chip().vanishAfter(n); }); });
+          [&](u64 n) { check_fault(counts.closed, [&](CardScenario &life) { life.chip().vanishAfter(n); }); });
 }

@@ -5,8 +5,8 @@
 
 TEST(Loopback, FailsAndStopsFirmwareUntilNextOpen)
 {
-    AteTestbed house;
-    VSMP_ADAPTER *pAd = house.pAd;
+    AteTestbed testbed;
+    VSMP_ADAPTER *pAd = testbed.pAd;
     ASSERT_EQ(0, QL_ATEStart(pAd));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 31, .StopLen = 100}));
     EXPECT_NE(0, LoopBack_Start(pAd, {.StartLen = 100, .StopLen = 99})) << "it would never end";
@@ -19,18 +19,18 @@ TEST(Loopback, FailsAndStopsFirmwareUntilNextOpen)
     for (const LOOPBACK_SETTING &setting : {LOOPBACK_SETTING{.StartLen = 32, .StopLen = 100, .IsDefaultPattern = 1},
                                             LOOPBACK_SETTING{.StartLen = 32, .StopLen = 32, .RepeatTimes = 1}}) {
         ASSERT_EQ(0, LoopBack_Start(pAd, setting));
-        house.wait(300);
+        testbed.wait(300);
         LOOPBACK_RESULT result;
         LoopBack_Status(pAd, &result);
         EXPECT_EQ(std::tuple(LOOPBACK_FAILED, LOOPBACK_FAIL_NO_RX), std::tuple(result.Status, result.FailReason));
         EXPECT_FALSE(pAd->ATECtrl.Loopback.IsRunning);
     }
 
-    const u64 before = house.qchip.now();
+    const u64 before = testbed.qchip.now();
     EXPECT_NE(0, QL_ATEStop(pAd));
-    EXPECT_EQ(before, house.qchip.now()) << "nobody is asked who can't answer";
-    EXPECT_EQ(0, house.close("vn0"));
-    EXPECT_LT(house.qchip.now() - before, 3'000'000u);
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_EQ(before, testbed.qchip.now()) << "nobody is asked who can't answer";
+    EXPECT_EQ(0, testbed.close("vn0"));
+    EXPECT_LT(testbed.qchip.now() - before, 3'000'000u);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }

@@ -28,23 +28,26 @@ struct StartStopTestbed : AteTestbed {
 
     ATE_BAND_INFO &band() { return AteTestbed::band(idx); }
     bool type(const std::string &commands) { return set(device, commands); }
-    bool ask(u16 id, const std::vector<u32> &parameters = {}) { return tool.ask(id, parameters).status; }
+    bool sendRequest(u16 id, const std::vector<u32> &parameters = {})
+    {
+        return tool.sendRequest(id, parameters).status;
+    }
 };
 
-bool send_by_tool(StartStopTestbed &b, u32 frames) { return b.ask(0x1002, {frames, 100 << 16}); }
+bool send_by_tool(StartStopTestbed &b, u32 frames) { return b.sendRequest(0x1002, {frames, 100 << 16}); }
 bool send_by_newer_tool(StartStopTestbed &b, u32 frames)
 {
-    return b.ask(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
+    return b.sendRequest(0x1600, {3, 13, b.idx, frames, 1, 7, 0, 0, 0, 0, 0, 1, 9, 0, 1, 1});
 }
 template <u32 ON>
 bool switch_carrier(StartStopTestbed &b, u32)
 {
-    return b.ask(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
+    return b.sendRequest(0x1311, {b.idx, ON, 1, 1, 0, 6, 7, 6, 3});
 }
 template <u32 ON>
 bool switch_tone(StartStopTestbed &b, u32)
 {
-    return b.ask(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
+    return b.sendRequest(0x1310, {b.idx, ON, 0, 0, 0, 0, 0, b.idx, 1, 1});
 }
 
 struct Step {
@@ -72,36 +75,38 @@ const Step kStarts[] = {
     {"1600/3", FRAMES, send_by_newer_tool},
     {"ATEMPSPHY=1:1,ATEMPSLEN=1:100,ATEMPSTXCNT=1:*,ATEMPSTXSTART=1", FRAMES},
     {"1519", FRAMES,
-     [](StartStopTestbed &b, u32 n) { return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.ask(0x1519, {b.idx}); }},
+     [](StartStopTestbed &b, u32 n) {
+         return b.type("ATEMPSTXCNT=1:" + std::to_string(n)) || b.sendRequest(0x1519, {b.idx});
+     }},
     {"ATE=TXCONT", CARRIER},
     {"1311", CARRIER, switch_carrier<1>},
     {"1501", CARRIER,
      [](StartStopTestbed &b, u32) {
-         return b.ask(0x1501, {1, 0, 6, 7, 0});
+         return b.sendRequest(0x1501, {1, 0, 6, 7, 0});
      },
      true},
     {"1310", TONE, switch_tone<1>},
     {"ATE=TXCARR", LOGGED_TONE},
     {"ATE=TXCARRSUPP", LOGGED_TONE},
     {"ATE=RXFRAME", RECEPTION},
-    {"1006", RECEPTION, [](StartStopTestbed &b, u32) { return b.ask(0x1006); }},
+    {"1006", RECEPTION, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1006); }},
 };
 const Step kStops[] = {
     {"ATE=TXSTOP", ALL},
     {"1600/5", ALL,
      [](StartStopTestbed &b, u32) {
-         return b.ask(0x1600, {5, 1, b.idx});
+         return b.sendRequest(0x1600, {5, 1, b.idx});
      }},
     {"ATE=ATESTART", ALL | RECEPTION},
-    {"1007", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.ask(0x1007); }},
+    {"1007", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1007); }},
     {"ATEMPSTXSTART=0", FRAMES | LOGGED_TONE},
-    {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.ask(0x151A, {b.idx}); }},
+    {"151A", FRAMES | LOGGED_TONE, [](StartStopTestbed &b, u32) { return b.sendRequest(0x151A, {b.idx}); }},
     {"ATE=TXCONTSTOP", CARRIER},
     {"1311 off", CARRIER, switch_carrier<0>},
-    {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.ask(0x1008); }, true},
+    {"1008", CARRIER, [](StartStopTestbed &b, u32) { return b.sendRequest(0x1008); }, true},
     {"1310 off", TONE, switch_tone<0>},
     {"ATE=RXSTOP", RECEPTION},
-    {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.ask(0x100A); }},
+    {"100A", RECEPTION, [](StartStopTestbed &b, u32) { return b.sendRequest(0x100A); }},
 };
 
 void check_pair(StartStopTestbed &bench, const Step &start, const Step &stop, bool all_are_sent)
@@ -168,13 +173,13 @@ TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
     for (const char *off : {"RadioOn=0", "low power"}) {
         StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
         const bool sleeps = off[0] == 'l';
-        EXPECT_FALSE(sleeps ? bench.ask(0x110B, {1}) : bench.type(off));
+        EXPECT_FALSE(sleeps ? bench.sendRequest(0x110B, {1}) : bench.type(off));
         const u64 asked = bench.qchip.now();
         for (const Step &start : kStarts)
             EXPECT_TRUE(start(bench, 3)) << start.name << ", " << off;
-        EXPECT_TRUE(bench.ask(0x1006)) << off;
+        EXPECT_TRUE(bench.sendRequest(0x1006)) << off;
         EXPECT_GT(asked + 1'000'000, bench.qchip.now()) << "it waits for a firmware that sleeps";
-        EXPECT_FALSE(sleeps ? bench.ask(0x110B, {0}) : bench.type("RadioOn=1"));
+        EXPECT_FALSE(sleeps ? bench.sendRequest(0x110B, {0}) : bench.type("RadioOn=1"));
         EXPECT_FALSE(send_by_tool(bench, 3));
         bench.wait(20);
         EXPECT_EQ(3u, bench.sent.size()) << off;
@@ -185,9 +190,9 @@ TEST(AteStartStopPairs, StartFailsIfRadioIsOff)
 TEST(AteStartStopPairs, StartFailsOnMissingBand)
 {
     StartStopTestbed bench(0, "SSID=ci\n", {"vn0"});
-    EXPECT_EQ(2, bench.tool.ask(0x1310, {1, 1, 0, 0, 0, 0, 0, 1, 5, 5}).status);
-    EXPECT_EQ(2, bench.tool.ask(0x1311, {1, 1, 1, 1, 0, 36, 7, 36, 3}).status);
-    EXPECT_EQ(2, bench.tool.ask(0x1600, {1, 10, 1, 36, 0, 0, 0, 0, 0, 1, 0}).status);
+    EXPECT_EQ(2, bench.tool.sendRequest(0x1310, {1, 1, 0, 0, 0, 0, 0, 1, 5, 5}).status);
+    EXPECT_EQ(2, bench.tool.sendRequest(0x1311, {1, 1, 1, 1, 0, 36, 7, 36, 3}).status);
+    EXPECT_EQ(2, bench.tool.sendRequest(0x1600, {1, 10, 1, 36, 0, 0, 0, 0, 0, 1, 0}).status);
     EXPECT_TRUE(bench.type("ATESTARTTXEXT=1:10:1:7:0:0:0:0:0:1:9:0:1:1"));
     EXPECT_FALSE(bench.radio_of_band(1).test.tone || bench.radio_of_band(1).test.carrier);
 }

@@ -234,7 +234,8 @@ TEST(AteMode, StopRestoresFirmwareDefaults)
     QaTool tool(card.kernel);
     for (const auto &row : rows) {
         ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
-        EXPECT_EQ(0, row.typed ? card.set("vn0", row.typed) : tool.ask(row.asked.id, row.asked.parameters).status);
+        EXPECT_EQ(0,
+                  row.typed ? card.set("vn0", row.typed) : tool.sendRequest(row.asked.id, row.asked.parameters).status);
         ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
         card.wait(10);
         const chip::Block &told = card.qchip.firmware->asked.test_functions[row.function];
@@ -259,15 +260,15 @@ TEST(AteMode, ChipRecoveryFinishesAfterStop)
 TEST(AteMode, StopRestoresRegistersAndFirmwareState)
 {
     RadioStateTestbed radio;
-    EXPECT_EQ(0, radio.tool.ask(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
     ASSERT_TRUE(radio.type(0, "ATE=ATESTART"));
     for (const u8 band : {0, 1}) {
         EXPECT_TRUE(radio.type(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
         for (const u32 type : {0, 1, 3, 5})
-            EXPECT_EQ(0, radio.tool.ask(0x130E, {type, 1, band}).status);
+            EXPECT_EQ(0, radio.tool.sendRequest(0x130E, {type, 1, band}).status);
     }
-    EXPECT_EQ(0, radio.tool.ask(0x1014, {0}).status);
-    EXPECT_EQ(0, radio.tool.ask(0x1015, {0, 1, 2, 3}).status);
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1014, {0}).status);
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1015, {0, 1, 2, 3}).status);
     ASSERT_TRUE(radio.type(0, "ATE=ATESTOP"));
     radio.wait(1000); // the clock's work has begun to count airtime
     const RadioState before = radio.readState();
@@ -289,8 +290,8 @@ TEST(AteMode, StopRestoresRegistersAndFirmwareState)
             std::vector<u32> parameters = request.parameters;
             std::replace(parameters.begin(), parameters.end(), BAND, u32(band));
             QaTool &tool = band ? radio.second : radio.tool;
-            EXPECT_EQ(0, tool.ask(request.id, parameters).status) << std::hex << request.id;
-            EXPECT_TRUE(!request.next || tool.ask(request.next, parameters).status == 0);
+            EXPECT_EQ(0, tool.sendRequest(request.id, parameters).status) << std::hex << request.id;
+            EXPECT_TRUE(!request.next || tool.sendRequest(request.next, parameters).status == 0);
         });
     radio.expectAccessPoint();
 }

@@ -13,9 +13,9 @@ namespace {
 
 constexpr u8 BF_ACTION = 0x1E, STATION_RECORD = 0x25;
 
-struct BeamformingTestbed : House {
+struct BeamformingTestbed : Testbed {
     explicit BeamformingTestbed(const std::string &more = "ETxBfEnCond=1\n")
-        : House("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\n" + more + "VHT_BW=1\n")
+        : Testbed("SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=1\n" + more + "VHT_BW=1\n")
     {
     }
     // What the chip was told of a station: {explicit, serves many, columns, rows, memory, time-out, rate of NDPs}.
@@ -67,12 +67,12 @@ TEST(Beamforming, StationRecordMatchesCapabilitiesOfBothSides)
         {"ETxBfEnCond=0\nITxBfEn=1\nVHT_BW=0\n", BEAMFORMEE, 0xFFFE, {0, 0, 0, 3, 3, 72, 0}},
     };
     for (const auto &c : cases) {
-        BeamformingTestbed house(c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
-        phone.habits.vht = vht(c.beamforming, c.map);
+        BeamformingTestbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.behaviour.vht = vht(c.beamforming, c.map);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.stationRecord, house.stationRecord(phone)) << c.profile;
+        EXPECT_EQ(c.stationRecord, testbed.stationRecord(phone)) << c.profile;
     }
 }
 
@@ -91,66 +91,66 @@ TEST(Beamforming, HtStationIsSoundedOnlyWithCompressedFeedback)
         {"ETxBfEnCond=1\n", 0, 0x03, {0, 0, 0, 3, 3, 72, 0}},
     };
     for (const auto &c : cases) {
-        BeamformingTestbed house(c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
-        phone.habits.vht.clear();
-        phone.habits.ht[3 + 12] = c.sends;
+        BeamformingTestbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.behaviour.vht.clear();
+        phone.behaviour.ht[3 + 12] = c.sends;
         for (u32 i = 0; i < 4; i++)
-            phone.habits.ht[21 + i] = u8(c.beamforming >> 8 * i);
+            phone.behaviour.ht[21 + i] = u8(c.beamforming >> 8 * i);
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(c.stationRecord, house.stationRecord(phone)) << c.profile << c.beamforming;
+        EXPECT_EQ(c.stationRecord, testbed.stationRecord(phone)) << c.profile << c.beamforming;
     }
 }
 
 TEST(Beamforming, SoundingFollowsStationsChannelWidth)
 {
-    BeamformingTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
+    BeamformingTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    phone.behaviour.vht = vht(BEAMFORMEE, 0xFFFA);
     ASSERT_TRUE(phone.join("ci"));
     const auto width = [&] {
-        house.wait(100);
-        const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
-        return +house.qchip.firmware->asked.profiles[{0xFF, wcid}].at(11);
+        testbed.wait(100);
+        const u8 wcid = u8(MacTableLookup(testbed.pAd, phone.address().data())->wcid);
+        return +testbed.qchip.firmware->asked.profiles[{0xFF, wcid}].at(11);
     };
     EXPECT_EQ(BW_80, width());
     phone.action({21, 2, 0x10});
     EXPECT_EQ(BW_20, width());
-    chip::Firmware &firmware = *house.qchip.firmware;
+    chip::Firmware &firmware = *testbed.qchip.firmware;
     firmware.watcher = [&, beams = 0](const chip::Command &command) mutable {
         constexpr u16 beam = 4;
         if (command.ext == STATION_RECORD && command.half(8) == beam && !beams++)
-            firmware.treat(STATION_RECORD, {.times = 1, .status = 1});
+            firmware.setReplyQuirk(STATION_RECORD, {.times = 1, .status = 1});
     };
     phone.action({21, 2, 0x12});
     EXPECT_EQ(BW_80, width()) << "the firmware refused it once";
-    EXPECT_EQ(0, house.set("vn0", "VhtBw=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "VhtBw=0"));
     EXPECT_EQ(BW_40, width());
 }
 
 TEST(Beamforming, ReleasedStationHasNoProfile)
 {
-    BeamformingTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
+    BeamformingTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    phone.behaviour.vht = vht(BEAMFORMEE, 0xFFFA);
     ASSERT_TRUE(phone.join("ci"));
-    const MAC_TABLE_ENTRY &entry = *MacTableLookup(house.pAd, phone.address().data());
-    EXPECT_EQ(TRUE, ql_AsicBfStaRecRelease(house.pAd, entry.wdev->bss_info_argument.BssIndex, u8(entry.wcid)));
+    const MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
+    EXPECT_EQ(TRUE, ql_AsicBfStaRecRelease(testbed.pAd, entry.wdev->bss_info_argument.BssIndex, u8(entry.wcid)));
     chip::Block nothing(32);
     nothing.half(0, PFMU_ID_NONE);
-    EXPECT_EQ(nothing, (house.qchip.firmware->asked.profiles[{0xFF, u8(entry.wcid)}]));
+    EXPECT_EQ(nothing, (testbed.qchip.firmware->asked.profiles[{0xFF, u8(entry.wcid)}]));
 }
 
 TEST(Beamforming, CommandsAreSentToFirmwareOrFail)
 {
-    BeamformingTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_NE(0, house.set("vn0", "ETxBfEnCond=1")) << "nobody is there";
-    Station &phone = house.station("phone");
-    phone.habits.vht = vht(BEAMFORMEE, 0xFFFA);
+    BeamformingTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_NE(0, testbed.set("vn0", "ETxBfEnCond=1")) << "nobody is there";
+    Station &phone = testbed.station("phone");
+    phone.behaviour.vht = vht(BEAMFORMEE, 0xFFFA);
     ASSERT_TRUE(phone.join("ci"));
     const std::pair<const char *, std::string> taken[] = {
         {"ETxBfEnCond=1", "02 01 01 00 01 00 "},
@@ -164,38 +164,38 @@ TEST(Beamforming, CommandsAreSentToFirmwareOrFail)
         {"TxBfProfilePnRead=5", "09 05 "},
     };
     for (const auto &[text, bytes] : taken) {
-        EXPECT_EQ(0, house.set("vn0", text)) << text;
-        house.wait(1);
-        EXPECT_EQ(bytes, house.lastBfCommand().substr(0, bytes.size())) << text;
+        EXPECT_EQ(0, testbed.set("vn0", text)) << text;
+        testbed.wait(1);
+        EXPECT_EQ(bytes, testbed.lastBfCommand().substr(0, bytes.size())) << text;
     }
     for (const char *text :
          {"TxBfTxApply=1:1:0:1:0", "TxBfTxApply=01:01:00:01:0g", "TxBfProfileTagRead=00:::", "ETxBfGrouping=1",
           "ETxBfNoncompress=2", "ITxBfDivCal=1", "StaRecCmmUpdate=ff:00:01:02:03:04:05:06:07", "TxBfProfileTagSnr=1"})
-        EXPECT_NE(0, house.set("vn0", text)) << text;
-    EXPECT_EQ(0, house.set("vn0", "VhtNDPA=00:11:22:33:44:55-1"));
-    EXPECT_EQ(0, house.set("vn0", "TxBfProfileTagHelp=1"));
+        EXPECT_NE(0, testbed.set("vn0", text)) << text;
+    EXPECT_EQ(0, testbed.set("vn0", "VhtNDPA=00:11:22:33:44:55-1"));
+    EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagHelp=1"));
 
     // A refused record of beams leaves the station connected.
-    house.qchip.firmware->treat(STATION_RECORD, {.times = 1, .status = 1});
-    EXPECT_NE(0,
-              house.set("vn0", "StaRecBfUpdate=01:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"));
-    house.stack("vn0").send(phone.address(), "still here");
-    EXPECT_EQ(Texts{"still here"}, phone.heard());
-    house.qchip.firmware->refusals.clear();
+    testbed.qchip.firmware->setReplyQuirk(STATION_RECORD, {.times = 1, .status = 1});
+    EXPECT_NE(
+        0, testbed.set("vn0", "StaRecBfUpdate=01:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"));
+    testbed.stack("vn0").send(phone.address(), "still here");
+    EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
+    testbed.qchip.firmware->refusals.clear();
 }
 
 // One radio has the engine: nobody on the other one is told to be served with a beam that he has no profile for.
 TEST(Beamforming, IsEnabledOnlyOnBandWithBeamformingEngine)
 {
-    House house(
+    Testbed testbed(
         "SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\n"
         "ETxBfEnCond=1\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    Station &printer = house.station("printer"), &phone = house.station("phone");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &printer = testbed.station("printer"), &phone = testbed.station("phone");
     ASSERT_TRUE(printer.join("two"));
-    EXPECT_NE(0, house.set("vn0", "ETxBfEnCond=1")) << "nobody is there who can";
+    EXPECT_NE(0, testbed.set("vn0", "ETxBfEnCond=1")) << "nobody is there who can";
     ASSERT_TRUE(phone.join("five"));
-    EXPECT_EQ(0, house.set("vn0", "ETxBfEnCond=1"));
+    EXPECT_EQ(0, testbed.set("vn0", "ETxBfEnCond=1"));
 }
 
 // Two radios share one engine, and 5 GHz has it as soon as anybody is there.
@@ -203,77 +203,77 @@ TEST(Beamforming, StationLosesProfileIfEngineMovesToOtherBand)
 {
     constexpr u32 takes_ndps = 1u << 3, compressed = 2u << 15, two_antennas = 1u << 23;
     constexpr u32 beamforming = takes_ndps | compressed | two_antennas;
-    House house("SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
-                "CountryRegionABand=7\nETxBfEnCond=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    phone.habits.vht.clear();
+    Testbed testbed("SSID1=two\nSSID2=five\nBssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\n"
+                    "CountryRegionABand=7\nETxBfEnCond=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    phone.behaviour.vht.clear();
     for (u32 i = 0; i < 4; i++)
-        phone.habits.ht[21 + i] = u8(beamforming >> 8 * i);
+        phone.behaviour.ht[21 + i] = u8(beamforming >> 8 * i);
     ASSERT_TRUE(phone.join("two"));
-    const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
-    const auto profile = [&] { return chip::View(house.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
+    const u8 wcid = u8(MacTableLookup(testbed.pAd, phone.address().data())->wcid);
+    const auto profile = [&] { return chip::View(testbed.qchip.firmware->asked.profiles[{0xFF, wcid}]).half(0); };
     EXPECT_NE(PFMU_ID_NONE, profile());
-    stop_beamforming_on_band(house.pAd, 1);
+    stop_beamforming_on_band(testbed.pAd, 1);
     EXPECT_NE(PFMU_ID_NONE, profile()) << "only stations of the second band lose theirs";
-    ASSERT_EQ(0, house.open("vn1"));
+    ASSERT_EQ(0, testbed.open("vn1"));
     EXPECT_EQ(PFMU_ID_NONE, profile());
-    house.stack("vn0").send(phone.address(), "still here");
-    EXPECT_EQ(Texts{"still here"}, phone.heard());
+    testbed.stack("vn0").send(phone.address(), "still here");
+    EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
 }
 
 TEST(Beamforming, StaRecCommandChangesStationAddress)
 {
-    BeamformingTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    BeamformingTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
     const u8 other[] = {2, 0, 0, 0, 0, 0x77};
-    EXPECT_EQ(0, house.set("vn0", "StaRecCmmUpdate=01:00:01:02:00:00:00:00:77"));
-    EXPECT_EQ(entry, MacTableLookup(house.pAd, other));
-    EXPECT_EQ(nullptr, MacTableLookup(house.pAd, phone.address().data()));
+    EXPECT_EQ(0, testbed.set("vn0", "StaRecCmmUpdate=01:00:01:02:00:00:00:00:77"));
+    EXPECT_EQ(entry, MacTableLookup(testbed.pAd, other));
+    EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, phone.address().data()));
 
     // Its place is free for the next one, and no list goes round in circles.
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(nullptr, MacTableLookup(house.pAd, other));
+    EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, other));
     for (const char *text : {"StaRecCmmUpdate=30:00:01:02:00:00:00:00:78", "BssInfoUpdate=ff:ff:02:00:00:00:00:78",
                              "DevInfoUpdate=ff:02:00:00:00:00:78:ff",
                              "StaRecBfUpdate=30:00:02:00:01:09:00:09:04:01:03:02:00:0a:05:00:00:00:00:00:00:00:00"})
-        house.set("vn0", text); // for nobody: whatever the firmware says
-    house.qchip.firmware->refusals.clear();
-    house.stack("vn0").send(phone.address(), "still here");
-    EXPECT_EQ(Texts{"still here"}, phone.heard());
+        testbed.set("vn0", text); // for nobody: whatever the firmware says
+    testbed.qchip.firmware->refusals.clear();
+    testbed.stack("vn0").send(phone.address(), "still here");
+    EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
 }
 
 TEST(Beamforming, ProfileTagCommandsSetTheirBitFields)
 {
-    BeamformingTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(0,
-              house.set("vn0",
-                        "TxBfProfileTagPfmuIdx=200,TxBfProfileTagBw=5,TxBfProfileTagMemAlloc=01:02:03:3f:05:06:07:08"));
-    const PFMU_PROFILE_TAG1 &tag = house.pAd->rPfmuTag1;
+    BeamformingTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(
+        0, testbed.set("vn0",
+                       "TxBfProfileTagPfmuIdx=200,TxBfProfileTagBw=5,TxBfProfileTagMemAlloc=01:02:03:3f:05:06:07:08"));
+    const PFMU_PROFILE_TAG1 &tag = testbed.pAd->rPfmuTag1;
     EXPECT_EQ(72u | 1 << 8 | 1 << 15 | 2 << 18 | 3 << 24 | 0x1Fu << 27, tag.dw[0]);
     EXPECT_EQ(1u | 5 << 1 | 6 << 4 | 7 << 10 | 8 << 13, tag.dw[1]);
-    EXPECT_EQ(0, house.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
-    EXPECT_EQ(1u << 24 | 2u << 28, house.pAd->rPfmuTag2.dw[0]);
+    EXPECT_EQ(0, testbed.set("vn0", "TxBfProfileTagMcsThrd=01:02:03:04:05:06,TxBfProfileTagWrite=7"));
+    EXPECT_EQ(1u << 24 | 2u << 28, testbed.pAd->rPfmuTag2.dw[0]);
 
     // What the firmware reports takes their place, also the second tag that is not shown.
     chip::Block tags(8 + 28);
     tags.byte(0, 16).word(8, 0x11).word(24, 0x22);
-    house.qchip.firmware->report(0x35, tags);
-    house.wait(1);
+    testbed.qchip.firmware->report(0x35, tags);
+    testbed.wait(1);
     EXPECT_EQ(0x11u, tag.dw[0]);
-    EXPECT_EQ(0x22u, house.pAd->rPfmuTag2.dw[0]);
+    EXPECT_EQ(0x22u, testbed.pAd->rPfmuTag2.dw[0]);
 
     u8 from[1280] = {}, to[512];
     for (u32 i = 0; i < 64; i++)
         for (u32 value = 0; value < 5; value++)
             from[20 * i + 4 * value + 3] = u8(value ? 10 * value * value : i);
-    TxBfProfileDataFormatTranslate(house.pAd, from, to);
+    TxBfProfileDataFormatTranslate(testbed.pAd, from, to);
     EXPECT_EQ((std::vector<u8>{224, 0, 150, 0, 120, 0, 70, 0}), std::vector<u8>(to, to + 8));
     EXPECT_EQ(0, to[8 * 32]);
 }

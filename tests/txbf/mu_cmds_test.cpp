@@ -108,7 +108,7 @@ TEST_F(MuMimoCommands, SetCommandsAreEncodedForFirmware)
     SetMuraPlatformTypeProc(pAd);
     EXPECT_EQ("08", sent(EXT_CMD_ID_MURA_CTRL));
 
-    firmware.treat(EXT_CMD_ID_MU_CTRL, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, {.times = 1, .mute = true});
     EXPECT_FALSE(set("set_mu_calcinitmcs=7"));
 }
 
@@ -152,15 +152,16 @@ TEST_F(MuMimoCommands, ShowCommandsPrintValuesThatWereSet)
 // A status comes in place of what was asked for, or nothing does.
 TEST_F(MuMimoCommands, InvalidFirmwareResponseIsNotPrinted)
 {
-    const chip::Manner manners[] = {{.times = 1, .mute = true}, {.times = 1, .status = 1}, {.times = 1, .length = 4}};
-    for (const chip::Manner &manner : manners) {
-        firmware.treat(EXT_CMD_ID_MU_CTRL, manner);
+    const chip::ReplyQuirk quirks[] = {
+        {.times = 1, .mute = true}, {.times = 1, .status = 1}, {.times = 1, .length = 4}};
+    for (const chip::ReplyQuirk &manner : quirks) {
+        firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, manner);
         EXPECT_FALSE(show("get_mu_enable"));
         EXPECT_FALSE(shown("MU enable"));
-        firmware.treat(EXT_CMD_ID_MU_CTRL, manner);
+        firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, manner);
         EXPECT_FALSE(show("pqt_mu_get_qd=3"));
         EXPECT_FALSE(shown("qd_report"));
-        firmware.treat(EXT_CMD_ID_MURA_CTRL, manner);
+        firmware.setReplyQuirk(EXT_CMD_ID_MURA_CTRL, manner);
         EXPECT_FALSE(show("mura_algorithm_monitor=3"));
         EXPECT_FALSE(shown("Hardware fallback"));
     }
@@ -238,7 +239,7 @@ TEST_F(MuMimoCommands, PqtReportsArePrinted)
     MU_STRUCT_LQ_REPORT report{};
     EXPECT_EQ(0, pqt_wifi_test_mu_get_lq(pAd, &report));
     EXPECT_EQ(0x73u, report.lq_report[3][4]);
-    firmware.treat(EXT_CMD_ID_MU_CTRL, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(EXT_CMD_ID_MU_CTRL, {.times = 1, .mute = true});
     EXPECT_EQ(1, pqt_wifi_test_mu_get_lq(pAd, &report));
 }
 

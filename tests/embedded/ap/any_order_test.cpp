@@ -69,10 +69,10 @@ void logStep(const std::string &what) // what ended the process
 }
 
 struct CommandFuzzer {
-    House &house;
+    Testbed &testbed;
     std::mt19937 random;
-    u8 *user = house.kernel.userMap(4096, 4096, 4096);
-    ~CommandFuzzer() { house.kernel.userUnmap(user); }
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    ~CommandFuzzer() { testbed.kernel.userUnmap(user); }
 
     u32 below(u32 end) { return u32(random() % end); }
     const char *device() { return below(2) ? "vn0" : "vn1"; }
@@ -91,7 +91,7 @@ struct CommandFuzzer {
             text += std::string("=") + kValues[below(std::size(kValues))];
         const char *name = device();
         logStep(std::string(name) + (sets ? " set " : " show ") + text);
-        sets ? house.set(name, text) : house.show(name, text);
+        sets ? testbed.set(name, text) : testbed.show(name, text);
     }
     void code()
     {
@@ -109,7 +109,7 @@ struct CommandFuzzer {
         snprintf(text, sizeof text, "ioctl %x, code %x, %u bytes", unsigned(number), request.u.data.flags,
                  request.u.data.length);
         logStep(text);
-        house.kernel.ioctl(device(), number, request);
+        testbed.kernel.ioctl(device(), number, request);
     }
 };
 
@@ -122,32 +122,32 @@ TEST(CommandFuzz, NetworkServesAfterRandomCommands)
     SCOPED_TRACE("seed " + std::to_string(seed));
     printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
     fflush(stdout);
-    House house("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
+    Testbed testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
     {
-        CommandFuzzer tools{house, std::mt19937(seed)};
+        CommandFuzzer tools{testbed, std::mt19937(seed)};
         for (u32 i = 0; i < 400; i++) {
             tools.below(4) ? tools.command() : tools.code();
             if (i % 20 == 0)
-                house.station(i % 40 ? "phone" : "tablet").seek("ci");
-            house.wait(tools.below(20));
+                testbed.station(i % 40 ? "phone" : "tablet").startJoin("ci");
+            testbed.wait(tools.below(20));
         }
     }
-    house.close("vn1");
-    house.close("vn0");
+    testbed.close("vn1");
+    testbed.close("vn0");
     for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
-        house.station(name).vanish();
-    house.air.watcher.complaints.clear();
-    house.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(0, house.set("vn0", "AccessPolicy=0"));
-    EXPECT_EQ(0, house.set("vn0", "AuthMode=OPEN"));
-    EXPECT_EQ(0, house.set("vn0", "EncrypType=NONE"));
-    EXPECT_EQ(0, house.set("vn0", "AssocReqRssiThres=0"));
-    EXPECT_EQ(0, house.set("vn0", "HideSSID=0"));
-    EXPECT_EQ(0, house.set("vn0", "SSID=again"));
-    EXPECT_TRUE(house.station("phone").join("again"));
+        testbed.station(name).vanish();
+    testbed.air.watcher.violations.clear();
+    testbed.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(0, testbed.set("vn0", "AccessPolicy=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "AuthMode=OPEN"));
+    EXPECT_EQ(0, testbed.set("vn0", "EncrypType=NONE"));
+    EXPECT_EQ(0, testbed.set("vn0", "AssocReqRssiThres=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "HideSSID=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=again"));
+    EXPECT_TRUE(testbed.station("phone").join("again"));
 }
 
 // The network lock is held meanwhile: nobody else on the router can set up anything.
@@ -163,14 +163,14 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
         "AP2040Rescan",                                                 // scans
         "bufferMode",   "ThermalReCalMode",                             // calibrate: an answer may take a minute
     };
-    House house("SSID=ci\nWirelessMode=9\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_TRUE(house.station("phone").join("ci"));
+    Testbed testbed("SSID=ci\nWirelessMode=9\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
     const auto hears = [&](bool well) {
         for (u32 id = 0; id < 256; id++) {
-            house.qchip.firmware->treat(u8(id), {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+            testbed.qchip.firmware->setReplyQuirk(u8(id), {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
             if (id && id != CMD_ID_EXT_CMD)
-                house.qchip.firmware->treat(u8(id), 0, {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+                testbed.qchip.firmware->setReplyQuirk(u8(id), 0, {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
         }
     };
     const auto check = [&](const std::string &keyword, const char *value, bool sets) {
@@ -178,11 +178,11 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
         logStep(text);
         hears(false);
         const u64 before = kern::now_us();
-        sets ? house.set("vn0", text) : house.show("vn0", text);
+        sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
         const u64 took = kern::now_us() - before;
         EXPECT_GT(tunes.contains(keyword) ? five_answers : a_few_seconds, took) << text;
         hears(true);
-        house.wait(took > 1'000'000 ? until_all_is_over : a_moment);
+        testbed.wait(took > 1'000'000 ? until_all_is_over : a_moment);
     };
     const bool all = std::getenv("QL_ALL_VALUES");
     for (const COMMAND_FILE *file : all_commands())
@@ -196,7 +196,7 @@ TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
                     if (all)
                         check(row.keyword, value, sets);
             }
-    house.air.watcher.complaints.clear();
+    testbed.air.watcher.violations.clear();
 }
 
 // What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
@@ -214,28 +214,28 @@ TEST(FirmwareRefusal, FailsCommandAndKeepsNetworkRunning)
         {"McastPhyMode=2", EXT_CMD_ID_BSSINFO_UPDATE}, {"ThermalReCalMode=1", EXT_CMD_ID_THERMAL_RECAL_MODE},
     };
     for (const auto &c : cases) {
-        House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        const COMMON_CONFIG before = house.pAd->CommonCfg;
-        const chip::Band radio = house.qchip.state.bands[0];
-        house.qchip.firmware->treat(c.refused, {.status = 1});
-        EXPECT_NE(0, house.set("vn0", c.command)) << c.command;
-        house.qchip.firmware->treat(c.refused, {.times = 0});
-        house.wait(300);
+        const COMMON_CONFIG before = testbed.pAd->CommonCfg;
+        const chip::Band radio = testbed.qchip.state.bands[0];
+        testbed.qchip.firmware->setReplyQuirk(c.refused, {.status = 1});
+        EXPECT_NE(0, testbed.set("vn0", c.command)) << c.command;
+        testbed.qchip.firmware->setReplyQuirk(c.refused, {.times = 0});
+        testbed.wait(300);
         if (phone.joined()) { // it did not have to start anew
-            const COMMON_CONFIG &now = house.pAd->CommonCfg;
+            const COMMON_CONFIG &now = testbed.pAd->CommonCfg;
             EXPECT_EQ((std::tuple{before.BeaconPeriod, before.CentralChannel}),
                       (std::tuple{now.BeaconPeriod, now.CentralChannel}))
                 << c.command;
-            EXPECT_EQ(1, house.pAd->ApCfg.DtimPeriod);
-            EXPECT_EQ(radio.central_channel, house.qchip.state.bands[0].central_channel) << c.command;
-            EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << c.command;
+            EXPECT_EQ(1, testbed.pAd->ApCfg.DtimPeriod);
+            EXPECT_EQ(radio.central_channel, testbed.qchip.state.bands[0].central_channel) << c.command;
+            EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << c.command;
         }
-        EXPECT_EQ(0, house.set("vn0", "SSID=ci")) << c.command;
+        EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")) << c.command;
         EXPECT_TRUE(phone.join("ci")) << c.command;
-        house.air.watcher.complaints.clear();
-        house.qchip.firmware->refusals.clear();
+        testbed.air.watcher.violations.clear();
+        testbed.qchip.firmware->refusals.clear();
     }
 }

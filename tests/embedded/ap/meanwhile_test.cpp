@@ -9,28 +9,29 @@
 
 namespace {
 
-struct TwoBandLinkTestbed : House { // a network and a link on each band
-    Neighbour low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
+struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
+    RootApWithHosts low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
 
     TwoBandLinkTestbed()
-        : House("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n"
-                "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
-                "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n")
+        : Testbed(
+              "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n"
+              "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
+              "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n")
     {
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
             EXPECT_EQ(0, open(device)) << device;
         wait(5000);
     }
-    bool serves(const std::string &name, const char *device)
+    bool isBeaconing(const std::string &name, const char *device)
     {
         Station &guest = station("guest of " + name);
         if (name == "b")
             guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
         guest.join(name);
-        guest.heard();
+        guest.receivedMessages();
         stack(device).send(guest.address(), "down");
         wait(100);
-        return guest.heard() == Texts{"down"};
+        return guest.receivedMessages() == Texts{"down"};
     }
 };
 
@@ -39,15 +40,15 @@ struct TwoBandLinkTestbed : House { // a network and a link on each band
 // A link looks for its access point. The first network of its band closes and opens again.
 TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
 {
-    TwoBandLinkTestbed house;
-    EXPECT_EQ(0, house.set("apcli1", "ApCliAutoConnect=1"));
-    house.wait(150);
-    EXPECT_EQ(0, house.close("vn1"));
-    house.wait(100);
-    EXPECT_EQ(0, house.open("vn1"));
-    house.wait(10'000);
-    EXPECT_TRUE(house.serves("a", "vn0"));
-    EXPECT_TRUE(house.serves("b", "vn1"));
+    TwoBandLinkTestbed testbed;
+    EXPECT_EQ(0, testbed.set("apcli1", "ApCliAutoConnect=1"));
+    testbed.wait(150);
+    EXPECT_EQ(0, testbed.close("vn1"));
+    testbed.wait(100);
+    EXPECT_EQ(0, testbed.open("vn1"));
+    testbed.wait(10'000);
+    EXPECT_TRUE(testbed.isBeaconing("a", "vn0"));
+    EXPECT_TRUE(testbed.isBeaconing("b", "vn1"));
 }
 
 // Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
@@ -55,30 +56,30 @@ TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
 TEST(OffChannel, FramesQueuedDuringScanAreSentEncrypted)
 {
     for (const bool closes : {false, true}) {
-        TwoBandLinkTestbed house;
-        ASSERT_TRUE(house.serves("b", "vn1"));
-        const air::Address guest = house.station("guest of b").address();
+        TwoBandLinkTestbed testbed;
+        ASSERT_TRUE(testbed.isBeaconing("b", "vn1"));
+        const air::Address guest = testbed.station("guest of b").address();
         u32 in_clear = 0;
-        house.air.tap = [&](const air::Frame &frame) {
+        testbed.air.tap = [&](const air::Frame &frame) {
             const auto body = frame.body();
             const std::string text(body.begin(), body.end());
             in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
         };
-        EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
-        const air::Address own = house.stack("vn1").address();
+        EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
+        const air::Address own = testbed.stack("vn1").address();
         for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
-            house.kernel.send("vn1", air::ethernet(ms % 2 ? guest : air::EVERYONE, own, "a secret"));
-            house.wait(1);
+            testbed.kernel.send("vn1", air::ethernet(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
+            testbed.wait(1);
         }
-        house.wait(500);
-        house.kernel.faults.allocation = 1, house.kernel.faults.in_a_row = closes ? 8 : 1'000'000;
-        closes ? void(house.close("vn1")) : house.wait(4000);
-        house.kernel.faults = {};
-        EXPECT_EQ(0, house.open("vn1"));
-        house.wait(10'000);
-        house.air.tap = nullptr;
+        testbed.wait(500);
+        testbed.kernel.faults.allocation = 1, testbed.kernel.faults.consecutive_failures = closes ? 8 : 1'000'000;
+        closes ? void(testbed.close("vn1")) : testbed.wait(4000);
+        testbed.kernel.faults = {};
+        EXPECT_EQ(0, testbed.open("vn1"));
+        testbed.wait(10'000);
+        testbed.air.tap = nullptr;
         EXPECT_EQ(0u, in_clear) << closes;
-        house.air.watcher.complaints.clear();
+        testbed.air.watcher.violations.clear();
     }
 }
 
@@ -86,22 +87,22 @@ TEST(OffChannel, FramesQueuedDuringScanAreSentEncrypted)
 // them.
 TEST(BandRestart, BssOpensDuringRestartOfItsBand)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
     const auto restart = [&](u64 us) {
         constexpr u8 where_it_is = 0;
-        ASSERT_EQ(0, queue_channel_switch(house.pAd, &house.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
-        house.kernel.run(us);
+        ASSERT_EQ(0, queue_channel_switch(testbed.pAd, &testbed.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
+        testbed.kernel.run(us);
     };
     for (u64 us = 0; us < 8000; us += 1000) {
-        house.close("vn1");
+        testbed.close("vn1");
         restart(us);
-        EXPECT_EQ(0, house.open("vn1")) << us;
-        house.wait(50);
+        EXPECT_EQ(0, testbed.open("vn1")) << us;
+        testbed.wait(50);
         restart(us);
-        house.close("vn0");
-        EXPECT_EQ(0, house.open("vn0")) << us;
-        house.wait(50);
+        testbed.close("vn0");
+        EXPECT_EQ(0, testbed.open("vn0")) << us;
+        testbed.wait(50);
     }
-    EXPECT_TRUE(house.station("phone").join("a") && house.station("tablet").join("b"));
+    EXPECT_TRUE(testbed.station("phone").join("a") && testbed.station("tablet").join("b"));
 }

@@ -25,14 +25,14 @@ const std::set<std::pair<std::string, u8>> kIgnoredRefusals = {
 // The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.
 class RefusalChecker {
   public:
-    explicit RefusalChecker(House &its_house) : house(its_house)
+    explicit RefusalChecker(Testbed &its_testbed) : testbed(its_testbed)
     {
-        house.qchip.firmware->watcher = [this](const chip::Command &command) {
+        testbed.qchip.firmware->watcher = [this](const chip::Command &command) {
             if (command.cid == CMD_ID_EXT_CMD && command.waits())
                 asked.insert(command.ext);
         };
     }
-    ~RefusalChecker() { house.qchip.firmware->watcher = nullptr; }
+    ~RefusalChecker() { testbed.qchip.firmware->watcher = nullptr; }
 
     void check(bool sets, const std::string &keyword, const std::string &value)
     {
@@ -45,23 +45,23 @@ class RefusalChecker {
             const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD; // every second, until the firmware takes it
             if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
                 continue;
-            house.qchip.firmware->treat(ext, {.status = 1});
+            testbed.qchip.firmware->setReplyQuirk(ext, {.status = 1});
             const bool succeeds = run(sets, text) == 0;
             EXPECT_FALSE(succeeds && asked.contains(ext))
                 << text << " though " << std::hex << u32(ext) << " was refused";
-            house.qchip.firmware->treat(ext, {.times = 0});
+            testbed.qchip.firmware->setReplyQuirk(ext, {.times = 0});
         }
     }
 
   private:
     int run(bool sets, const std::string &text)
     {
-        house.wait(1); // what the one before left to others
+        testbed.wait(1); // what the one before left to others
         asked.clear();
-        return sets ? house.set("vn0", text) : house.show("vn0", text);
+        return sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
     }
 
-    House &house;
+    Testbed &testbed;
     std::set<u8> asked; // since the command began
 };
 
@@ -69,10 +69,10 @@ class RefusalChecker {
 
 TEST(FirmwareRefusal, AnyRefusedRequestFailsItsCommand)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     {
-        RefusalChecker refusals(house);
+        RefusalChecker refusals(testbed);
         for (const COMMAND_FILE *file : all_commands())
             for (const bool sets : {true, false})
                 for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
@@ -83,6 +83,6 @@ TEST(FirmwareRefusal, AnyRefusedRequestFailsItsCommand)
                             refusals.check(sets, keyword, value);
                 }
     }
-    house.qchip.firmware->refusals.clear();
-    house.air.watcher.complaints.clear();
+    testbed.qchip.firmware->refusals.clear();
+    testbed.air.watcher.violations.clear();
 }

@@ -16,8 +16,8 @@ const std::string kTwoRadios = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChan
                   kOneRadio = "BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9;9\nChannel=6\nHT_BW=1\n"
                               "HT_BSSCoexistence=0\n";
 
-struct TwoNetworks : House {
-    explicit TwoNetworks(const std::string &profile) : House(profile)
+struct TwoNetworks : Testbed {
+    explicit TwoNetworks(const std::string &profile) : Testbed(profile)
     {
         EXPECT_EQ(0, open("vn0") | open("vn1"));
         wait(1000);
@@ -50,61 +50,61 @@ TEST(BasicRates, SettingAppliesToItsRadioOnly)
         u32 bss; // the other one's
     } cases[] = {{"vn1", "BasicRate=336", "vn0", "SSID=two", 0}, {"vn0", "BasicRate=4095", "vn1", "SSID=five", 1}};
     for (const auto &c : cases) {
-        TwoNetworks house(kTwoRadios);
-        const std::set<u8> before = house.basicRates(c.bss);
+        TwoNetworks testbed(kTwoRadios);
+        const std::set<u8> before = testbed.basicRates(c.bss);
         ASSERT_FALSE(before.empty());
-        house.type(c.device, c.typed);
-        house.type(c.other, c.restart);
-        EXPECT_EQ(before, house.basicRates(c.bss)) << c.typed;
+        testbed.type(c.device, c.typed);
+        testbed.type(c.other, c.restart);
+        EXPECT_EQ(before, testbed.basicRates(c.bss)) << c.typed;
     }
-    TwoNetworks house(kOneRadio);
-    house.type("vn0", "BasicRate=3");
-    EXPECT_EQ((std::set<u8>{2, 4}), house.basicRates(0));
-    EXPECT_EQ((std::set<u8>{2, 4}), house.basicRates(1));
+    TwoNetworks testbed(kOneRadio);
+    testbed.type("vn0", "BasicRate=3");
+    EXPECT_EQ((std::set<u8>{2, 4}), testbed.basicRates(0));
+    EXPECT_EQ((std::set<u8>{2, 4}), testbed.basicRates(1));
 }
 
 TEST(Overheating, RadioWithClientLinkOnlyIsSwitchedOff)
 {
-    TwoNetworks house(kTwoRadios);
-    ASSERT_EQ(0, house.close("vn1"));
-    ASSERT_EQ(0, house.open("apcli1"));
-    house.type("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0");
-    house.qchip.firmware->warmTo(120);
-    house.wait(3000);
-    EXPECT_FALSE(house.qchip.state.bands[1].on);
+    TwoNetworks testbed(kTwoRadios);
+    ASSERT_EQ(0, testbed.close("vn1"));
+    ASSERT_EQ(0, testbed.open("apcli1"));
+    testbed.type("vn0", "tpc=h_en-1:h_th-90:l_en-0:l_th-0:REC_T-60:RFOFF_en-1:RFOFF_th-110:Type-0");
+    testbed.qchip.firmware->changeTemperature(120);
+    testbed.wait(3000);
+    EXPECT_FALSE(testbed.qchip.state.bands[1].on);
 }
 
 // The firmware refuses once to give the queues of a link to its radio.
 TEST(WmmQueues, ClientLinkUsesQueuesOfItsRadio)
 {
     constexpr u8 band_control = 0x45, wmm_set = 0;
-    TwoNetworks house(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door"});
-    ASSERT_EQ(0, house.open("apcli1"));
-    house.qchip.firmware->treat(band_control, {.times = 1, .status = 1});
-    house.wait(12'000);
-    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[1];
+    TwoNetworks testbed(kTwoRadios + "ApCliEnable=1;1\nApCliSsid=nobody;next door\n");
+    air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "next door"});
+    ASSERT_EQ(0, testbed.open("apcli1"));
+    testbed.qchip.firmware->setReplyQuirk(band_control, {.times = 1, .status = 1});
+    testbed.wait(12'000);
+    const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[1];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    const u8 set = house.qchip.state.bsses[link.wdev.bss_info_argument.BssIndex].wmm_set;
-    EXPECT_EQ(1, (house.qchip.firmware->asked.band_of[{wmm_set, set}]));
-    house.qchip.firmware->refusals.clear();
+    const u8 set = testbed.qchip.state.bsses[link.wdev.bss_info_argument.BssIndex].wmm_set;
+    EXPECT_EQ(1, (testbed.qchip.firmware->asked.band_of[{wmm_set, set}]));
+    testbed.qchip.firmware->refusals.clear();
 }
 
 // An office on 5 GHz has its slow rates switched off: no 802.11b neighbour of the 2.4 GHz network.
 TEST(Protection, NeighbourApOnOtherRadioIsIgnored)
 {
     constexpr std::size_t elements_at = 36, rates_at = elements_at + 2 + 6;
-    TwoNetworks house(kTwoRadios);
-    air::Bytes beacon = air::beaconOf({2, 0, 0, 0, 0, 9}, "office", 36);
+    TwoNetworks testbed(kTwoRadios);
+    air::Bytes beacon = air::makeBeacon({2, 0, 0, 0, 0, 9}, "office", 36);
     ASSERT_EQ(1, beacon[rates_at]);
     beacon.erase(beacon.begin() + rates_at, beacon.begin() + rates_at + 2 + beacon[rates_at + 1]);
     const air::Bytes fast = {1, 4, 0xB0, 0x48, 0x60, 0x6C};
     beacon.insert(beacon.begin() + rates_at, fast.begin(), fast.end());
-    const air::AccessPoint office(house.air, 36, beacon);
-    Station &phone = house.station("phone");
+    const air::AccessPoint office(testbed.air, 36, beacon);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("two"));
-    house.wait(3000);
-    const air::Bytes &own = phone.beacons[house.stack("vn0").address()].bytes;
+    testbed.wait(3000);
+    const air::Bytes &own = phone.beacons[testbed.stack("vn0").address()].bytes;
     EXPECT_EQ(0, air::element(std::span(own).subspan(elements_at), 42)[0]);
     EXPECT_TRUE(air::element(std::span(own).subspan(elements_at), 61)[2] & 0x04) << "the first one without greenfield";
 }

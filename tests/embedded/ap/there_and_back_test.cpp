@@ -129,12 +129,12 @@ const Setting kSettings[] = {
     {"DefaultKeyID", "2", "1", NOWHERE},
 };
 
-struct SettingsTestbed : House {
+struct SettingsTestbed : Testbed {
     SettingsTestbed()
-        : House("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
-                "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nWmmCapable=1;1;1;1\n"
-                "WscConfMode=7;7;7;7\nCountryRegion=1\nCountryRegionABand=7\nCountryCode=DE\n"
-                "TxPreamble=1\n")
+        : Testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                  "SSID4=d\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nWmmCapable=1;1;1;1\n"
+                  "WscConfMode=7;7;7;7\nCountryRegion=1\nCountryRegionABand=7\nCountryCode=DE\n"
+                  "TxPreamble=1\n")
     {
         for (const char *device : kDevices)
             EXPECT_EQ(0, open(device));
@@ -185,7 +185,7 @@ struct SettingsTestbed : House {
                 all.push_back("phone on " + std::string(kDevices[network]) + ": best rate " +
                               std::to_string(rate_bits(entry->MaxHTPhyMode)) + " told " +
                               hex(qchip.firmware->asked.stations[entry->wcid].rates));
-            phone.quit();
+            phone.deauthenticate();
             wait(100);
         }
         return all;
@@ -227,20 +227,20 @@ std::string difference(const std::vector<std::string> &before, const std::vector
 
 TEST(Settings, ChangedAndRestoredSettingLeavesNoTrace)
 {
-    SettingsTestbed house;
+    SettingsTestbed testbed;
     for (const Setting &s : kSettings) {
         for (const u32 band : {0u, 1u}) {
             const char *device = kDevices[2 * band], *neighbour = kDevices[2 * band + 1];
             SCOPED_TRACE(std::string(device) + ' ' + s.command + '=' + s.changed(band));
-            const auto restart = [&] { house.type(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
+            const auto restart = [&] { testbed.type(neighbour, "SSID", kNames[2 * band + 1]); }; // of the band
             restart();
-            const auto before = house.visibleState();
-            EXPECT_TRUE(house.type(device, s.command, s.changed(band)));
-            EXPECT_EQ(s.shows_on(band), !difference(before, house.visibleState(true)).empty());
-            EXPECT_TRUE(house.type(device, s.command, s.restored(band)));
-            EXPECT_EQ("", difference(before, house.visibleState()));
+            const auto before = testbed.visibleState();
+            EXPECT_TRUE(testbed.type(device, s.command, s.changed(band)));
+            EXPECT_EQ(s.shows_on(band), !difference(before, testbed.visibleState(true)).empty());
+            EXPECT_TRUE(testbed.type(device, s.command, s.restored(band)));
+            EXPECT_EQ("", difference(before, testbed.visibleState()));
             restart();
-            EXPECT_EQ("", difference(before, house.visibleState())) << "after a restart";
+            EXPECT_EQ("", difference(before, testbed.visibleState())) << "after a restart";
         }
     }
 }

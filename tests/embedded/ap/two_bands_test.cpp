@@ -19,22 +19,22 @@ const std::string kBands = "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=tw
                            "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nChannel=6;36\n";
 
 struct TwoBands : testing::Test {
-    House house{kBands};
-    chip::Firmware &firmware = *house.qchip.firmware;
+    Testbed testbed{kBands};
+    chip::Firmware &firmware = *testbed.qchip.firmware;
 
     void SetUp() override
     {
-        ASSERT_EQ(0, house.open("vn0"));
-        ASSERT_EQ(0, house.open("vn1"));
-        house.wait(2500);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.wait(2500);
     }
     const chip::Asked::Band &band(u32 index) const { return firmware.asked.bands[index]; }
 };
 
-Station &legacyStation(House &house)
+Station &legacyStation(Testbed &testbed)
 {
-    Station &old = house.station("old");
-    old.habits.ht.clear();
+    Station &old = testbed.station("old");
+    old.behaviour.ht.clear();
     return old;
 }
 
@@ -42,118 +42,118 @@ Station &legacyStation(House &house)
 
 TEST_F(TwoBands, LegacyStationChangesProtectionOfItsBandOnly)
 {
-    ASSERT_TRUE(house.station("laptop").join("five"));
-    house.wait(2500);
+    ASSERT_TRUE(testbed.station("laptop").join("five"));
+    testbed.wait(2500);
     const auto two = band(0).protection, five = band(1).protection;
-    Station &old = legacyStation(house);
+    Station &old = legacyStation(testbed);
     ASSERT_TRUE(old.join("two"));
-    house.wait(2500);
+    testbed.wait(2500);
     EXPECT_NE(two, band(0).protection);
     EXPECT_EQ(five, band(1).protection);
     old.leave();
-    house.wait(5000);
+    testbed.wait(5000);
     EXPECT_EQ(two, band(0).protection) << "it has left";
 }
 
 TEST_F(TwoBands, BandWithTxErrorsUsesRts)
 {
     constexpr u32 rts_control_5g = 0x210BC, on = 0x400, off = 0x4B;
-    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
     ASSERT_TRUE(phone.join("two") && laptop.join("five"));
     const auto busy = [&](u32 index, u32 good, u32 bad) {
-        MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, (index ? laptop : phone).address().data());
+        MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, (index ? laptop : phone).address().data());
         ASSERT_TRUE(entry);
         for (u32 i = 0; i < 30; i++) {
             entry->OneSecTxCount = 4000;
             entry->OneSecTxBytes = 4'000'000;
-            house.pAd->Ampdu[index].Success += good;
-            house.pAd->Ampdu[index].Fail += bad;
-            house.wait(100);
+            testbed.pAd->Ampdu[index].Success += good;
+            testbed.pAd->Ampdu[index].Fail += bad;
+            testbed.wait(100);
         }
-        house.wait(20'000); // and quiet again
+        testbed.wait(20'000); // and quiet again
     };
     busy(1, 100, 0);
-    EXPECT_EQ(off, house.qchip.peek(rts_control_5g));
+    EXPECT_EQ(off, testbed.qchip.peek(rts_control_5g));
     busy(0, 100, 50);
     busy(1, 100, 100);
-    EXPECT_EQ(on, house.qchip.peek(rts_control_5g));
+    EXPECT_EQ(on, testbed.qchip.peek(rts_control_5g));
 }
 
 TEST_F(TwoBands, RtsThresholdsAreRestoredAfterBurst)
 {
-    house.set("vn0", "RTSThreshold=500");
-    house.wait(100);
+    testbed.set("vn0", "RTSThreshold=500");
+    testbed.wait(100);
     const auto before = std::pair{band(0).rts, band(1).rts};
     firmware.burst(1);
-    house.wait(100);
+    testbed.wait(100);
     EXPECT_NE(before.first, band(0).rts);
-    house.set("vn1", "HideSSID=0"); // somebody types for the other one meanwhile
+    testbed.set("vn1", "HideSSID=0"); // somebody types for the other one meanwhile
     firmware.burst(0);
-    house.wait(100);
+    testbed.wait(100);
     EXPECT_EQ(before, (std::pair{band(0).rts, band(1).rts}));
 }
 
 // Without memory and reserved requests, the request to restore the thresholds is refused at the end of the burst.
 TEST_F(TwoBands, RefusedRestoreOfRtsThresholdsIsRepeatedByTheNextBurstEvent)
 {
-    house.set("vn0", "RTSThreshold=500");
-    house.wait(100);
+    testbed.set("vn0", "RTSThreshold=500");
+    testbed.wait(100);
     const auto before = band(0).rts;
     firmware.burst(1);
-    house.wait(100);
+    testbed.wait(100);
     ASSERT_NE(before, band(0).rts);
 
-    HWCTRL_REQ *reserve = std::exchange(house.pAd->HwCtrl.ReserveHead, nullptr);
-    house.kernel.faults.in_a_row = 1000;
-    house.kernel.faults.allocation = 1;
+    HWCTRL_REQ *reserve = std::exchange(testbed.pAd->HwCtrl.ReserveHead, nullptr);
+    testbed.kernel.faults.consecutive_failures = 1000;
+    testbed.kernel.faults.allocation = 1;
     firmware.burst(0);
-    house.wait(1);
-    house.kernel.faults = {};
-    house.pAd->HwCtrl.ReserveHead = reserve;
-    house.wait(100);
+    testbed.wait(1);
+    testbed.kernel.faults = {};
+    testbed.pAd->HwCtrl.ReserveHead = reserve;
+    testbed.wait(100);
     ASSERT_NE(before, band(0).rts);
 
     firmware.burst(0);
-    house.wait(100);
+    testbed.wait(100);
     EXPECT_EQ(before, band(0).rts);
 }
 
 TEST_F(TwoBands, RefusedChannelSwitchIsRepeated)
 {
-    firmware.treat(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
-    house.set("vn0", "Channel=11");
-    house.wait(60'000);
-    EXPECT_EQ(11, house.qchip.state.bands[0].control_channel);
-    EXPECT_TRUE(house.station("phone").join("two"));
+    firmware.setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 4, .status = 1});
+    testbed.set("vn0", "Channel=11");
+    testbed.wait(60'000);
+    EXPECT_EQ(11, testbed.qchip.state.bands[0].control_channel);
+    EXPECT_TRUE(testbed.station("phone").join("two"));
     firmware.refusals.clear();
-    house.air.watcher.complaints.clear(); // of the beacons in between
+    testbed.air.watcher.violations.clear(); // of the beacons in between
 }
 
 TEST_F(TwoBands, ResponsesReserveAckTimeOfTheirBand)
 {
     std::set<std::pair<u8, u32>> reserved; // us, by band
-    house.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
+    testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8> frame) {
         if (frame.size() > 24 && (frame[0] == air::AUTHENTICATION || frame[0] == air::ASSOCIATION_RESPONSE))
             reserved.emplace(sent.band, frame[2] | frame[3] << 8);
     };
-    EXPECT_TRUE(house.station("phone").join("two"));
-    EXPECT_TRUE(house.station("laptop").join("five"));
-    house.qchip.data->onAir = nullptr;
+    EXPECT_TRUE(testbed.station("phone").join("two"));
+    EXPECT_TRUE(testbed.station("laptop").join("five"));
+    testbed.qchip.data->onAir = nullptr;
     EXPECT_EQ((std::set<std::pair<u8, u32>>{{0, 304}, {1, 50}}), reserved);
 }
 
 TEST(ClosedBand, CommandsChangeItsOwnSettings)
 {
-    House house(kBands);
-    ASSERT_EQ(0, house.open("vn0"));
-    const VSMP_ADAPTER &card = *house.pAd;
+    Testbed testbed(kBands);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const VSMP_ADAPTER &card = *testbed.pAd;
     const auto settings = [&](u32 band) {
         return std::array{u32(card.CommonCfg.TxPowerPercentage[band]), u32(card.SCSCtrl[band].SCSEnable),
                           u32(card.ApCfg.ACSCheckTime[band])};
     };
     const auto before = settings(0);
     for (const char *command : {"TxPower=40", "SCSEnable=0", "ACSCheckTime=1"})
-        EXPECT_EQ(0, house.set("vn1", command)) << command;
+        EXPECT_EQ(0, testbed.set("vn1", command)) << command;
     EXPECT_EQ(before, settings(0));
     EXPECT_EQ((std::array{40u, 0u, 3600u}), settings(1));
 }
@@ -161,81 +161,81 @@ TEST(ClosedBand, CommandsChangeItsOwnSettings)
 TEST(TpcReport, TxPowerInBeaconIsThatOfItsBand)
 {
     constexpr u8 tpc_report = 35;
-    House house(kBands + "IEEE80211H=1\n");
+    Testbed testbed(kBands + "IEEE80211H=1\n");
     const auto row = [](std::string text, const char *limit) {
         for (u32 i = 0; i < 35; i++)
             text += std::string(" ") + limit;
         return text + " 0 0 0 0 0 0 0\n";
     };
-    const std::filesystem::path folder = std::filesystem::path(house.root) / "etc/wireless/ql5290";
+    const std::filesystem::path folder = std::filesystem::path(testbed.root) / "etc/wireless/ql5290";
     std::filesystem::create_directories(folder);
     std::ofstream(folder / "ql5290-sku.dat") << row("Ch6", "8") + row("Ch11", "9") + "Band: 5\n" + row("Ch36", "20");
     std::set<u8> told;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.tuned && frame.kind() == air::BEACON && frame.channel == 36)
             if (const auto report = air::element(frame.body().subspan(12), tpc_report); !report.empty())
                 told.insert(report[0]);
     };
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    house.wait(500);
-    house.set("vn0", "Channel=11");
-    house.wait(500);
-    house.air.tap = nullptr;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.wait(500);
+    testbed.set("vn0", "Channel=11");
+    testbed.wait(500);
+    testbed.air.tap = nullptr;
     EXPECT_EQ(1u, told.size());
 }
 
 // --- two networks of one band ----------------------------------------------------------------------------------------
 TEST(SharedBand, ProtectionSlotTimeAndThresholdsAreShared)
 {
-    House house("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n"
-                "ShortSlot=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    house.wait(2500);
-    const chip::Asked::Band &band = house.qchip.firmware->asked.bands[0];
+    Testbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n"
+                    "ShortSlot=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.wait(2500);
+    const chip::Asked::Band &band = testbed.qchip.firmware->asked.bands[0];
     EXPECT_EQ(9, band.slot_time) << "as its beacons promise";
     const auto before = band.protection;
-    house.qchip.firmware->treat(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
-    Station &old = legacyStation(house);
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PROTECT_CTRL, {.times = 1, .status = 1});
+    Station &old = legacyStation(testbed);
     ASSERT_TRUE(old.join("one"));
-    house.wait(2500);
+    testbed.wait(2500);
     EXPECT_NE(before, band.protection);
     old.leave();
-    house.wait(5000);
+    testbed.wait(5000);
     EXPECT_EQ(before, band.protection);
 
-    EXPECT_EQ(0, house.set("vn1", "RTSThreshold=500"));
-    EXPECT_EQ(0, house.set("vn1", "FragThreshold=800"));
-    house.wait(100);
+    EXPECT_EQ(0, testbed.set("vn1", "RTSThreshold=500"));
+    EXPECT_EQ(0, testbed.set("vn1", "FragThreshold=800"));
+    testbed.wait(100);
     const auto rts = band.rts;
-    ASSERT_EQ(0, house.close("vn0"));
-    ASSERT_EQ(0, house.open("vn0")); // with the setting that the radio has
-    EXPECT_EQ(0, house.set("vn0", "SSID=eins"));
-    house.wait(1500);
+    ASSERT_EQ(0, testbed.close("vn0"));
+    ASSERT_EQ(0, testbed.open("vn0")); // with the setting that the radio has
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=eins"));
+    testbed.wait(1500);
     EXPECT_EQ(rts, band.rts);
     ASSERT_TRUE(old.join("two"));
     old.counted = {};
-    house.stack("vn1").send(old.address(), std::string(1400, 'x'));
+    testbed.stack("vn1").send(old.address(), std::string(1400, 'x'));
     EXPECT_EQ(2u, old.counted.fragments);
 }
 
 TEST(SharedBand, TxBurstSurvivesClosingOfOtherBss)
 {
     constexpr u32 best_effort = 1;
-    House house("BssidNum=2\nSSID1=one\nSSID2=two\nTxBurst=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    ASSERT_TRUE(house.station("phone").join("two"));
-    const u16 &burst = house.qchip.firmware->asked.queues[best_effort].txop;
+    Testbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\nTxBurst=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_TRUE(testbed.station("phone").join("two"));
+    const u16 &burst = testbed.qchip.firmware->asked.queues[best_effort].txop;
     const u16 before = burst;
     EXPECT_NE(0, before);
-    ASSERT_EQ(0, house.close("vn0"));
-    house.wait(500);
+    ASSERT_EQ(0, testbed.close("vn0"));
+    testbed.wait(500);
     EXPECT_EQ(before, burst);
-    EXPECT_EQ(0, house.set("vn1", "TxBurst=0"));
+    EXPECT_EQ(0, testbed.set("vn1", "TxBurst=0"));
     EXPECT_EQ(0, burst) << "at once";
-    EXPECT_EQ(0, house.set("vn1", "TxBurst=1"));
+    EXPECT_EQ(0, testbed.set("vn1", "TxBurst=1"));
     EXPECT_EQ(before, burst);
 }
 
@@ -250,11 +250,11 @@ TEST(Mcs, FixedMcsIsLimitedToCommonCapabilities)
                  {"Channel=6\nWirelessMode=9\nHT_MCS=15\n", 15},
                  {"Channel=36\nWirelessMode=14\nHT_BW=1\nVHT_BW=1\nHT_MCS=7\n", 16 + 7}};
     for (const auto &c : cases) {
-        House house(std::string("SSID=ci\nHT_BSSCoexistence=0\n") + c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone"); // two streams
+        Testbed testbed(std::string("SSID=ci\nHT_BSSCoexistence=0\n") + c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone"); // two streams
         ASSERT_TRUE(phone.join("ci"));
-        const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
         ASSERT_TRUE(entry);
         EXPECT_EQ(c.mcs, entry->HTPhyMode.MCS) << c.profile;
     }
@@ -262,18 +262,18 @@ TEST(Mcs, FixedMcsIsLimitedToCommonCapabilities)
 
 TEST(Mcs, StaysAutomaticWhenTheFirmwareRefusesAFixedRate)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    house.wait(500);
-    const MAC_TABLE_ENTRY *entry = MacTableLookup(house.pAd, phone.address().data());
+    testbed.wait(500);
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
     const u16 before = rate_bits(entry->HTPhyMode);
-    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.status = 1});
-    EXPECT_NE(0, house.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
     EXPECT_TRUE(entry->fgAutoTxRateSwitch);
     EXPECT_EQ(before, rate_bits(entry->HTPhyMode));
-    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 0});
-    EXPECT_EQ(0, house.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 0});
+    EXPECT_EQ(0, testbed.set("vn0", "FixedRate=1-4-2-5-1-0-1-0-0-0"));
     EXPECT_FALSE(entry->fgAutoTxRateSwitch);
 }

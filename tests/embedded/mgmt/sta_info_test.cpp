@@ -25,26 +25,26 @@ TEST(Rates, RateWordsConvertToStandardMbps)
 }
 
 struct StationInfo : testing::Test {
-    House house{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
+    Testbed testbed{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
     void SetUp() override
     {
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
-        phone.habits.rate = {.mode = 1, .mcs = 4};
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.behaviour.rate = {.mode = 1, .mcs = 4};
         ASSERT_TRUE(phone.join("ci"));
-        phone.say(house.stack("vn0").address(), "hello");
-        house.wait(100);
+        phone.sendMessage(testbed.stack("vn0").address(), "hello");
+        testbed.wait(100);
     }
     int show(const std::string &text)
     {
-        house.kernel.log.clear();
-        return house.show("vn0", text);
+        testbed.kernel.log.clear();
+        return testbed.show("vn0", text);
     }
-    bool logged(std::string_view part) { return house.kernel.logged(part); }
+    bool logged(std::string_view part) { return testbed.kernel.logged(part); }
     std::string address() // of the phone
     {
         char text[18];
-        const air::Address &a = house.station("phone").address();
+        const air::Address &a = testbed.station("phone").address();
         std::snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x", a[0], a[1], a[2], a[3], a[4], a[5]);
         return text;
     }
@@ -67,11 +67,12 @@ TEST_F(StationInfo, StainfoShowsRatesOfBothDirections)
 // From 802.11b to 802.11ac, on both bands, near and far, awake and dozing.
 TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
-                "HT_EXTCHA=1\nSSID1=two\nSSID2=five\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
-                "WPAPSK1=open sesame\nWPAPSK2=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
+    Testbed testbed(
+        "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n"
+        "HT_EXTCHA=1\nSSID1=two\nSSID2=five\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+        "WPAPSK1=open sesame\nWPAPSK2=open sesame\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
     enum Kind { B, G, N, AC };
     const struct {
         const char *device, *network;
@@ -131,32 +132,32 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
          "780/6"},
     };
     for (const auto &s : stations) {
-        Station &station = house.station(s.row);
+        Station &station = testbed.station(s.row);
         station.supplicant = std::make_unique<air::Passphrase>("open sesame");
-        air::Habits &habits = station.habits;
-        habits.rate = s.rate;
+        air::StationBehaviour &behaviour = station.behaviour;
+        behaviour.rate = s.rate;
         for (u8 chain = 0; chain < 4; chain++)
-            habits.dbm[chain] = s8(s.dbm - chain);
-        habits.wmm = s.kind >= N;
+            behaviour.dbm[chain] = s8(s.dbm - chain);
+        behaviour.wmm = s.kind >= N;
         if (s.kind < N)
-            habits.ht.clear();
+            behaviour.ht.clear();
         if (s.kind < AC)
-            habits.vht.clear();
+            behaviour.vht.clear();
         if (s.kind == B)
-            habits.rates = {0x82, 0x84, 0x8B, 0x96}, habits.more_rates.clear();
+            behaviour.rates = {0x82, 0x84, 0x8B, 0x96}, behaviour.more_rates.clear();
         ASSERT_TRUE(station.join(s.network)) << s.row;
-        station.say(house.stack(s.device).address(), "hello");
-        house.wait(20);
+        station.sendMessage(testbed.stack(s.device).address(), "hello");
+        testbed.wait(20);
         if (s.dozes)
             station.doze();
     }
-    house.wait(20);
+    testbed.wait(20);
 
     std::vector<std::string> lines; // one blank between columns
     for (const char *device : {"vn0", "vn1"}) {
-        house.kernel.log.clear();
-        EXPECT_EQ(0, house.show(device, "stainfo"));
-        for (const kern::LogLine &line : house.kernel.log) {
+        testbed.kernel.log.clear();
+        EXPECT_EQ(0, testbed.show(device, "stainfo"));
+        for (const kern::LogLine &line : testbed.kernel.log) {
             std::string &text = lines.emplace_back(line.text + ' ');
             const auto same = [](char a, char b) { return a == ' ' && b == ' '; };
             text.erase(std::unique(text.begin(), text.end(), same), text.end());
@@ -168,34 +169,34 @@ TEST(StationInfoRows, StainfoShowsModeAndRatesOfEachStation)
         ASSERT_NE(lines.end(), line) << s.row;
         EXPECT_NE(std::string::npos, line->find(std::string(" ") + s.mbps + ' ')) << *line;
     }
-    EXPECT_EQ(0, house.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
-    house.wait(100);
-    EXPECT_EQ(0, house.show("vn0", "stainfo"));
-    EXPECT_TRUE(house.kernel.logged("HTMIX/HTMIX 20M/40M "));
+    EXPECT_EQ(0, testbed.set("vn0", "HtBw=0")); // nobody is sent more than the channel holds
+    testbed.wait(100);
+    EXPECT_EQ(0, testbed.show("vn0", "stainfo"));
+    EXPECT_TRUE(testbed.kernel.logged("HTMIX/HTMIX 20M/40M "));
 }
 
 // What the air took, not what the driver was given.
 TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     EXPECT_EQ(0, show("stainfo"));
-    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
     const auto talk = [&](u32 frames) {
         for (u32 i = 0; i < frames; i++)
-            house.stack("vn0").send(phone.address(), "hello");
+            testbed.stack("vn0").send(phone.address(), "hello");
     };
     talk(6);
-    house.air.fate = [&](const air::Frame &frame) {
+    testbed.air.fate = [&](const air::Frame &frame) {
         return frame.address(1) == phone.address() ? air::Fate::IsLost : air::Fate::Arrives;
     };
     talk(2);
-    house.air.fate = nullptr;
+    testbed.air.fate = nullptr;
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_TRUE(logged("2         , 8, 75%"));
     talk(2);
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_TRUE(logged("2         , 10, 80%"));
-    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
+    EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_TRUE(logged("0         , 0, 0%"));
 }
@@ -203,22 +204,22 @@ TEST_F(StationInfo, StainfoCountsDeliveredFrames)
 // The chip's counts begin anew when they are read, and several outputs read them.
 TEST_F(StationInfo, StatCountsEachSentFrameOnce)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     const auto talk = [&](u32 frames) {
         for (u32 i = 0; i < frames; i++)
-            house.stack("vn0").send(phone.address(), "hello");
+            testbed.stack("vn0").send(phone.address(), "hello");
     };
-    EXPECT_EQ(0, house.set("vn0", "BASetup=" + address() + "-0"));
-    house.wait(3000);
-    EXPECT_EQ(0, house.set("vn0", "ResetCounter=1"));
-    house.pAd->RxNoResource = 3;
+    EXPECT_EQ(0, testbed.set("vn0", "BASetup=" + address() + "-0"));
+    testbed.wait(3000);
+    EXPECT_EQ(0, testbed.set("vn0", "ResetCounter=1"));
+    testbed.pAd->RxNoResource = 3;
     EXPECT_EQ(0, show("stat_reset"));
     talk(4);
-    house.air.fate = [&](const air::Frame &) { return air::Fate::IsLost; };
+    testbed.air.fate = [&](const air::Frame &) { return air::Fate::IsLost; };
     talk(1);
-    house.air.fate = nullptr;
-    house.stack("vn0").send(air::EVERYONE, "all of you");
-    house.wait(3000); // the rates of errors are looked at every second
+    testbed.air.fate = nullptr;
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all of you");
+    testbed.wait(3000); // the rates of errors are looked at every second
     EXPECT_EQ(0, show("stainfo=all"));
     EXPECT_EQ(0, show("stat"));
     EXPECT_TRUE(logged("MulticastTransmittedFrameCount = 1"));
@@ -228,12 +229,12 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
     EXPECT_TRUE(logged("FailedCount = 1"));
     EXPECT_TRUE(logged("MCS[15]: Expected 5, Successful 4 (80%), Failed 1"));
 
-    EXPECT_EQ(0, house.set("vn0", "HtMcs=3")); // now the driver counts as well
+    EXPECT_EQ(0, testbed.set("vn0", "HtMcs=3")); // now the driver counts as well
     phone.leave();
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_EQ(0, show("stat_reset"));
     talk(5);
-    house.wait(2000);
+    testbed.wait(2000);
     EXPECT_EQ(0, show("stat"));
     EXPECT_TRUE(logged("TransmittedFrameCount = 5"));
     EXPECT_TRUE(logged("MCS[03]: Expected 5, Successful 5 (100%), Failed 0"));
@@ -241,12 +242,12 @@ TEST_F(StationInfo, StatCountsEachSentFrameOnce)
 
 TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     phone.doze();
-    house.wait(10);
+    testbed.wait(10);
     for (u32 i = 0; i < 3; i++)
-        house.stack("vn0").send(phone.address(), "later");
-    house.stack("vn0").send(air::EVERYONE, "all of you");
+        testbed.stack("vn0").send(phone.address(), "later");
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all of you");
     EXPECT_EQ(0, show("pleinfo"));
     EXPECT_TRUE(logged("Nonempty AC1 Q of STA#: 1 "));
     EXPECT_TRUE(logged("pkt cnt = 3 ctrl = PAUSE (wmmidx=0)"));
@@ -255,7 +256,7 @@ TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
     EXPECT_TRUE(logged("00000002 00000000 00000000 00000000"));
     EXPECT_TRUE(logged("BMC(11)1 "));
     phone.wake();
-    house.wait(300);
+    testbed.wait(300);
     EXPECT_EQ(0, show("pleinfo"));
     EXPECT_FALSE(logged("pkt cnt"));
 }
@@ -263,14 +264,14 @@ TEST_F(StationInfo, PleinfoShowsFramesBufferedForSleepingStation)
 TEST_F(StationInfo, IoctlReturnsStationTable)
 {
     constexpr int get_mac_table = 0x8BEF;
-    u8 *user = house.kernel.userMap(4096, 4096, 4096);
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
     iwreq request{};
     request.u.data = {.pointer = user, .length = 0};
-    EXPECT_EQ(0, house.kernel.ioctl("vn0", get_mac_table, request));
+    EXPECT_EQ(0, testbed.kernel.ioctl("vn0", get_mac_table, request));
     EXPECT_EQ(1, user[0]);
-    EXPECT_TRUE(std::equal(user + 5, user + 11, house.station("phone").address().begin()));
+    EXPECT_TRUE(std::equal(user + 5, user + 11, testbed.station("phone").address().begin()));
     EXPECT_EQ(1, user[11]) << "its association id";
-    house.kernel.userUnmap(user);
+    testbed.kernel.userUnmap(user);
 }
 
 // What works prints and says so; what is refused touches nothing.
@@ -281,18 +282,18 @@ TEST_F(StationInfo, ShowCommandsPrintTablesAndRegisters)
           "tpinfo",    "trinfo",      "txqinfo", "txopinfo",     "wifi_sys",       "manual_txop",   "pseinfo",
           "pleinfo=1", "protectinfo", "ctinfo",  "txdinfo=0010", "dumpmem=100000", "wtbltlv=1:0:2", "sta_tr"}) {
         EXPECT_EQ(0, show(command)) << command;
-        EXPECT_FALSE(house.kernel.log.empty()) << command;
+        EXPECT_FALSE(testbed.kernel.log.empty()) << command;
     }
     for (const char *command : {"tmacinfo", "agginfo", "ccainfo", "psedata=1:1", "psedata=1", "txdinfo=fff", "txdinfo",
                                 "dumpmem", "wtbl=300", "wtbltlv=1:2", "wtbltlv=1:99:2", "wtbltlv=200:0:2"})
         EXPECT_NE(0, show(command)) << command;
-    house.qchip.firmware->refusals.clear(); // there is no station 200
-    EXPECT_EQ(0, house.set("vn0", "ShortSlot=1"));
-    house.wait(10);
+    testbed.qchip.firmware->refusals.clear(); // there is no station 200
+    EXPECT_EQ(0, testbed.set("vn0", "ShortSlot=1"));
+    testbed.wait(10);
     show("tmacinfo");
     EXPECT_TRUE(logged("SLOT Time, Band0 (unit: 1us) = 9"));
     EXPECT_TRUE(logged("AC3 TXOP = 0x2f "));
-    house.kernel.log.clear();
+    testbed.kernel.log.clear();
     wifi_dump_info();
     EXPECT_TRUE(logged("--------VN0--------"));
 }
@@ -300,10 +301,10 @@ TEST_F(StationInfo, ShowCommandsPrintTablesAndRegisters)
 // Its time-out would come for every station and queue.
 TEST_F(StationInfo, SilentFirmwareIsQueriedOnce)
 {
-    house.qchip.firmware->treat(0x30, {.mute = true});
+    testbed.qchip.firmware->setReplyQuirk(0x30, {.mute = true});
     const u64 before = kern::now_us();
     EXPECT_EQ(0, show("stainfo"));
     EXPECT_GT(10'000'000u, kern::now_us() - before);
-    house.qchip.firmware->treat(0x41, {.mute = true});
+    testbed.qchip.firmware->setReplyQuirk(0x41, {.mute = true});
     EXPECT_NE(0, show("psinfo"));
 }

@@ -15,17 +15,17 @@ namespace {
 const std::string kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
                   kWep = "SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n";
 
-struct GroupKeys : House {
+struct GroupKeys : Testbed {
     u32 seen = 0, first, last; // those that are refused
 
-    GroupKeys(const std::string &profile, u32 from, u32 to) : House(profile), first(from), last(to)
+    GroupKeys(const std::string &profile, u32 from, u32 to) : Testbed(profile), first(from), last(to)
     {
         qchip.firmware->watcher = [this](const chip::Command &command) {
             constexpr u8 groups_from = 100;
             if (!installs_key(command) || command.byte(0) < groups_from)
                 return;
             if (++seen >= first && seen <= last)
-                qchip.firmware->treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+                qchip.firmware->setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
         };
         EXPECT_EQ(0, open("vn0"));
     }
@@ -35,11 +35,11 @@ struct GroupKeys : House {
     {
         Station &phone = station("phone");
         if (wep)
-            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+            phone.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         else
             phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         EXPECT_TRUE(phone.join("ci"));
-        phone.heard();
+        phone.receivedMessages();
         return phone;
     }
 };
@@ -66,73 +66,74 @@ struct SlowGroupKeySupplicant final : air::Supplicant { // reads and answers wha
 TEST(GroupKey, RefusedKeyIsRetriedWithoutUnencryptedGroupFrames)
 {
     for (const bool wep : {false, true}) {
-        GroupKeys house(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
-        Station &phone = house.guest(wep);
+        GroupKeys testbed(wep ? kWep : kWpa, 1, 6); // each is sent twice, three seconds long
+        Station &phone = testbed.guest(wep);
         u32 in_clear = 0;
-        house.air.tap = [&](const air::Frame &frame) {
-            in_clear += frame.toGroup() && frame.carriesData() && !frame.key;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            in_clear += frame.isGroupFrame() && frame.carriesData() && !frame.key;
         };
         for (u32 i = 0; i < 50; i++) {
-            house.kernel.send("vn0", air::ethernet(air::EVERYONE, house.stack("vn0").address(), "secret"));
-            house.wait(100);
+            testbed.kernel.send("vn0", air::ethernet(air::BROADCAST_ADDRESS, testbed.stack("vn0").address(), "secret"));
+            testbed.wait(100);
         }
-        house.air.tap = nullptr;
+        testbed.air.tap = nullptr;
         EXPECT_EQ(0u, in_clear) << wep;
-        phone.heard();
-        house.stack("vn0").send(air::EVERYONE, "to all");
-        house.wait(500);
-        EXPECT_EQ(Texts{"to all"}, phone.heard()) << wep;
-        EXPECT_EQ(7u, house.seen) << "one that the chip has is not installed again";
+        phone.receivedMessages();
+        testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "to all");
+        testbed.wait(500);
+        EXPECT_EQ(Texts{"to all"}, phone.receivedMessages()) << wep;
+        EXPECT_EQ(7u, testbed.seen) << "one that the chip has is not installed again";
     }
 }
 
 TEST(GroupKey, NewStationReceivesGroupFramesAfterRefusedRekey)
 {
-    GroupKeys house(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
-    house.wait(66'000);
-    EXPECT_EQ(4u, house.seen);
-    Station &late = house.guest();
-    house.stack("vn0").send(air::EVERYONE, "to all");
-    house.wait(500);
-    EXPECT_EQ(Texts{"to all"}, late.heard());
+    GroupKeys testbed(kWpa + "RekeyMethod=TIME\nRekeyInterval=60\n", 2, 3);
+    testbed.wait(66'000);
+    EXPECT_EQ(4u, testbed.seen);
+    Station &late = testbed.guest();
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "to all");
+    testbed.wait(500);
+    EXPECT_EQ(Texts{"to all"}, late.receivedMessages());
 }
 
 // The firmware is silent once, so that the port opens some seconds late.
 TEST(GroupKey, WpaStationGetsItAfterLatePairwiseKey)
 {
-    House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     bool was_silent = false;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.carriesData() && frame.address(1) == phone.address() && !std::exchange(was_silent, true))
-            house.qchip.firmware->muteNth(1);
+            testbed.qchip.firmware->dropNthReply(1);
     };
-    phone.seek("ci");
-    house.wait(20'000);
-    house.air.tap = nullptr;
-    phone.heard();
-    house.stack("vn0").send(air::EVERYONE, "all");
-    house.wait(500);
-    EXPECT_EQ(Texts{"all"}, phone.heard());
+    phone.startJoin("ci");
+    testbed.wait(20'000);
+    testbed.air.tap = nullptr;
+    phone.receivedMessages();
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all");
+    testbed.wait(500);
+    EXPECT_EQ(Texts{"all"}, phone.receivedMessages());
 }
 
 // Some have not answered for the last one yet.
 TEST(GroupKey, RekeyReachesStationsThatJoinMeanwhile)
 {
-    House house("SSID=ci\nAuthMode=WPAPSK\nEncrypType=AES\nWPAPSK=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.wait(9500);
+    Testbed testbed(
+        "SSID=ci\nAuthMode=WPAPSK\nEncrypType=AES\nWPAPSK=open sesame\nRekeyMethod=TIME\nRekeyInterval=10\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(9500);
     std::vector<Station *> phones;
-    for (char name = 'a'; name < 'k'; name++, house.wait(100)) {
-        phones.push_back(&house.station({name}));
-        phones.back()->supplicant = std::make_unique<SlowGroupKeySupplicant>(house.air);
-        phones.back()->seek("ci");
+    for (char name = 'a'; name < 'k'; name++, testbed.wait(100)) {
+        phones.push_back(&testbed.station({name}));
+        phones.back()->supplicant = std::make_unique<SlowGroupKeySupplicant>(testbed.air);
+        phones.back()->startJoin("ci");
     }
-    house.wait(4000);
-    house.stack("vn0").send(air::EVERYONE, "all");
-    house.wait(500);
+    testbed.wait(4000);
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "all");
+    testbed.wait(500);
     for (Station *phone : phones)
-        EXPECT_EQ(Texts{"all"}, phone->heard()) << phone->name();
+        EXPECT_EQ(Texts{"all"}, phone->receivedMessages()) << phone->name();
 }

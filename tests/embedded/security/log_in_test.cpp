@@ -23,24 +23,24 @@ const Bytes kMasterKey(32, 0x5A);
 
 // What the 802.1X daemon of a network says.
 struct Dot1xDaemon {
-    House &house;
+    Testbed &testbed;
     const char *device;
 
-    void ask(const Station &who) { say(who, "01000005 0107000501"); } // who it is
-    void refuse(const Station &who) { say(who, "01000004 04070004"); }
+    void sendRequest(const Station &who) { sendMessage(who, "01000005 0107000501"); } // who it is
+    void refuse(const Station &who) { sendMessage(who, "01000004 04070004"); }
     void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
     {
-        request(0x8542, air::ethernet(who.address(), house.stack(device).address(), "go"));
+        request(0x8542, air::ethernet(who.address(), testbed.stack(device).address(), "go"));
     }
     void setIdleTimeout(const Station &of, u8 seconds)
     {
         Bytes record(of.address().begin(), of.address().end());
         request(0x8545, record + Bytes{seconds, 0, 0, 0});
     }
-    void succeed(const Station &who) { say(who, "01000004 03070004"); }
-    void say(const Station &to, const Bytes &eapol, std::size_t declares = 0)
+    void succeed(const Station &who) { sendMessage(who, "01000004 03070004"); }
+    void sendMessage(const Station &to, const Bytes &eapol, std::size_t declares = 0)
     {
-        Bytes frame = air::ethernet(to.address(), house.stack(device).address(), air::EAPOL, eapol);
+        Bytes frame = air::ethernet(to.address(), testbed.stack(device).address(), air::EAPOL, eapol);
         frame.resize(std::max(declares, frame.size()), 'x');
         request(0x8542, frame);
     }
@@ -55,26 +55,26 @@ struct Dot1xDaemon {
     bool authenticate(Station &who, const char *ssid)
     {
         who.supplicant = std::make_unique<Passphrase>(kMasterKey);
-        who.seek(ssid);
-        house.wait(500);
-        ask(who);
-        house.wait(20);
+        who.startJoin(ssid);
+        testbed.wait(500);
+        sendRequest(who);
+        testbed.wait(20);
         giveKey(who, kMasterKey);
         succeed(who);
-        house.wait(500);
+        testbed.wait(500);
         return who.joined();
     }
 
   private:
-    void say(const Station &to, const char *eapol) { say(to, hex(eapol)); }
+    void sendMessage(const Station &to, const char *eapol) { sendMessage(to, hex(eapol)); }
     void request(u16 code, const Bytes &payload)
     {
-        u8 *user = house.kernel.userMap(payload.size(), payload.size(), payload.size());
+        u8 *user = testbed.kernel.userMap(payload.size(), payload.size(), payload.size());
         std::copy(payload.begin(), payload.end(), user);
         iwreq req = {};
         req.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
-        EXPECT_EQ(0, house.kernel.ioctl(device, 0x8BE1, req));
-        house.kernel.userUnmap(user);
+        EXPECT_EQ(0, testbed.kernel.ioctl(device, 0x8BE1, req));
+        testbed.kernel.userUnmap(user);
     }
 };
 
@@ -86,19 +86,19 @@ struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
 };
 
 // With one station, that its daemon has logged in.
-struct Dot1xTestbed : House {
+struct Dot1xTestbed : Testbed {
     Station &phone = station("phone");
     Stack lan = stack("vn0");
     Dot1xDaemon daemon{*this, "vn0"};
 
-    explicit Dot1xTestbed(const std::string &more = "") : House("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
+    explicit Dot1xTestbed(const std::string &more = "") : Testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
     {
         EXPECT_EQ(0, open("vn0"));
         EXPECT_TRUE(daemon.authenticate(phone, "ci"));
     }
-    void ask()
+    void sendRequest()
     {
-        daemon.ask(phone);
+        daemon.sendRequest(phone);
         wait(20);
     }
     void completeAuthentication()
@@ -110,17 +110,17 @@ struct Dot1xTestbed : House {
     bool rejoins(const char *ssid = "ci") // and says that it has logged in before
     {
         auto supplicant = std::make_unique<Passphrase>(kMasterKey);
-        const Bytes remembered = air::pmkidOf(kMasterKey, lan.address(), phone.address(), false);
-        supplicant->manners.element = supplicant->manners.element_later = air::elementOf(
-            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .logins = {1}}, true, remembered);
+        const Bytes remembered = air::derivePmkid(kMasterKey, lan.address(), phone.address(), false);
+        supplicant->quirks.element = supplicant->quirks.element_later = air::buildSecurityElement(
+            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .akms = {1}}, true, remembered);
         phone.supplicant = std::move(supplicant);
         return phone.join(ssid, 3000);
     }
     Texts hears(const Address &to)
     {
-        phone.heard();
+        phone.receivedMessages();
         lan.send(to, "hello");
-        return phone.heard();
+        return phone.receivedMessages();
     }
 };
 
@@ -128,21 +128,21 @@ struct Dot1xTestbed : House {
 
 TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
 {
-    Dot1xTestbed house;
-    Station &villain = house.station("villain");
-    villain.follow(house.phone.channel());
+    Dot1xTestbed testbed;
+    Station &villain = testbed.station("villain");
+    villain.tuneTo(testbed.phone.channel());
     u8 number = 0;
     const auto arrives = [&](const char *eapol) {
-        house.lan.received();
+        testbed.lan.received();
         const Bytes header =
-            air::header(air::DATA, air::TO_DS, {house.lan.address(), house.phone.address(), house.lan.address()},
+            air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()},
                         u16(++number << 8 | 0x10));
         villain.raw(header + hex("AAAA03000000888E") + hex(eapol));
-        house.wait(3);
-        return house.lan.received().size();
+        testbed.wait(3);
+        return testbed.lan.received().size();
     };
     EXPECT_EQ(0u, arrives("01020000 00000000"));
-    house.ask();
+    testbed.sendRequest();
     EXPECT_EQ(0u, arrives("01020000 00000000"));
     EXPECT_EQ(0u, arrives("01000006 020700060178"));
 }
@@ -151,10 +151,10 @@ TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
 // business.
 TEST(Dot1x, StationWithWpsElementAuthenticatesAndReturns)
 {
-    Dot1xTestbed house("WscConfMode=7\n");
-    Station &printer = house.station("printer");
-    printer.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
-    EXPECT_TRUE(house.daemon.authenticate(printer, "ci"));
+    Dot1xTestbed testbed("WscConfMode=7\n");
+    Station &printer = testbed.station("printer");
+    printer.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+    EXPECT_TRUE(testbed.daemon.authenticate(printer, "ci"));
     printer.leave();
     EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
 }
@@ -162,129 +162,129 @@ TEST(Dot1x, StationWithWpsElementAuthenticatesAndReturns)
 // Else anybody could take the address of the printer next door.
 TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
 {
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     const Address printer{0x00, 0x0C, 1, 2, 3, 4};
-    Station villain{house.air, "villain", printer};
+    Station villain{testbed.air, "villain", printer};
     villain.supplicant = std::make_unique<Passphrase>("no idea");
-    villain.seek("ci");
-    house.wait(1000);
-    for (const Bytes &frame : house.stack("vn0").received())
+    villain.startJoin("ci");
+    testbed.wait(1000);
+    for (const Bytes &frame : testbed.stack("vn0").received())
         EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
 }
 
 // The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
 TEST(Dot1x, StationLearnsOfForgedAssociationInItsName)
 {
-    Dot1xTestbed house;
+    Dot1xTestbed testbed;
     Bytes request;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.kind() == air::ASSOCIATION_REQUEST)
             request = frame.bytes;
     };
-    ASSERT_TRUE(house.daemon.authenticate(house.phone, "ci"));
-    house.air.tap = nullptr;
-    Station &villain = house.station("villain");
-    villain.follow(house.phone.channel());
+    ASSERT_TRUE(testbed.daemon.authenticate(testbed.phone, "ci"));
+    testbed.air.tap = nullptr;
+    Station &villain = testbed.station("villain");
+    villain.tuneTo(testbed.phone.channel());
     villain.raw(request);
-    house.wait(500);
+    testbed.wait(500);
     const Bytes header =
-        air::header(air::DATA, air::TO_DS, {house.lan.address(), house.phone.address(), house.lan.address()});
+        air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()});
     villain.raw(header + hex("AAAA03000000888E 01010000"));
-    house.wait(10);
-    house.phone.say(house.lan.address(), "hello?");
-    house.wait(50);
-    EXPECT_FALSE(house.phone.joined());
+    testbed.wait(10);
+    testbed.phone.sendMessage(testbed.lan.address(), "hello?");
+    testbed.wait(50);
+    EXPECT_FALSE(testbed.phone.joined());
 }
 
 // Servers ask for one every hour or so.
 TEST(Dot1x, ReauthenticationKeepsStationConnected)
 {
     for (const bool is_new : {false, true}) { // a phone that says more in its messages
-        Dot1xTestbed house;
-        static_cast<Passphrase &>(*house.phone.supplicant).manners.secure_in_2 = is_new;
-        EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
-        house.ask();
-        house.completeAuthentication();
-        house.wait(4000);
-        EXPECT_EQ(0, house.phone.farewell) << is_new;
-        EXPECT_TRUE(house.phone.joined());
-        EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
+        Dot1xTestbed testbed;
+        static_cast<Passphrase &>(*testbed.phone.supplicant).quirks.secure_in_2 = is_new;
+        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+        testbed.sendRequest();
+        testbed.completeAuthentication();
+        testbed.wait(4000);
+        EXPECT_EQ(0, testbed.phone.deauth) << is_new;
+        EXPECT_TRUE(testbed.phone.joined());
+        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
     }
 }
 
 // Somebody may have kept a part from before, to put it in front of what follows.
 TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
 {
-    Dot1xTestbed house;
-    const auto hear = [&](u8 flags, u8 part, const Bytes &body) {
+    Dot1xTestbed testbed;
+    const auto receiveFrame = [&](u8 flags, u8 part, const Bytes &body) {
         const Bytes header =
-            air::header(air::DATA, flags, {house.phone.accessPoint(), house.phone.address(), house.lan.address()},
+            air::header(air::DATA, flags, {testbed.phone.accessPoint(), testbed.phone.address(), testbed.lan.address()},
                         u16(0x500 | part));
-        house.qchip.data->receive(1, header + body, {.key = &house.phone.pairwise});
-        house.wait(1);
+        testbed.qchip.data->receive(1, header + body, {.key = &testbed.phone.pairwise});
+        testbed.wait(1);
     };
-    house.lan.received();
+    testbed.lan.received();
     for (const bool another_key : {false, true}) {
-        hear(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
+        receiveFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
         if (another_key) {
-            house.ask();
-            house.completeAuthentication();
+            testbed.sendRequest();
+            testbed.completeAuthentication();
         }
-        hear(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
-        EXPECT_EQ(another_key ? 0u : 1u, house.lan.heard().size());
+        receiveFrame(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
+        EXPECT_EQ(another_key ? 0u : 1u, testbed.lan.receivedMessages().size());
     }
 }
 
 // The server may be away for long.
 TEST(Dot1x, StationGetsNewGroupKeyDuringReauthentication)
 {
-    Dot1xTestbed house("RekeyMethod=TIME\nRekeyInterval=10\n");
-    house.ask();
-    EXPECT_EQ(Texts{"hello"}, house.hears(air::EVERYONE));
-    house.wait(14'000);
-    EXPECT_EQ(Texts{"hello"}, house.hears(house.phone.address()));
-    EXPECT_EQ(Texts{"hello"}, house.hears(air::EVERYONE));
+    Dot1xTestbed testbed("RekeyMethod=TIME\nRekeyInterval=10\n");
+    testbed.sendRequest();
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
+    testbed.wait(14'000);
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
 }
 
 TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
 {
-    House house("SSID1=ci\nSSID2=guests\nBssidNum=2\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
-                "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n");
-    Station &phone = house.station("phone"), &guest = house.station("guest");
+    Testbed testbed("SSID1=ci\nSSID2=guests\nBssidNum=2\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
+                    "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n");
+    Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
     guest.supplicant = std::make_unique<Passphrase>("for guests");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
     ASSERT_TRUE(phone.join("ci") && guest.join("guests"));
     for (u32 i = 0; i < 2; i++) {
         static_cast<Passphrase &>(*guest.supplicant).reportMicFailure(guest);
-        house.wait(20);
+        testbed.wait(20);
     }
     EXPECT_TRUE(phone.joined());
-    EXPECT_EQ(0, phone.farewell);
+    EXPECT_EQ(0, phone.deauth);
 }
 
 // The station returns during its farewell.
 TEST(StationAccess, StationRejoinsThoughFirmwareRefusedItsRemoval)
 {
     for (const u64 seed : {4, 14, 24}) {
-        House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\nChannel=36\n"
-                    "CountryRegionABand=7\n",
-                    {.seed = seed, .shuffle = true});
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\nChannel=36\n"
+                        "CountryRegionABand=7\n",
+                        {.seed = seed, .shuffle = true});
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         phone.supplicant = std::make_unique<Passphrase>("open sesame");
-        phone.seek("ci");
-        house.kernel.runUntil([&] { return phone.state() == Station::State::Associating; }, 1'000'000);
-        house.kernel.run(39);
-        house.qchip.firmware->treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+        phone.startJoin("ci");
+        testbed.kernel.runUntil([&] { return phone.state() == Station::State::Associating; }, 1'000'000);
+        testbed.kernel.run(39);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
         phone.leave();
-        phone.seek("ci");
-        house.wait(10'000);
-        house.qchip.firmware->refusals.clear();
+        phone.startJoin("ci");
+        testbed.wait(10'000);
+        testbed.qchip.firmware->refusals.clear();
         EXPECT_TRUE(phone.joined() || phone.join("ci"));
-        house.stack("vn0").send(phone.address(), "hello");
-        EXPECT_EQ(Texts{"hello"}, phone.heard()) << "seed " << seed;
+        testbed.stack("vn0").send(phone.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, phone.receivedMessages()) << "seed " << seed;
     }
 }
 
@@ -301,40 +301,40 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
                  {"SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n", false,
                   air::AUTHENTICATION}};
     for (const auto &c : cases) {
-        House house(c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        Testbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         for (Station *guest : {&phone, &laptop}) {
             if (c.wpa)
                 guest->supplicant = std::make_unique<Passphrase>("open sesame");
             else
-                guest->habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+                guest->behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         }
         ASSERT_TRUE(phone.join("ci"));
         bool has_left = false;
         u32 in_clear = 0;
-        house.air.tap = [&](const air::Frame &frame) {
+        testbed.air.tap = [&](const air::Frame &frame) {
             if (frame.address(1) != laptop.address())
                 return;
             in_clear += frame.carriesData() && !frame.key && air::getNet16(frame.body(), 6) != air::EAPOL;
             if (frame.kind() == c.with && !std::exchange(has_left, true)) {
-                house.qchip.firmware->muteNth(1);
-                phone.quit();
+                testbed.qchip.firmware->dropNthReply(1);
+                phone.deauthenticate();
             }
         };
-        laptop.seek("ci");
+        laptop.startJoin("ci");
         for (u32 i = 0; i < 5000; i++) {
-            house.kernel.send("vn0", air::ethernet(laptop.address(), house.stack("vn0").address(), "secret"));
-            house.wait(1);
+            testbed.kernel.send("vn0", air::ethernet(laptop.address(), testbed.stack("vn0").address(), "secret"));
+            testbed.wait(1);
         }
-        house.air.tap = nullptr;
-        house.air.watcher.complaints.clear(); // of the same
+        testbed.air.tap = nullptr;
+        testbed.air.watcher.violations.clear(); // of the same
         EXPECT_TRUE(has_left);
         EXPECT_EQ(0u, in_clear) << c.profile;
         EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // it may have been sent away
-        laptop.heard();
-        house.stack("vn0").send(laptop.address(), "hello");
-        EXPECT_EQ(Texts{"hello"}, laptop.heard()) << c.profile;
+        laptop.receivedMessages();
+        testbed.stack("vn0").send(laptop.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, laptop.receivedMessages()) << c.profile;
     }
 }
 
@@ -342,11 +342,11 @@ TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
 TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
 {
     for (const char *setup : {"", "WscV2Support=0\n"}) {
-        House house(std::string("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n") + setup);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed(std::string("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n") + setup);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         phone.supplicant = std::make_unique<Passphrase>("open sesame");
-        phone.habits.more_elements = hex("DD09 0050F204 104A000110");
+        phone.behaviour.more_elements = hex("DD09 0050F204 104A000110");
         EXPECT_TRUE(phone.join("ci")) << setup;
     }
 }
@@ -354,19 +354,19 @@ TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
 // In the morning a server's answers come together.
 TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
 {
-    House house("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Dot1xDaemon daemon{house, "vn0"};
-    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    Testbed testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Dot1xDaemon daemon{testbed, "vn0"};
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
     const Bytes others_key(32, 0x33);
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
     laptop.supplicant = std::make_unique<Passphrase>(others_key);
-    phone.seek("ci"), laptop.seek("ci");
-    house.wait(500);
+    phone.startJoin("ci"), laptop.startJoin("ci");
+    testbed.wait(500);
     daemon.giveKey(phone, kMasterKey);
     daemon.giveKey(laptop, others_key);
     daemon.succeed(phone), daemon.succeed(laptop);
-    house.wait(500);
+    testbed.wait(500);
     EXPECT_TRUE(phone.joined());
     EXPECT_TRUE(laptop.joined());
 }
@@ -374,21 +374,21 @@ TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
 // Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
 TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    Dot1xDaemon old{house, "vn0"}, now{house, "vn1"};
-    Station &phone = house.station("phone");
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Dot1xDaemon old{testbed, "vn0"}, now{testbed, "vn1"};
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
-    phone.seek("a");
-    house.wait(500);
-    old.ask(phone);
+    phone.startJoin("a");
+    testbed.wait(500);
+    old.sendRequest(phone);
     phone.vanish();
     ASSERT_TRUE(now.authenticate(phone, "b"));
     now.giveKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
     old.succeed(phone);
-    house.wait(5000);
+    testbed.wait(5000);
     EXPECT_TRUE(phone.joined());
-    EXPECT_EQ(0, phone.farewell);
+    EXPECT_EQ(0, phone.deauth);
 }
 
 // A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
@@ -396,24 +396,24 @@ TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
 TEST(Dot1x, CachedPmkIsDroppedWhenNetworkChanges)
 {
     {
-        Dot1xTestbed house;
-        ASSERT_EQ(0, house.set("vn0", "SSID=ci"));
-        house.wait(500);
-        EXPECT_TRUE(house.rejoins("ci")) << "the same name once more forgets nobody";
+        Dot1xTestbed testbed;
+        ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
+        testbed.wait(500);
+        EXPECT_TRUE(testbed.rejoins("ci")) << "the same name once more forgets nobody";
     }
     for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
-        Dot1xTestbed house;
+        Dot1xTestbed testbed;
         if (change == "profile") {
-            ASSERT_EQ(0, house.close("vn0"));
-            std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat")
+            ASSERT_EQ(0, testbed.close("vn0"));
+            std::ofstream(std::filesystem::path(testbed.root) / "etc/wireless/VS5460/VS5460.dat")
                 << "Default\nSSID=management\nAuthMode=WPA2\nEncrypType=AES\n";
-            ASSERT_EQ(0, house.open("vn0"));
+            ASSERT_EQ(0, testbed.open("vn0"));
         } else {
-            ASSERT_EQ(0, house.set("vn0", change));
+            ASSERT_EQ(0, testbed.set("vn0", change));
         }
-        house.wait(500);
-        house.phone.vanish();
-        EXPECT_FALSE(house.rejoins(change.starts_with("RADIUS") ? "ci" : "management")) << change;
+        testbed.wait(500);
+        testbed.phone.vanish();
+        EXPECT_FALSE(testbed.rejoins(change.starts_with("RADIUS") ? "ci" : "management")) << change;
     }
 }
 
@@ -422,50 +422,50 @@ TEST(Dot1x, CachedPmkIsDroppedWhenNetworkChanges)
 TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
 {
     for (const bool is_refused : {true, false}) {
-        Dot1xTestbed house;
-        is_refused ? house.daemon.refuse(house.phone) : house.daemon.sendNonEapolFrame(house.phone);
-        house.wait(50);
-        house.phone.vanish();
-        EXPECT_FALSE(house.rejoins()) << is_refused;
+        Dot1xTestbed testbed;
+        is_refused ? testbed.daemon.refuse(testbed.phone) : testbed.daemon.sendNonEapolFrame(testbed.phone);
+        testbed.wait(50);
+        testbed.phone.vanish();
+        EXPECT_FALSE(testbed.rejoins()) << is_refused;
     }
-    Dot1xTestbed house;
+    Dot1xTestbed testbed;
     for (u32 minute = 0; minute < 12; minute += 4) {
-        house.wait(240'000);
-        house.phone.vanish();
-        EXPECT_EQ(minute < 8, house.rejoins()) << "ten minutes count from the log-in";
+        testbed.wait(240'000);
+        testbed.phone.vanish();
+        EXPECT_EQ(minute < 8, testbed.rejoins()) << "ten minutes count from the log-in";
     }
 }
 
 TEST(Dot1x, ZeroIdleTimeoutKeepsStationConnected)
 {
-    Dot1xTestbed house;
-    house.daemon.setIdleTimeout(house.phone, 0);
-    house.wait(3000);
-    EXPECT_TRUE(house.phone.joined());
-    house.daemon.setIdleTimeout(house.phone, 20);
-    house.wait(25'000);
-    EXPECT_FALSE(house.phone.joined());
+    Dot1xTestbed testbed;
+    testbed.daemon.setIdleTimeout(testbed.phone, 0);
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.phone.joined());
+    testbed.daemon.setIdleTimeout(testbed.phone, 20);
+    testbed.wait(25'000);
+    EXPECT_FALSE(testbed.phone.joined());
 }
 
 // With WEP daemons say "success" first, and send the key then.
 TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
 {
-    House house("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Dot1xDaemon daemon{house, "vn0"};
+    Testbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Dot1xDaemon daemon{testbed, "vn0"};
     const Bytes key(13, 0x11);
-    Station &scanner = house.station("scanner");
+    Station &scanner = testbed.station("scanner");
     auto supplicant = std::make_unique<Dot1xKeySupplicant>();
     bool &in = supplicant->in;
     scanner.supplicant = std::move(supplicant);
     Bytes request;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.kind() == air::ASSOCIATION_REQUEST)
             request = frame.bytes;
     };
-    scanner.seek("ci");
-    house.wait(500);
-    const std::vector<Bytes> for_daemon = house.stack("vn0").received();
+    scanner.startJoin("ci");
+    testbed.wait(500);
+    const std::vector<Bytes> for_daemon = testbed.stack("vn0").received();
     ASSERT_FALSE(for_daemon.empty());
     EXPECT_EQ(air::ethernet(scanner.accessPoint(), scanner.address(), air::EAPOL, hex("01010000")), for_daemon.back())
         << "not every device asks for itself";
@@ -474,31 +474,31 @@ TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
         in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&
                     air::getNet16(frame.body(), 6) != air::EAPOL;
     };
-    house.air.tap = count;
-    daemon.ask(scanner);
+    testbed.air.tap = count;
+    daemon.sendRequest(scanner);
     daemon.succeed(scanner);
-    house.stack("vn0").send(scanner.address(), "price list");
+    testbed.stack("vn0").send(scanner.address(), "price list");
     daemon.giveKey(scanner, key, 1);
-    house.wait(5);
-    house.air.tap = nullptr;
-    house.air.watcher.complaints.clear(); // of the same
+    testbed.wait(5);
+    testbed.air.tap = nullptr;
+    testbed.air.watcher.violations.clear(); // of the same
     EXPECT_EQ(0u, in_clear);
     scanner.pairwise = {air::Cipher::Wep104, 1, key};
     in = true;
-    scanner.heard();
-    house.stack("vn0").send(scanner.address(), "price list");
-    house.wait(5);
-    EXPECT_EQ(Texts{"price list"}, scanner.heard());
+    scanner.receivedMessages();
+    testbed.stack("vn0").send(scanner.address(), "price list");
+    testbed.wait(5);
+    EXPECT_EQ(Texts{"price list"}, scanner.receivedMessages());
 
     // Anybody can ask for another association in its name, and so for another key.
-    house.air.tap = count;
-    house.qchip.data->air_us = 10'000;
+    testbed.air.tap = count;
+    testbed.qchip.data->air_us = 10'000;
     for (u32 i = 0; i < 50; i++)
-        house.kernel.send("vn0", air::ethernet(scanner.address(), house.stack("vn0").address(), "price list"));
+        testbed.kernel.send("vn0", air::ethernet(scanner.address(), testbed.stack("vn0").address(), "price list"));
     scanner.raw(request);
-    house.wait(1000);
-    house.air.tap = nullptr;
-    house.air.watcher.complaints.clear();
+    testbed.wait(1000);
+    testbed.air.tap = nullptr;
+    testbed.air.watcher.violations.clear();
     EXPECT_EQ(0u, in_clear);
 }
 
@@ -507,14 +507,15 @@ TEST(Dot1x, LongEapolPacketsReachStation)
 {
     constexpr std::size_t longest = 2304, whole_buffer = 4096;
     for (const char *cut : {"", "FragThreshold=256;256\n"}) {
-        House house(std::string("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n") + cut);
-        ASSERT_EQ(0, house.open("vn0"));
-        Dot1xDaemon daemon{house, "vn0"};
-        Station &phone = house.station("phone");
+        Testbed testbed(std::string("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n") + cut);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Dot1xDaemon daemon{testbed, "vn0"};
+        Station &phone = testbed.station("phone");
         phone.supplicant = std::make_unique<Dot1xKeySupplicant>();
-        phone.habits.more_elements = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {1}}, true);
-        phone.seek("ci");
-        house.wait(500);
+        phone.behaviour.more_elements =
+            air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
+        phone.startJoin("ci");
+        testbed.wait(500);
         Bytes &told = static_cast<Dot1xKeySupplicant &>(*phone.supplicant).told;
         for (const std::size_t declares : {std::size_t{0}, whole_buffer})
             for (const std::size_t len : {std::size_t{9}, std::size_t{1497}, longest, longest + 1}) {
@@ -522,8 +523,8 @@ TEST(Dot1x, LongEapolPacketsReachStation)
                 packet[2] = packet[6] = u8((len - 4) >> 8), packet[3] = packet[7] = u8(len - 4);
                 packet.resize(len, 'c');
                 told.clear();
-                daemon.say(phone, packet, declares);
-                house.wait(50);
+                daemon.sendMessage(phone, packet, declares);
+                testbed.wait(50);
                 EXPECT_TRUE(told == (len > longest ? Bytes{} : packet))
                     << told.size() << " of " << cut << len << ", declares " << declares;
             }
@@ -533,33 +534,34 @@ TEST(Dot1x, LongEapolPacketsReachStation)
 // Power is back, and all devices ask at once.
 TEST(StationAccess, SharedKeyStationsJoinConcurrently)
 {
-    House house("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     const char *const names[] = {"printer", "scanner", "radio", "clock"};
     for (const char *name : names) {
-        Station &device = house.station(name);
-        device.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        device.habits.wep_shared = true;
-        device.seek("ci");
+        Station &device = testbed.station(name);
+        device.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        device.behaviour.wep_shared = true;
+        device.startJoin("ci");
     }
-    house.wait(5000);
+    testbed.wait(5000);
     for (const char *name : names)
-        EXPECT_TRUE(house.station(name).joined()) << name;
+        EXPECT_TRUE(testbed.station(name).joined()) << name;
 }
 
 // Whoever asks to be let in gets message 1. With a hash of the key in it he could guess the passphrase at home.
 TEST(StationAccess, Message1HasNoPmkidOfThePassphrase)
 {
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &villain = house.station("villain");
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &villain = testbed.station("villain");
     auto clueless = std::make_unique<Passphrase>("no idea");
-    clueless->manners.silent_from = 2;
+    clueless->quirks.silent_from = 2;
     const Passphrase &his = *clueless;
     villain.supplicant = std::move(clueless);
-    villain.seek("ci");
-    house.wait(1500);
-    ASSERT_FALSE(his.heard.empty());
-    EXPECT_NE(air::pmkidOf(air::pmkOf("open sesame", "ci"), house.stack("vn0").address(), villain.address(), false),
-              his.pmkid);
+    villain.startJoin("ci");
+    testbed.wait(1500);
+    ASSERT_FALSE(his.receivedMessages.empty());
+    EXPECT_NE(
+        air::derivePmkid(air::derivePmk("open sesame", "ci"), testbed.stack("vn0").address(), villain.address(), false),
+        his.pmkid);
 }

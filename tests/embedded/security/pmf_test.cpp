@@ -16,30 +16,30 @@ using air::Bytes;
 using air::Passphrase;
 
 struct PmfStation : testing::Test {
-    House house{"SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n"};
-    VSMP_ADAPTER *pAd = house.pAd;
-    Station &phone = house.station("phone");
+    Testbed testbed{"SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n"};
+    VSMP_ADAPTER *pAd = testbed.pAd;
+    Station &phone = testbed.station("phone");
     MAC_TABLE_ENTRY *entry = nullptr;
 
     void SetUp() override
     {
-        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn0"));
         phone.supplicant = std::make_unique<Passphrase>("open sesame");
         join();
     }
     void join()
     {
         ASSERT_TRUE(phone.join("ci"));
-        ASSERT_TRUE(phone.supplicant->guardsManagement());
-        house.wait(500);
-        phone.managed.clear();
+        ASSERT_TRUE(phone.supplicant->protectsManagement());
+        testbed.wait(500);
+        phone.managementFrames.clear();
         entry = MacTableLookup(pAd, phone.address().data());
     }
     bool isHere() { return MacTableLookup(pAd, phone.address().data()); }
     u32 queries() const
     {
         u32 count = 0;
-        for (const air::Frame &frame : phone.managed)
+        for (const air::Frame &frame : phone.managementFrames)
             count += frame.kind() == air::ACTION && frame.body()[0] == 8 && frame.key;
         return count;
     }
@@ -50,30 +50,30 @@ struct PmfStation : testing::Test {
 TEST_F(PmfStation, StationWithoutSaQueryResponseIsRemoved)
 {
     PMF_MlmeSAQueryReq(pAd, entry);
-    house.wait(1500);
+    testbed.wait(1500);
     EXPECT_EQ(1u, queries());
     EXPECT_TRUE(isHere());
 
-    static_cast<Passphrase &>(*phone.supplicant).answers_queries = false;
-    phone.managed.clear();
+    static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
+    phone.managementFrames.clear();
     PMF_MlmeSAQueryReq(pAd, entry);
-    house.wait(950);
+    testbed.wait(950);
     EXPECT_EQ(5u, queries()) << "every 200 ms";
     EXPECT_TRUE(isHere());
-    house.wait(100);
+    testbed.wait(100);
     EXPECT_FALSE(isHere());
 }
 
 // Somebody asks in its name to be let in, and the phone has to wake up first: two more queries are out by then.
 TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 {
-    static_cast<Passphrase &>(*phone.supplicant).answers_queries = false;
+    static_cast<Passphrase &>(*phone.supplicant).answers_sa_queries = false;
     PMF_MlmeSAQueryReq(pAd, entry);
-    house.wait(500);
+    testbed.wait(500);
     ASSERT_EQ(3u, queries());
-    const auto first = phone.managed[0].body();
+    const auto first = phone.managementFrames[0].body();
     phone.action({8, 1, first[2], first[3]});
-    house.wait(1000);
+    testbed.wait(1000);
     EXPECT_TRUE(isHere());
 }
 
@@ -81,13 +81,13 @@ TEST_F(PmfStation, LateSaQueryResponseIsAccepted)
 TEST_F(PmfStation, SleepingStationLearnsOfFailedSaQuery)
 {
     phone.doze();
-    house.wait(50);
+    testbed.wait(50);
     const u8 channel = phone.channel();
-    phone.follow(0);
+    phone.tuneTo(0);
     PMF_MlmeSAQueryReq(pAd, entry);
-    house.wait(1100);
-    phone.follow(channel);
-    house.wait(500);
+    testbed.wait(1100);
+    phone.tuneTo(channel);
+    testbed.wait(500);
     EXPECT_FALSE(isHere());
     EXPECT_FALSE(phone.joined());
 }
@@ -95,9 +95,9 @@ TEST_F(PmfStation, SleepingStationLearnsOfFailedSaQuery)
 TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
 {
     phone.action({8, 0, 0x34, 0x12});
-    house.wait(10);
-    ASSERT_EQ(1u, phone.managed.size());
-    const auto body = phone.managed[0].body();
+    testbed.wait(10);
+    ASSERT_EQ(1u, phone.managementFrames.size());
+    const auto body = phone.managementFrames[0].body();
     EXPECT_EQ((Bytes{8, 1, 0x34, 0x12}), Bytes(body.begin(), body.end()));
 }
 
@@ -106,27 +106,27 @@ TEST_F(PmfStation, SaQueryRequestOfStationIsAnswered)
 TEST_F(PmfStation, ForgedManagementFramesAreDropped)
 {
     constexpr u8 action_no_ack = 0xE0;
-    const Bytes farewell{3, 0}, end_of_agreement{3, 2, 0, 0x38, 1, 0};
+    const Bytes deauth{3, 0}, end_of_agreement{3, 2, 0, 0x38, 1, 0};
     const struct {
         u8 kind;
         Bytes body;
         air::Cipher cipher = air::Cipher::None;
-    } cases[] = {{air::DEAUTHENTICATION, farewell},
-                 {air::DEAUTHENTICATION, farewell, air::Cipher::Wep104},
+    } cases[] = {{air::DEAUTHENTICATION, deauth},
+                 {air::DEAUTHENTICATION, deauth, air::Cipher::Wep104},
                  {air::ACTION, end_of_agreement},
                  {action_no_ack, end_of_agreement}};
-    const Station &villain = house.station("villain");
-    phone.proposeAgreement(3);
-    house.wait(500);
+    const Station &villain = testbed.station("villain");
+    phone.startBlockAck(3);
+    testbed.wait(500);
     for (const auto &c : cases) {
         const bool sealed = c.cipher != air::Cipher::None;
         Bytes frame = air::header(c.kind, u8(sealed ? air::PROTECTED : 0),
                                   {phone.accessPoint(), phone.address(), phone.accessPoint()}, 0x10);
         air::add(frame, c.body);
-        house.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
-        house.wait(10);
-        EXPECT_TRUE(house.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=" +
-                                        std::to_string(c.kind >> 4)));
+        testbed.air.send(villain, {.bytes = frame, .channel = phone.channel(), .key = {c.cipher, 0, Bytes(13)}});
+        testbed.wait(10);
+        EXPECT_TRUE(testbed.kernel.logged("[PMF]PMF_PerformRxFrameAction: ERROR FRAME, FC->SubType=" +
+                                          std::to_string(c.kind >> 4)));
         EXPECT_TRUE(isHere() && entry->BARecWcidArray[3]) << int(c.kind) << sealed;
     }
 }
@@ -136,64 +136,64 @@ TEST_F(PmfStation, StationAcceptsProtectedDeauthAndDisassoc)
     const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
     constexpr u8 everybody[ADDR_LEN] = {255, 255, 255, 255, 255, 255};
     constexpr u8 body[20] = {8, 0, 76, 16};
-    Bytes heard;
+    Bytes receivedMessages;
     phone.onFrame = [&](const air::Frame &frame) {
         if (frame.kind() == air::DISASSOCIATION)
-            heard = frame.bytes;
+            receivedMessages = frame.bytes;
     };
     FrameHeader header;
     MgtMacHeaderInit(pAd, &header, FrameKind::Disassoc, 0, everybody, wdev.bssid, wdev.bssid);
     send_frame(pAd, 0, {{&header, sizeof header}, {body, sizeof body}});
-    house.wait(10);
-    EXPECT_EQ(8, phone.farewell);
-    ASSERT_EQ(44u, heard.size());
-    EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(heard.begin() + 28, heard.begin() + 36))
+    testbed.wait(10);
+    EXPECT_EQ(8, phone.deauth);
+    ASSERT_EQ(44u, receivedMessages.size());
+    EXPECT_EQ((Bytes{4, 0, 1, 0, 0, 0, 0, 0}), Bytes(receivedMessages.begin() + 28, receivedMessages.begin() + 36))
         << "the number after the one that the handshake told";
 
     // It was told under the keys that only the access point has now: it must not lose them to whoever says to be it.
     join();
     EXPECT_EQ(30, phone.status) << "it was asked first, and let in a second later";
     MlmeDeAuthAction(pAd, entry, 5, FALSE);
-    house.wait(10);
-    EXPECT_EQ(5, phone.farewell);
+    testbed.wait(10);
+    EXPECT_EQ(5, phone.deauth);
     EXPECT_FALSE(isHere());
 }
 
 // It left without a farewell. Only a query can tell that it is not there any more.
 TEST(PmfRejoin, StationMayMoveToSharedKeyNetwork)
 {
-    House house("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
-                "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    Station &phone = house.station("phone");
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=old\nAuthMode=WPA2PSK;SHARED\nEncrypType=AES;WEP\nPMFMFPC=1;0\n"
+                    "WPAPSK1=open sesame\nDefaultKeyID=1;1\nKey1Type=1;1\nKey1Str2=abcde\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
-    house.wait(500);
+    testbed.wait(500);
     phone.vanish();
     phone.supplicant = nullptr;
-    phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-    phone.habits.wep_shared = true;
+    phone.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+    phone.behaviour.wep_shared = true;
     EXPECT_FALSE(phone.join("old"));
-    house.wait(1000);
+    testbed.wait(1000);
     EXPECT_TRUE(phone.join("old"));
 }
 
 // All of them walked out of reach without a word, and each is asked for first.
 TEST(PmfRejoin, SeveralStationsRejoinConcurrently)
 {
-    House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     const char *const family[] = {"mother", "father", "child"};
     for (const char *name : family) {
-        house.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
-        ASSERT_TRUE(house.station(name).join("ci"));
+        testbed.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
+        ASSERT_TRUE(testbed.station(name).join("ci"));
     }
-    house.wait(500);
+    testbed.wait(500);
     for (const char *name : family)
-        house.station(name).vanish();
+        testbed.station(name).vanish();
     for (const char *name : family)
-        house.station(name).seek("ci");
-    house.wait(3000);
+        testbed.station(name).startJoin("ci");
+    testbed.wait(3000);
     for (const char *name : family)
-        EXPECT_TRUE(house.station(name).joined()) << name;
+        EXPECT_TRUE(testbed.station(name).joined()) << name;
 }

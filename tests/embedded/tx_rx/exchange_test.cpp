@@ -16,27 +16,27 @@ using air::Address;
 using air::Bytes;
 using Frames = std::vector<Bytes>;
 
-struct LossyTestbed : House {
-    explicit LossyTestbed(u32 seed, const std::string &profile = "") : House("SSID=ci\n" + profile), dice(seed)
+struct LossyTestbed : Testbed {
+    explicit LossyTestbed(u32 seed, const std::string &profile = "") : Testbed("SSID=ci\n" + profile), dice(seed)
     {
         air.random.seed(seed);
         EXPECT_EQ(0, open("vn0"));
     }
     ~LossyTestbed() { air.fate = nullptr; }
-    u32 roll(u32 sides) { return u32(dice() % sides); }
+    u32 randomBelow(u32 sides) { return u32(dice() % sides); }
 
     // Frames that a station sends during the call overtake each other.
     template <class Send>
     void late(u32 us, Send send)
     {
-        air.weather.jitter_us = us;
+        air.impairments.jitter_us = us;
         send();
-        air.weather.jitter_us = 0;
+        air.impairments.jitter_us = 0;
     }
-    static void openBaSession(House &house, Station &station, u8 tid)
+    static void openBaSession(Testbed &testbed, Station &station, u8 tid)
     {
-        station.proposeAgreement(tid, 64, u8(tid + 1));
-        house.wait(20);
+        station.startBlockAck(tid, 64, u8(tid + 1));
+        testbed.wait(20);
         ASSERT_TRUE(station.granted.contains(tid));
         ASSERT_EQ(0, station.granted[tid].status);
     }
@@ -47,20 +47,20 @@ struct LossyTestbed : House {
 // What one hears of another, by the way that it takes: frames of different ways may overtake each other.
 using FramePath = std::string;
 struct SentAndReceived {
-    std::map<FramePath, Frames> said, heard;
+    std::map<FramePath, Frames> said, receivedMessages;
 
     void expectEqual() const
     {
         for (const auto &[way, frames] : said) {
-            const auto found = heard.find(way);
-            const Frames none, &came = found == heard.end() ? none : found->second;
+            const auto found = receivedMessages.find(way);
+            const Frames none, &came = found == receivedMessages.end() ? none : found->second;
             std::size_t same = 0;
             while (same < frames.size() && same < came.size() && frames[same] == came[same])
                 same++;
             EXPECT_TRUE(same == frames.size() && same == came.size())
                 << way << ": " << came.size() << " of " << frames.size() << " came, the first " << same << " as sent";
         }
-        for (const auto &[way, frames] : heard)
+        for (const auto &[way, frames] : receivedMessages)
             EXPECT_TRUE(said.contains(way)) << way << ": nobody sent " << frames.size();
     }
 };
@@ -73,76 +73,77 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
     constexpr u64 longest_wait = 250'000 + 100'000; // us: the second time-out, and the watch that looks for it
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        LossyTestbed house(seed);
-        Station &phone = house.station("phone"), &witness = house.station("witness");
+        LossyTestbed testbed(seed);
+        Station &phone = testbed.station("phone"), &witness = testbed.station("witness");
         ASSERT_TRUE(phone.join("ci"));
-        witness.follow(phone.channel());
+        witness.tuneTo(phone.channel());
         for (u8 tid = 0; tid < 8; tid++) {
-            phone.numbers[tid] = u16(house.roll(4096));
-            LossyTestbed::openBaSession(house, phone, tid);
+            phone.numbers[tid] = u16(testbed.randomBelow(4096));
+            LossyTestbed::openBaSession(testbed, phone, tid);
         }
 
         struct Sent {
             u8 tid;
             Texts texts;
-            u64 heard = 0; // when the air brought it first
+            u64 receivedMessages = 0; // when the air brought it first
         };
         std::vector<Sent> sent;
         std::map<u32, std::size_t> on_air; // by TID and number
         witness.onFrame = [&](const air::Frame &frame) {
             if (frame.address(2) == phone.address() && frame.carriesData())
                 if (const auto of = on_air.find(frame.bytes[24] % 16 << 12 | frame.control() >> 4); of != on_air.end())
-                    if (u64 &heard = sent[of->second].heard; !heard)
-                        heard = kern::now_us();
+                    if (u64 &receivedMessages = sent[of->second].receivedMessages; !receivedMessages)
+                        receivedMessages = kern::now_us();
         };
-        house.air.fate = [&](const air::Frame &frame) {
-            const u32 luck = frame.carriesData() ? house.roll(1000) : 1000;
-            return luck < 20 ? air::Fate::IsLost : luck < 70 ? air::Fate::ComesTwice : air::Fate::Arrives;
+        testbed.air.fate = [&](const air::Frame &frame) {
+            const u32 luck = frame.carriesData() ? testbed.randomBelow(1000) : 1000;
+            return luck < 20 ? air::Fate::IsLost : luck < 70 ? air::Fate::IsDuplicated : air::Fate::Arrives;
         };
 
         std::map<std::string, u64> up; // and when
         std::map<u8, Texts> order;
         const auto listen = [&](u32 ms) {
             while (ms--) {
-                house.wait(1);
-                for (const Bytes &frame : house.kernel.received("vn0")) {
+                testbed.wait(1);
+                for (const Bytes &frame : testbed.kernel.received("vn0")) {
                     const std::string text = air::text(frame);
                     EXPECT_TRUE(up.emplace(text, kern::now_us()).second) << text << " came twice";
                     order[u8(text[0] - '0')].push_back(text);
                 }
             }
         };
-        const Address lan = house.stack("vn0").address();
-        house.stack("vn0").received();
+        const Address lan = testbed.stack("vn0").address();
+        testbed.stack("vn0").received();
         u32 count = 0;
         for (u32 burst = 0; burst < 250; burst++) {
-            const u8 tid = u8(house.roll(8));
-            for (u32 n = 1 + house.roll(8); n--;) {
+            const u8 tid = u8(testbed.randomBelow(8));
+            for (u32 n = 1 + testbed.randomBelow(8); n--;) {
                 Sent frame{.tid = tid};
                 Frames parts;
-                for (u32 part = house.roll(3) ? 1 : 2 + house.roll(3); part--;) {
+                for (u32 part = testbed.randomBelow(3) ? 1 : 2 + testbed.randomBelow(3); part--;) {
                     frame.texts.push_back(std::to_string(tid) + " " + std::to_string(count++));
                     parts.push_back(air::ethernet(lan, phone.address(), frame.texts.back()));
                 }
                 on_air[u32(tid) << 12 | phone.numbers[tid]] = sent.size();
                 sent.push_back(frame);
-                house.late(20'000, [&] {
-                    parts.size() == 1 ? phone.send(parts[0], tid) : phone.sendTogether(parts, tid);
-                    if (!house.roll(10))
+                testbed.late(20'000, [&] {
+                    parts.size() == 1 ? phone.send(parts[0], tid) : phone.sendAmsdu(parts, tid);
+                    if (!testbed.randomBelow(10))
                         phone.again();
                 });
             }
-            listen(house.roll(12));
+            listen(testbed.randomBelow(12));
         }
         listen(1000);
 
         std::map<u8, Texts> expected;
         u64 longest = 0;
         for (const Sent &frame : sent)
-            if (frame.heard)
+            if (frame.receivedMessages)
                 for (const std::string &text : frame.texts) {
                     expected[frame.tid].push_back(text);
-                    longest = std::max(longest, up[text] > frame.heard ? up[text] - frame.heard : 0);
+                    longest =
+                        std::max(longest, up[text] > frame.receivedMessages ? up[text] - frame.receivedMessages : 0);
                 }
         for (const auto &[tid, texts] : expected)
             EXPECT_TRUE(texts == order[tid])
@@ -154,18 +155,18 @@ TEST(RxBlockAck, FramesArriveOnceInOrderAndInTime)
 
 TEST(RxBlockAck, RepeatedAddbaRequestDelaysNoFrames)
 {
-    LossyTestbed house(1);
-    Station &phone = house.station("phone");
+    LossyTestbed testbed(1);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    Stack lan = house.stack("vn0");
-    lan.heard();
-    LossyTestbed::openBaSession(house, phone, 0);
+    Stack lan = testbed.stack("vn0");
+    lan.receivedMessages();
+    LossyTestbed::openBaSession(testbed, phone, 0);
     for (const std::string text : {"one", "two", "three"}) {
-        phone.proposeAgreement(0);
-        phone.say(lan.address(), text); // comes before the answer
-        house.wait(5);
-        phone.say(lan.address(), "and " + text);
-        EXPECT_EQ((Texts{text, "and " + text}), lan.heard());
+        phone.startBlockAck(0);
+        phone.sendMessage(lan.address(), text); // comes before the answer
+        testbed.wait(5);
+        phone.sendMessage(lan.address(), "and " + text);
+        EXPECT_EQ((Texts{text, "and " + text}), lan.receivedMessages());
     }
 }
 
@@ -174,24 +175,24 @@ TEST(RxBlockAck, DuplicateAtSessionStartOrEndIsDropped)
 {
     for (const bool agreed : {false, true})
         for (const bool ends : {false, true}) {
-            LossyTestbed house(1);
-            Station &phone = house.station("phone");
+            LossyTestbed testbed(1);
+            Station &phone = testbed.station("phone");
             ASSERT_TRUE(phone.join("ci"));
-            Stack lan = house.stack("vn0");
-            lan.heard();
+            Stack lan = testbed.stack("vn0");
+            lan.receivedMessages();
             if (agreed)
-                LossyTestbed::openBaSession(house, phone, 0);
-            phone.say(lan.address(), "one");
+                LossyTestbed::openBaSession(testbed, phone, 0);
+            phone.sendMessage(lan.address(), "one");
             air::Frame last;
-            house.air.fate = [&last](const air::Frame &frame) { return last = frame, air::Fate::Arrives; };
-            phone.say(lan.address(), "two");
-            house.air.fate = nullptr;
+            testbed.air.fate = [&last](const air::Frame &frame) { return last = frame, air::Fate::Arrives; };
+            phone.sendMessage(lan.address(), "two");
+            testbed.air.fate = nullptr;
             last.bytes[1] |= air::RETRY;
-            ends ? phone.endAgreement(0) : phone.proposeAgreement(0);
-            house.wait(20);
-            house.air.send(phone, last);
-            phone.say(lan.address(), "three");
-            EXPECT_EQ((Texts{"one", "two", "three"}), lan.heard()) << agreed << ends;
+            ends ? phone.endBlockAck(0) : phone.startBlockAck(0);
+            testbed.wait(20);
+            testbed.air.send(phone, last);
+            phone.sendMessage(lan.address(), "three");
+            EXPECT_EQ((Texts{"one", "two", "three"}), lan.receivedMessages()) << agreed << ends;
         }
 }
 
@@ -207,13 +208,13 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
     constexpr u8 AGREED = 0, SINGLE = 5; // TIDs
     for (u32 seed = 1; seed <= 5; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
-        LossyTestbed house(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
-        Station &phone = house.station("phone"), &laptop = house.station("laptop");
+        LossyTestbed testbed(seed, "IgmpSnEnable=1\nFragThreshold=600;600\n");
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
         for (Station *station : {&phone, &laptop}) {
             ASSERT_TRUE(station->join("ci"));
-            LossyTestbed::openBaSession(house, *station, AGREED);
+            LossyTestbed::openBaSession(testbed, *station, AGREED);
         }
-        Stack lan = house.stack("vn0");
+        Stack lan = testbed.stack("vn0");
         lan.received();
         const std::map<Address, std::string> names{
             {lan.address(), "stack"}, {phone.address(), "phone"}, {laptop.address(), "laptop"}};
@@ -230,82 +231,84 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
         };
         const auto listen = [&] {
             for (const Bytes &frame : lan.received())
-                account.heard[way(frame, "stack")].push_back(frame);
+                account.receivedMessages[way(frame, "stack")].push_back(frame);
             for (Station *station : {&phone, &laptop})
                 for (const Bytes &frame : station->received())
-                    account.heard[way(frame, station->name())].push_back(frame);
+                    account.receivedMessages[way(frame, station->name())].push_back(frame);
         };
         // Whoever sends a frame up notices that it was lost. A frame for somebody who dozes answers a question: one of
         // them.
-        house.air.fate = [&](const air::Frame &frame) {
+        testbed.air.fate = [&](const air::Frame &frame) {
             const bool up = frame.flags() & air::TO_DS;
             const bool cut = frame.flags() & air::MORE_FRAGMENTS || frame.control() & 0xF;
             const bool answer = !up && (phone.dozes() || laptop.dozes());
-            const u32 luck = frame.carriesData() && !frame.toGroup() && !answer ? house.roll(1000) : 1000;
+            const u32 luck = frame.carriesData() && !frame.isGroupFrame() && !answer ? testbed.randomBelow(1000) : 1000;
             return luck < 100 && up && !cut ? air::Fate::IsLost
-                   : luck < 200             ? air::Fate::ComesTwice
+                   : luck < 200             ? air::Fate::IsDuplicated
                                             : air::Fate::Arrives;
         };
 
         u32 number = 0, kept = 0; // by the chip, for somebody who dozes: 32 at most
         const auto frame = [&](const Address &to, const Address &from, u8 form) {
-            const u32 kind = house.roll(10);
+            const u32 kind = testbed.randomBelow(10);
             const bool may_be_cut = kind > 0 && !(to[0] & 1); // tags and groups' frames are the fast path's alone
-            Bytes payload(house.roll(may_be_cut && !house.roll(3) ? 1400 : 400), u8(number));
+            Bytes payload(testbed.randomBelow(may_be_cut && !testbed.randomBelow(3) ? 1400 : 400), u8(number));
             if (kind == 0)
                 payload.insert(payload.begin(), {0, 5, 0x88, 0xB5}); // tag and type
             if (to == GROUP)
                 payload.insert(payload.begin(), std::begin(MEMBER), std::end(MEMBER));
             payload.push_back(form);
             air::addNet16(payload, number++);
-            const u16 type = to == GROUP ? IPV4 : kind == 0 ? TAGGED : kind == 1 ? PLAIN : air::PLAIN_TEXT;
+            const u16 type = to == GROUP ? IPV4 : kind == 0 ? TAGGED : kind == 1 ? PLAIN : air::TEST_ETHERTYPE;
             return air::ethernet(to, from, type, payload);
         };
-        const auto say = [&](const Bytes &said) { // who is to hear it
+        const auto sendMessage = [&](const Bytes &said) { // who is to hear it
             const Address to = address_at(said, 0), from = address_at(said, 6);
             for (const auto &[address, name] : names)
                 if (address != from && (to == address || to[0] & 1))
                     kept += phone.dozes() || laptop.dozes(), account.said[way(said, name)].push_back(said);
         };
         const auto wake = [&] {
-            house.wait(7); // a late frame would tell the old state
+            testbed.wait(7); // a late frame would tell the old state
             phone.wake(), laptop.wake();
-            house.wait(1);
+            testbed.wait(1);
             kept = 0;
         };
-        const auto any = [&](std::initializer_list<Address> of) { return of.begin()[house.roll(u32(of.size()))]; };
+        const auto any = [&](std::initializer_list<Address> of) {
+            return of.begin()[testbed.randomBelow(u32(of.size()))];
+        };
 
         for (u32 i = 0; i < 600; i++) {
-            Station &station = house.roll(2) ? phone : laptop, &other = &station == &phone ? laptop : phone;
+            Station &station = testbed.randomBelow(2) ? phone : laptop, &other = &station == &phone ? laptop : phone;
             const Address own = station.address();
-            switch (kept > 18 ? 7 : house.roll(8)) {
+            switch (kept > 18 ? 7 : testbed.randomBelow(8)) {
             case 0 ... 2: {
-                const Bytes down = frame(any({own, own, GROUP, air::EVERYONE}), lan.address(), 0);
-                say(down);
-                EXPECT_TRUE(house.kernel.send("vn0", down));
+                const Bytes down = frame(any({own, own, GROUP, air::BROADCAST_ADDRESS}), lan.address(), 0);
+                sendMessage(down);
+                EXPECT_TRUE(testbed.kernel.send("vn0", down));
                 break;
             }
             case 3: { // without an agreement: again until it was heard
-                station.habits.fragment_above = house.roll(2) ? 300 : 0;
+                station.behaviour.fragment_above = testbed.randomBelow(2) ? 300 : 0;
                 const Bytes up = frame(any({lan.address(), other.address(), GROUP}), own, 1);
-                say(up);
-                for (bool heard = station.send(up, SINGLE); !heard;)
-                    heard = station.again();
-                station.habits.fragment_above = 0;
+                sendMessage(up);
+                for (bool receivedMessages = station.send(up, SINGLE); !receivedMessages;)
+                    receivedMessages = station.again();
+                station.behaviour.fragment_above = 0;
                 break;
             }
             case 4 ... 5: { // with one: late ones too
-                for (u32 n = 1 + house.roll(6); n--;) {
+                for (u32 n = 1 + testbed.randomBelow(6); n--;) {
                     Frames parts;
-                    for (u32 part = house.roll(2) ? 1 : 2; part--;)
+                    for (u32 part = testbed.randomBelow(2) ? 1 : 2; part--;)
                         parts.push_back(frame(any({lan.address(), other.address()}), own, 2));
                     for (const Bytes &part : parts)
-                        say(part);
-                    house.late(5'000, [&] {
-                        bool heard =
-                            parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendTogether(parts, AGREED);
-                        while (!heard)
-                            heard = station.again();
+                        sendMessage(part);
+                    testbed.late(5'000, [&] {
+                        bool receivedMessages =
+                            parts.size() == 1 ? station.send(parts[0], AGREED) : station.sendAmsdu(parts, AGREED);
+                        while (!receivedMessages)
+                            receivedMessages = station.again();
                     });
                 }
                 break;
@@ -313,61 +316,61 @@ TEST(RxPath, EveryFrameFormatArrivesOnceAndInOrder)
             case 6:
                 wake();
                 station.doze();
-                house.wait(1);
+                testbed.wait(1);
                 break;
             default:
                 if (kept > 12)
                     wake();
-                house.wait(house.roll(30));
+                testbed.wait(testbed.randomBelow(30));
                 listen();
             }
         }
         wake();
-        house.wait(1500);
+        testbed.wait(1500);
         listen();
         account.expectEqual();
         EXPECT_LT(0u, laptop.counted.fragments);
-        EXPECT_EQ(1u, house.qchip.firmware->asked.groups.size());
+        EXPECT_EQ(1u, testbed.qchip.firmware->asked.groups.size());
     }
 }
 
 // Some send an address request without QoS, for the oldest access points. Such frames have numbers of their own.
 TEST(RxBlockAck, NonQosFrameDoesNotMoveTheWindow)
 {
-    House house("SSID=ci\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    Stack lan = house.stack("vn0");
+    Testbed testbed("SSID=ci\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    Stack lan = testbed.stack("vn0");
     ASSERT_TRUE(phone.join("ci"));
     phone.numbers[0] = 3000;
-    LossyTestbed::openBaSession(house, phone, 0);
+    LossyTestbed::openBaSession(testbed, phone, 0);
     Texts said;
     for (const bool wmm : {true, false, true}) {
-        phone.habits.wmm = wmm;
-        phone.say(lan.address(), said.emplace_back(wmm ? "with" : "without"));
+        phone.behaviour.wmm = wmm;
+        phone.sendMessage(lan.address(), said.emplace_back(wmm ? "with" : "without"));
     }
-    house.wait(500);
-    EXPECT_EQ(said, lan.heard());
+    testbed.wait(500);
+    EXPECT_EQ(said, lan.receivedMessages());
 }
 
 // The chip proves and checks whole frames only: of parts that is the driver's work. Two wrong ones would send everybody
 // away.
 TEST(RxFragments, TkipMicCoversFragmentedFrames)
 {
-    House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPAPSK\nEncrypType=TKIP\nFragThreshold=600;600\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPAPSK\nEncrypType=TKIP\nFragThreshold=600;600\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
     for (Station *station : {&phone, &laptop}) {
         station->supplicant = std::make_unique<air::Passphrase>("open sesame");
-        station->habits.fragment_above = 300;
+        station->behaviour.fragment_above = 300;
         ASSERT_TRUE(station->join("ci"));
     }
-    house.wait(700);
-    Stack lan = house.stack("vn0");
+    testbed.wait(700);
+    Stack lan = testbed.stack("vn0");
     lan.received(), phone.received(), laptop.received();
     Bytes urgent(1000, 7);
     urgent[1] = 0xA0; // priority 5
-    for (const u16 type : {u16(0x0800), air::PLAIN_TEXT}) {
+    for (const u16 type : {u16(0x0800), air::TEST_ETHERTYPE}) {
         const auto frame = [&](const Address &to, const Address &from) {
             return air::ethernet(to, from, type, urgent);
         };
@@ -376,13 +379,13 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
         lan.send(down);
         phone.send(up, 5);
         phone.send(across, 6);
-        house.wait(10);
+        testbed.wait(10);
         EXPECT_EQ(Frames{down}, phone.received());
         EXPECT_EQ(Frames{up}, lan.received());
         EXPECT_EQ(Frames{across}, laptop.received());
     }
     EXPECT_LT(0u, phone.counted.fragments);
-    EXPECT_TRUE(std::ranges::none_of(house.qchip.data->sent, [](const chip::Sent &frame) {
+    EXPECT_TRUE(std::ranges::none_of(testbed.qchip.data->sent, [](const chip::Sent &frame) {
         return !frame.management && !frame.group && frame.no_ack;
     })) << "the chip would not retransmit a lost frame";
     EXPECT_TRUE(phone.joined() && laptop.joined());
@@ -391,27 +394,27 @@ TEST(RxFragments, TkipMicCoversFragmentedFrames)
 // On two bands their parts come at the same time, and on one they do when one has to be sent again.
 TEST(RxFragments, FragmentsOfSeveralStationsAreReassembled)
 {
-    House house("SSID=ci\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Stack lan = house.stack("vn0");
+    Testbed testbed("SSID=ci\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Stack lan = testbed.stack("vn0");
     std::vector<Station *> old;
     std::map<Address, std::vector<air::Frame>> parts;
-    house.air.fate = [&](const air::Frame &frame) {
+    testbed.air.fate = [&](const air::Frame &frame) {
         if (frame.carriesData() && frame.address(1) == lan.address())
             parts[frame.address(2)].push_back(frame);
         return frame.carriesData() ? air::Fate::IsLost : air::Fate::Arrives;
     };
     for (const char *name : {"radio", "camera", "printer"}) {
-        old.push_back(&house.station(name));
-        old.back()->habits.fragment_above = 200;
+        old.push_back(&testbed.station(name));
+        old.back()->behaviour.fragment_above = 200;
         ASSERT_TRUE(old.back()->join("ci"));
-        old.back()->say(lan.address(), std::string(500, name[0]));
+        old.back()->sendMessage(lan.address(), std::string(500, name[0]));
     }
-    house.air.fate = nullptr;
+    testbed.air.fate = nullptr;
     for (u32 part = 0; part < 3; part++)
         for (Station *station : old) {
             ASSERT_EQ(3u, parts[station->address()].size());
-            house.air.send(*station, parts[station->address()][part]);
+            testbed.air.send(*station, parts[station->address()][part]);
         }
-    EXPECT_EQ((Texts{std::string(500, 'r'), std::string(500, 'c'), std::string(500, 'p')}), lan.heard());
+    EXPECT_EQ((Texts{std::string(500, 'r'), std::string(500, 'c'), std::string(500, 'p')}), lan.receivedMessages());
 }

@@ -13,16 +13,16 @@ const Bytes kPlainText = hex("AAAA03000000 88B5");
 
 // Somebody nearby who knows the station's address, and no key.
 struct ForgedFrame : testing::Test {
-    House house{"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"};
-    Station &phone = house.station("phone");
-    Stack lan = house.stack("vn0");
+    Testbed testbed{"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"};
+    Station &phone = testbed.station("phone");
+    Stack lan = testbed.stack("vn0");
 
     void SetUp() override
     {
-        ASSERT_EQ(0, house.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn0"));
         phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
         ASSERT_TRUE(phone.join("ci"));
-        house.wait(500);
+        testbed.wait(500);
         lan.received();
     }
     // With a key it is the station's own.
@@ -30,8 +30,8 @@ struct ForgedFrame : testing::Test {
     {
         const Bytes header = air::header(air::QOS_DATA, flags, {phone.accessPoint(), phone.address(), lan.address()},
                                          u16(number << 4 | part));
-        house.qchip.data->receive(1, header + Bytes{tid, 0} + body, {.key = key});
-        house.wait(1);
+        testbed.qchip.data->receive(1, header + Bytes{tid, 0} + body, {.key = key});
+        testbed.wait(1);
     }
 };
 
@@ -40,12 +40,12 @@ struct ForgedFrame : testing::Test {
 TEST_F(ForgedFrame, RealFrameIsNotDroppedAsADuplicate)
 {
     injectFrame(air::TO_DS, phone.numbers[5], 0, 5, kPlainText + Bytes(40));
-    EXPECT_EQ(Texts{}, lan.heard());
-    house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
-    phone.say(lan.address(), "once more", 5);
-    house.air.fate = nullptr;
+    EXPECT_EQ(Texts{}, lan.receivedMessages());
+    testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+    phone.sendMessage(lan.address(), "once more", 5);
+    testbed.air.fate = nullptr;
     phone.again();
-    EXPECT_EQ(Texts{"once more"}, lan.heard());
+    EXPECT_EQ(Texts{"once more"}, lan.receivedMessages());
 }
 
 TEST_F(ForgedFrame, ClearFragmentDoesNotReplaceAProtectedOne)
@@ -54,38 +54,38 @@ TEST_F(ForgedFrame, ClearFragmentDoesNotReplaceAProtectedOne)
     injectFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 50, 0, 5, kPlainText + Bytes(100, 'a'), &key);
     injectFrame(air::TO_DS | air::MORE_FRAGMENTS, 90, 0, 5, kPlainText + Bytes(100, 'z'));
     injectFrame(air::TO_DS | air::PROTECTED, 50, 1, 5, Bytes(100, 'b'), &key);
-    EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.heard());
+    EXPECT_EQ(Texts{std::string(100, 'a') + std::string(100, 'b')}, lan.receivedMessages());
 }
 
 // "Go on from there." What the station sends before that number is no older for it.
 TEST_F(ForgedFrame, BlockAckRequestSkipsNoFrames)
 {
-    phone.proposeAgreement(0);
-    house.wait(20);
-    phone.say(lan.address(), "before");
+    phone.startBlockAck(0);
+    testbed.wait(20);
+    phone.sendMessage(lan.address(), "before");
     for (const u32 jump : {5, 2000}) {
         Bytes request{air::BLOCK_ACK_REQUEST, 0, 0, 0};
         air::add(request, phone.accessPoint()), air::add(request, phone.address());
         air::add16(request, 4), air::add16(request, (phone.numbers[0] + jump) << 4 & 0xFFFF);
-        house.qchip.data->receive(1, request, {});
-        house.wait(5);
+        testbed.qchip.data->receive(1, request, {});
+        testbed.wait(5);
         for (u32 i = 0; i < 20; i++) {
-            phone.say(lan.address(), "after");
-            house.wait(1);
+            phone.sendMessage(lan.address(), "after");
+            testbed.wait(1);
         }
     }
-    house.wait(500);
-    EXPECT_EQ(41u, lan.heard().size());
+    testbed.wait(500);
+    EXPECT_EQ(41u, lan.receivedMessages().size());
 }
 
 TEST_F(ForgedFrame, EapolDoesNotMoveTheBlockAckWindow)
 {
-    phone.proposeAgreement(0);
-    house.wait(20);
+    phone.startBlockAck(0);
+    testbed.wait(20);
     ASSERT_TRUE(phone.granted.contains(0));
-    phone.say(lan.address(), "before");
-    EXPECT_EQ(Texts{"before"}, lan.heard());
+    phone.sendMessage(lan.address(), "before");
+    EXPECT_EQ(Texts{"before"}, lan.receivedMessages());
     injectFrame(air::TO_DS, u16((phone.numbers[0] + 1000) & 0xFFF), 0, 0, hex("AAAA03000000 888E 02030004 00000000"));
-    phone.say(lan.address(), "after");
-    EXPECT_EQ(Texts{"after"}, lan.heard());
+    phone.sendMessage(lan.address(), "after");
+    EXPECT_EQ(Texts{"after"}, lan.receivedMessages());
 }

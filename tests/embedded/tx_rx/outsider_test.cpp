@@ -17,9 +17,9 @@ Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address 
     return header(DATA, flags, {to, from, third}, u16(number << 4)) + hex(body);
 }
 
-Station &joinWithPassphrase(House &house)
+Station &joinWithPassphrase(Testbed &testbed)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<Passphrase>("open sesame");
     EXPECT_TRUE(phone.join("ci"));
     return phone;
@@ -29,16 +29,16 @@ Station &joinWithPassphrase(House &house)
 struct UnauthorizedStation {
     Station station;
 
-    UnauthorizedStation(House &house, const Address &address, bool logs_in = false)
-        : station(house.air, "outsider", address)
+    UnauthorizedStation(Testbed &testbed, const Address &address, bool uses_8021x = false)
+        : station(testbed.air, "outsider", address)
     {
-        auto nothing = logs_in ? std::make_unique<Passphrase>(Bytes(32)) : std::make_unique<Passphrase>("no idea");
-        nothing->manners.silent_from = 1;
+        auto nothing = uses_8021x ? std::make_unique<Passphrase>(Bytes(32)) : std::make_unique<Passphrase>("no idea");
+        nothing->quirks.silent_from = 1;
         station.supplicant = std::move(nothing);
-        station.seek("ci");
-        house.kernel.runUntil([this] { return station.state() == Station::State::Associated; }, 3'000'000);
+        station.startJoin("ci");
+        testbed.kernel.runUntil([this] { return station.state() == Station::State::Associated; }, 3'000'000);
         EXPECT_EQ(Station::State::Associated, station.state());
-        house.wait(20);
+        testbed.wait(20);
     }
 };
 
@@ -47,47 +47,47 @@ struct UnauthorizedStation {
 // Under the router's address: a switch that hears it would send there what is meant for the router.
 TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
 {
-    for (const bool logs_in : {false, true}) {
-        House house(logs_in ? "SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" : kHome);
-        ASSERT_EQ(0, house.open("vn0"));
-        Stack lan = house.stack("vn0");
-        UnauthorizedStation villain(house, ROUTER, logs_in);
+    for (const bool uses_8021x : {false, true}) {
+        Testbed testbed(uses_8021x ? "SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" : kHome);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Stack lan = testbed.stack("vn0");
+        UnauthorizedStation villain(testbed, ROUTER, uses_8021x);
         lan.received();
         villain.station.raw(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
-        house.wait(5);
-        EXPECT_EQ(0u, lan.received().size()) << logs_in;
+        testbed.wait(5);
+        EXPECT_EQ(0u, lan.received().size()) << uses_8021x;
     }
 }
 
 TEST(UnauthorizedStation, FramesForAWiredHostAreNotDiverted)
 {
-    House house(kHome);
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = joinWithPassphrase(house);
-    phone.say(ROUTER, "before");
-    const UnauthorizedStation villain(house, ROUTER);
-    phone.say(ROUTER, "meanwhile");
-    EXPECT_EQ((Texts{"before", "meanwhile"}), house.stack("vn0").heard());
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = joinWithPassphrase(testbed);
+    phone.sendMessage(ROUTER, "before");
+    const UnauthorizedStation villain(testbed, ROUTER);
+    phone.sendMessage(ROUTER, "meanwhile");
+    EXPECT_EQ((Texts{"before", "meanwhile"}), testbed.stack("vn0").receivedMessages());
 }
 
 TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
 {
-    House house(kHome);
-    ASSERT_EQ(0, house.open("vn0"));
-    Stack lan = house.stack("vn0");
-    Station &phone = joinWithPassphrase(house);
-    UnauthorizedStation villain(house, {2, 0, 0, 0, 7, 7});
-    phone.habits.fragment_above = 200;
-    house.air.tap = [&](const Frame &heard) {
-        if (heard.address(2) == phone.address() && heard.carriesData())
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Stack lan = testbed.stack("vn0");
+    Station &phone = joinWithPassphrase(testbed);
+    UnauthorizedStation villain(testbed, {2, 0, 0, 0, 7, 7});
+    phone.behaviour.fragment_above = 200;
+    testbed.air.tap = [&](const Frame &receivedMessages) {
+        if (receivedMessages.address(2) == phone.address() && receivedMessages.carriesData())
             villain.station.raw(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
                                           lan.address(), "0102030405060708", 77));
     };
     const std::string text(700, 'x');
-    phone.say(lan.address(), text);
-    house.wait(10);
-    house.air.tap = nullptr;
-    EXPECT_EQ(Texts{text}, lan.heard());
+    phone.sendMessage(lan.address(), text);
+    testbed.wait(10);
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(Texts{text}, lan.receivedMessages());
 }
 
 // One bit of the header, that no cipher guards, says that a body holds several frames. Who stands between two others
@@ -101,31 +101,31 @@ TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
         text = text + hex("000E AAAA0300000088B5 666F72676564") + Bytes(40);
         return std::string(text.begin(), text.end());
     };
-    const auto stand_between = [](House &house, const Address &from) {
-        house.air.fate = [&house, from](const Frame &sent) {
-            if (sent.address(2) != from || !sent.qos() || !sent.carriesData() || sent.bytes[24] & TOGETHER)
+    const auto stand_between = [](Testbed &testbed, const Address &from) {
+        testbed.air.fate = [&testbed, from](const Frame &sent) {
+            if (sent.address(2) != from || !sent.qos() || !sent.carriesData() || sent.bytes[24] & QOS_AMSDU_PRESENT)
                 return Fate::Arrives;
             Frame changed = sent;
-            changed.bytes[24] |= TOGETHER;
-            house.air.send(house.station("villain"), changed);
+            changed.bytes[24] |= QOS_AMSDU_PRESENT;
+            testbed.air.send(testbed.station("villain"), changed);
             return Fate::IsLost;
         };
     };
     {
-        RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"});
-        ASSERT_TRUE(house.join());
-        stand_between(house, RootApTestbed::ROOT);
-        house.root.send(ethernet(house.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
-        house.wait(10);
-        EXPECT_EQ(0u, house.up.received().size()) << "over a link, under any address";
+        RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
+        ASSERT_TRUE(testbed.join());
+        stand_between(testbed, RootApTestbed::ROOT);
+        testbed.root.send(ethernet(testbed.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
+        testbed.wait(10);
+        EXPECT_EQ(0u, testbed.up.received().size()) << "over a link, under any address";
     }
-    House house(kHome);
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = joinWithPassphrase(house);
-    Stack lan = house.stack("vn0");
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = joinWithPassphrase(testbed);
+    Stack lan = testbed.stack("vn0");
     lan.received();
-    stand_between(house, phone.address());
-    phone.say(lan.address(), hidden(phone.address()));
-    house.wait(10);
+    stand_between(testbed, phone.address());
+    phone.sendMessage(lan.address(), hidden(phone.address()));
+    testbed.wait(10);
     EXPECT_EQ(0u, lan.received().size()) << "from a station, under its own";
 }

@@ -49,7 +49,7 @@ struct RxData : testing::Test {
     void SetUp() override
     {
         ASSERT_EQ(0, card.open("vn0"));
-        station = &seat_station(pAd, WCID);
+        station = &add_test_station(pAd, WCID);
         station->ConnectSeconds = 1;
         bss.wdev.PortSecured = PORT_SECURED;
         bss.wdev.tr_tb_idx = 120;
@@ -87,7 +87,7 @@ struct RxData : testing::Test {
         Bytes buffer(16);
         std::memcpy(buffer.data(), words, 16);
         buffer = buffer + Bytes{u8(fc), u8(fc >> 8)} + Bytes(6) + Bytes{u8(seq), u8(seq >> 8)} + Bytes(6) + ethernet;
-        card.qchip.toHost(chip::Up::Rx0, buffer, true);
+        card.qchip.sendToHost(chip::Up::Rx0, buffer, true);
         card.kernel.run(2000);
         return card.kernel.received("vn0");
     }
@@ -108,7 +108,7 @@ TEST_F(RxData, EveryFrameFormatBecomesEthernet)
     const chip::Radio ht{.mode = 2};
     const struct {
         const char *what;
-        Bytes heard;
+        Bytes receivedMessages;
         std::vector<Bytes> up;
         chip::Radio radio = {};
     } cases[] = {
@@ -138,7 +138,7 @@ TEST_F(RxData, EveryFrameFormatBecomesEthernet)
         {"from an access point", frame(SNAP + IP + payload, {.flags = 2}), {}},
     };
     for (const auto &c : cases)
-        EXPECT_EQ(c.up, injectFrame(c.heard, c.radio)) << c.what;
+        EXPECT_EQ(c.up, injectFrame(c.receivedMessages, c.radio)) << c.what;
 
     bss.VLAN_VID = 5, bss.VLAN_Priority = 3;
     const Bytes tag = {0x81, 0, 0x60, 5};
@@ -183,7 +183,7 @@ TEST_F(RxData, DuplicateFrameIsDropped)
 // Somebody in between made an A-MSDU of a packet. On the other band one that is real comes at the same time.
 TEST_F(RxData, ForgedAmsduSubframesAreDropped)
 {
-    seat_station(pAd, OTHER_WCID, OTHER);
+    add_test_station(pAd, OTHER_WCID, OTHER);
     const Bytes rest = IP + Bytes(40), llc = Bytes{0xAA, 0xAA, 3, 0, 0, 0} + six(STATION_BYTE) + rest;
     const auto part = [&](const Bytes &ethernet, u32 place, u8 from) {
         return injectTranslatedFrame(ethernet, 0, place, 0x0188, 30 << 4, from).size();
@@ -198,7 +198,7 @@ TEST_F(RxData, ForgedAmsduSubframesAreDropped)
 // The chip still has the entry of a peer that the driver has let go.
 TEST_F(RxData, FrameFromAFreeStationEntryIsDropped)
 {
-    MAC_TABLE_ENTRY &left = seat_station(pAd, OTHER_WCID, OTHER);
+    MAC_TABLE_ENTRY &left = add_test_station(pAd, OTHER_WCID, OTHER);
     left.EntryType = ENTRY_TYPE_FREE;
     std::fill_n(left.Addr, ADDR_LEN, u8(0));
     EXPECT_EQ(Frames{}, injectTranslatedFrame(six(OUTSIDE) + six(0) + IP + Bytes(40), 0, 0, 0x0108, 0, OTHER));
@@ -207,7 +207,7 @@ TEST_F(RxData, FrameFromAFreeStationEntryIsDropped)
 TEST_F(RxData, OnlyMatchingFragmentsAreReassembled)
 {
     constexpr u8 more = 0x04, is_protected = 0x40;
-    seat_station(pAd, OTHER_WCID, OTHER);
+    add_test_station(pAd, OTHER_WCID, OTHER);
     const Bytes a = SNAP + IP + Bytes(1000, 1), b(1000, 2), c(300, 3);
     const Bytes whole = six(OUTSIDE) + six(STATION_BYTE) + IP + Bytes(1000, 1) + b + c;
     const auto send = [&](const Bytes &body, u8 place, u8 flags, u8 from = STATION_BYTE, int tid = -1) {
@@ -278,7 +278,7 @@ TEST_F(RxData, ClosedPortPassesOnlyEapol)
 
 TEST_F(RxData, StationsReachEachOtherThroughTheAccessPoint)
 {
-    seat_station(pAd, OTHER_WCID, OTHER);
+    add_test_station(pAd, OTHER_WCID, OTHER);
     pAd->MacTab.Size = bss.StaCount = 2;
     TR_ENTRY &other = pAd->MacTab.tr_entry[OTHER_WCID];
     const auto sends = [&](u8 to) {

@@ -23,7 +23,8 @@ static void record_message(VSMP_ADAPTER *, MLME_QUEUE_ELEM *elem)
 
 struct RxFilter : testing::Test {
     static constexpr u8 WCID = 3;
-    static constexpr air::Address STATION{2, 0, 0, 0, 0, 7}, UNASSOCIATED{2, 0, 0, 0, 0, 9}, ALL = air::EVERYONE;
+    static constexpr air::Address STATION{2, 0, 0, 0, 0, 7}, UNASSOCIATED{2, 0, 0, 0, 0, 9},
+        ALL = air::BROADCAST_ADDRESS;
 
     OneCard card;
     VSMP_ADAPTER *pAd = card.pAd;
@@ -72,7 +73,7 @@ struct RxFilter : testing::Test {
         std::memcpy(buffer.data(), words, 16);
         std::copy(bytes.begin(), bytes.end(), buffer.begin() + 16);
         const u32 errors = pAd->RxErrorCnt;
-        card.qchip.toHost(chip::Up::Rx0, buffer, true);
+        card.qchip.sendToHost(chip::Up::Rx0, buffer, true);
         card.kernel.run(2000);
         return pAd->RxErrorCnt == errors;
     }

@@ -41,21 +41,21 @@ const Network kNetworks[] = {
      "guests"},
 };
 
-struct FastPathTestbed : House {
-    FastPathTestbed(u32 seed, const Network &network) : House(network.profile), dice(seed)
+struct FastPathTestbed : Testbed {
+    FastPathTestbed(u32 seed, const Network &network) : Testbed(network.profile), dice(seed)
     {
         EXPECT_EQ(0, open("vn0"));
         if (network.laptop_ssid != "ci") {
             EXPECT_EQ(0, open("vn1"));
         }
-        phone.habits.wep_key = laptop.habits.wep_key = network.wep_key;
+        phone.behaviour.wep_key = laptop.behaviour.wep_key = network.wep_key;
         for (Station *who : {&phone, &laptop}) {
             if (network.passphrase)
                 who->supplicant = std::make_unique<air::Passphrase>("open sesame");
             EXPECT_TRUE(who->join(who == &laptop ? network.laptop_ssid : "ci"));
             wait(500);
             for (const u8 tid : {0, 5})
-                who->proposeAgreement(tid), wait(20);
+                who->startBlockAck(tid), wait(20);
         }
         lan.received(), phone.received(), laptop.received();
     }
@@ -76,18 +76,18 @@ struct FastPathTestbed : House {
 
         constexpr air::Address wired_host{2, 0, 0, 0, 9, 9};
         const air::Address to =
-            sometimes(laptop.address(), sometimes(air::EVERYONE, sometimes(wired_host, lan.address())));
+            sometimes(laptop.address(), sometimes(air::BROADCAST_ADDRESS, sometimes(wired_host, lan.address())));
         const air::Address source = sometimes(laptop.address(), phone.address());
         const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
-        const u8 flags =
-            u8((throughput ? air::ORDER : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) | (rarely() ? air::DOZES : 0));
+        const u8 flags = u8((throughput ? air::ORDER : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) |
+                            (rarely() ? air::POWER_MANAGEMENT : 0));
         Bytes frame = air::header(qos ? air::QOS_DATA : air::DATA, flags, {phone.accessPoint(), source, to},
                                   u16(its << 4 | sometimes(1, 0)));
         if (qos)
             air::add16(frame, tid);
         if (throughput)
             frame.insert(frame.end(), 4, 0);
-        const air::Bytes body = air::bodyOf(air::ethernet(to, source, std::to_string(count)));
+        const air::Bytes body = air::toSnapBody(air::ethernet(to, source, std::to_string(count)));
         frame.insert(frame.end(), body.begin(), body.end());
 
         const air::Key key = phone.pairwise;
@@ -152,14 +152,14 @@ RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
         if (count % 100 == 70)
             street.pAd->ApCfg.CmAssocBlocked = FALSE;
         if (count == 400)
-            street.phone.quit();
+            street.phone.deauthenticate();
         if (count == 430) {
             EXPECT_TRUE(street.phone.join("ci"));
             street.wait(500);
         }
         street.frame(count);
         if (count % 9 == 0)
-            street.laptop.say(street.lan.address(), "of the laptop");
+            street.laptop.sendMessage(street.lan.address(), "of the laptop");
         if (street.dice() % 4 == 0) {
             street.kernel.run(2000);
             street.rates += street.pAd->MacTab.Content[1].LastRxRateWords[0];
@@ -167,7 +167,7 @@ RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
     }
     street.wait(500);
     street.pAd->ApCfg.ApCliUpCount = 0;
-    street.air.watcher.complaints.clear();
+    street.air.watcher.violations.clear();
     return street.outcome();
 }
 

@@ -10,7 +10,7 @@ TEST(RxPath, FramesOfEveryLengthArriveInOrder)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    seat_station(card.pAd);
+    add_test_station(card.pAd);
     card.kernel.run(10000); // the last commands of the open are answered
     const u64 packets = card.kernel.ledger().packets;
     std::vector<std::vector<u8>> frames;
@@ -31,7 +31,7 @@ TEST(RxPath, BurstLongerThanTheRingLosesOnlyTheExcess)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    seat_station(card.pAd);
+    add_test_station(card.pAd);
     card.qchip.data->receiveEthernet(2000, station_frame(1500));
     card.kernel.run(100000);
     const u64 first = card.kernel.receivedCount("vn0");
@@ -50,10 +50,10 @@ TEST(RxPath, FramesAfterAFailedDmaMappingArriveAtOnce)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    seat_station(card.pAd);
+    add_test_station(card.pAd);
     card.kernel.run(10000);
     card.kernel.faults.mapping = 3;
-    card.kernel.faults.in_a_row = 2;
+    card.kernel.faults.consecutive_failures = 2;
     card.qchip.data->receiveEthernet(5, station_frame(100));
     card.kernel.run(100000);
     EXPECT_LE(3u, card.kernel.receivedCount("vn0")) << "each failure may cost one";
@@ -64,7 +64,7 @@ TEST(RxPath, CardRemovedDuringABurstLeaksNothing)
 {
     OneCard card;
     ASSERT_EQ(0, card.open("vn0"));
-    seat_station(card.pAd);
+    add_test_station(card.pAd);
     card.qchip.data->receiveEthernet(400, station_frame(1500));
     card.qchip.vanishAfter(20);
     card.kernel.run(100000);

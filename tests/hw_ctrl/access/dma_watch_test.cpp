@@ -34,12 +34,12 @@ TEST_F(DmaWatchdog, StalledTxDmaIsResetWithoutLosingTokensOrPackets)
     EXPECT_FALSE(flags_any(&pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE));
 
     chip.tx_stalled = false;
-    board.served();
+    board.runRings();
     EXPECT_EQ(tokens, board.tokensFree());
     EXPECT_EQ(packets, board.packetsAlive());
     const std::size_t before = board.card.data->sent.size();
     send(20);
-    board.served();
+    board.runRings();
     EXPECT_EQ(before + 20, board.card.data->sent.size());
 }
 

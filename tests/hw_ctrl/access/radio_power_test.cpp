@@ -26,7 +26,7 @@ TEST_F(LowPower, SwitchesBothRadiosAndLogsAFirmwareRefusal)
     EXPECT_EQ(std::pair(true, true), radios());
     EXPECT_FALSE(card.kernel.logged("the firmware did not switch"));
 
-    card.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {.times = 1, .status = 1});
+    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.times = 1, .status = 1});
     QLMlmeLpEnter(pAd, wdev);
     EXPECT_TRUE(card.kernel.logged("the firmware did not switch"));
     QLMlmeLpExit(pAd);
@@ -49,39 +49,39 @@ TEST(LowPowerNetworks, LowPowerEndsAfterOneInterfaceWasClosed)
         const char *closed, *other;
     } cases[] = {{"vn0", "vn1"}, {"vn1", "vn0"}};
     for (const auto &c : cases) {
-        House house("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
-        ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.open("vn1")}));
-        ASSERT_EQ(0, house.set("vn0", "Lp=1"));
-        ASSERT_EQ(0, house.close(c.closed));
-        const bool opened = house.open(c.closed) == 0;
-        EXPECT_EQ(0, house.set(c.other, "Lp=0")) << c.closed;
+        Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+        ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
+        ASSERT_EQ(0, testbed.set("vn0", "Lp=1"));
+        ASSERT_EQ(0, testbed.close(c.closed));
+        const bool opened = testbed.open(c.closed) == 0;
+        EXPECT_EQ(0, testbed.set(c.other, "Lp=0")) << c.closed;
         if (!opened) { // it may wait for the end of low power
-            EXPECT_EQ(0, house.open(c.closed)) << c.closed;
+            EXPECT_EQ(0, testbed.open(c.closed)) << c.closed;
         }
-        EXPECT_TRUE(house.station("phone").join("ci")) << c.closed;
-        EXPECT_TRUE(house.station("guest").join("guests")) << c.closed;
+        EXPECT_TRUE(testbed.station("phone").join("ci")) << c.closed;
+        EXPECT_TRUE(testbed.station("guest").join("guests")) << c.closed;
     }
 }
 
 TEST(LowPowerNetworks, RefusedExitFailsAndCanBeRepeated)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "Lp=1"));
-    house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {.status = 1});
-    EXPECT_NE(0, house.set("vn0", "Lp=0"));
-    house.qchip.firmware->treat(EXT_CMD_ID_PM_STATE_CTRL, {});
-    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "Lp=1"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {.status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "Lp=0"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_PM_STATE_CTRL, {});
+    EXPECT_EQ(0, testbed.set("vn0", "Lp=0"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 TEST(LowPowerNetworks, LowPowerEndsAfterAChipError)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "Lp=1"));
-    house.qchip.recovery->start();
-    house.wait(1000);
-    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "Lp=1"));
+    testbed.qchip.recovery->start();
+    testbed.wait(1000);
+    EXPECT_EQ(0, testbed.set("vn0", "Lp=0"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }

@@ -34,7 +34,7 @@ struct ErrorRecovery : testing::Test {
         ASSERT_EQ(0, board.open("vn0"));
         pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
         pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-        seat_station(pAd);
+        add_test_station(pAd);
         board.kernel.run(1000); // the threads' first turn
     }
     // How many of a hundred frames came through, down and up.

@@ -18,9 +18,9 @@ TEST(WifiSys, RandomScenariosLeakNothingAndAreNeverRefused)
     Radio radio;
     const kern::Ledger before = radio.board.kernel.ledger();
     for (u32 seed = 1; seed <= 100; seed++) {
-        radio.live(seed, [&] { radio.run(); });
+        radio.openAndCloseAtRandom(seed, [&] { radio.run(); });
         ASSERT_EQ("", radio.refused) << "seed " << seed;
-        ASSERT_EQ("", radio.taken() + radio.known()) << "seed " << seed;
+        ASSERT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState()) << "seed " << seed;
     }
     VSMP_AllTimerListRelease(radio.pAd); // those of the group keys, which the access point keeps until it ends
     EXPECT_EQ(before, radio.board.kernel.ledger()) << radio.board.kernel.describe(before);
@@ -67,7 +67,7 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
         EXPECT_EQ(0, WifiSysClose(pAd, wdev));
         EXPECT_EQ(1, WifiSysClose(pAd, wdev)) << "it is closed";
         EXPECT_EQ(c.closed, radio.run());
-        EXPECT_EQ("", radio.taken() + radio.known());
+        EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     }
 }
 
@@ -128,7 +128,7 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     radio.own_macs = radio.stations = {};
     radio.bsses = {};
     radio.start(TRUE);
-    EXPECT_EQ("", radio.taken() + radio.known());
+    EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     for (u32 slot : {0u, 3u, 9u}) {
         EXPECT_EQ(0, WifiSysOpen(pAd, radio.wdev(slot)));
         WifiSysApLinkUp(pAd, radio.wdev(slot));
@@ -203,17 +203,17 @@ TEST(WifiSys, FailedRequestsFreeTheirData)
 // Its recovery takes longer than anybody waits.
 TEST(WifiSys, BeaconStopsAfterRecoveryIfTheNetworkClosedMeanwhile)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    chip::Recovery &recovery = *house.chip().recovery;
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    chip::Recovery &recovery = *testbed.chip().recovery;
     recovery.silent_after = chip::Recovery::Stop;
     recovery.start();
-    house.wait(500);
-    house.close("vn1");
-    house.wait(4000);
+    testbed.wait(500);
+    testbed.close("vn1");
+    testbed.wait(4000);
     recovery.silent_after = chip::Recovery::None;
     recovery.start();
-    house.wait(2000);
-    EXPECT_FALSE(house.qchip.firmware->asked.beacons[house.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
-    EXPECT_TRUE(house.station("phone").join("a"));
+    testbed.wait(2000);
+    EXPECT_FALSE(testbed.qchip.firmware->asked.beacons[testbed.pAd->ApCfg.MBSSID[1].wdev.OmacIdx].enabled);
+    EXPECT_TRUE(testbed.station("phone").join("a"));
 }

@@ -101,15 +101,15 @@ TEST(PeerRates, OnlyCommonRatesOfBothSidesAreUsed)
 TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
 {
     using Rate = std::array<int, 3>; // mode, MCS, width
-    const auto rate = [](House &house, Stack from, const air::Address &to) {
+    const auto rate = [](Testbed &testbed, Stack from, const air::Address &to) {
         Rate seen{};
-        house.air.tap = [&](const air::Frame &frame) {
+        testbed.air.tap = [&](const air::Frame &frame) {
             if (frame.carriesData() && frame.address(1) == to)
                 seen = {frame.rate.mode, frame.rate.mcs, frame.rate.bandwidth};
         };
         from.send(to, "hello");
-        house.wait(20);
-        house.air.tap = nullptr;
+        testbed.wait(20);
+        testbed.air.tap = nullptr;
         return seen;
     };
     const struct {
@@ -121,26 +121,26 @@ TEST(FixedRateOnAir, FramesAreSentAtTheConfiguredRate)
                  {"WirelessMode=14\nHT_BW=1\nVHT_BW=1\nApCliTxMcs=15\n", 36, 2, {MODE_VHT, 7, 2}},
                  {"WirelessMode=9\nApCliTxMode=OFDM\nApCliTxMcs=2\n", 6, 0, {MODE_OFDM, 2, 0}}};
     for (const auto &c : links) {
-        RootApTestbed house({.ssid = "next door", .bandwidth = c.width}, c.channel,
-                            std::string("HT_BSSCoexistence=0\n") + c.profile);
-        ASSERT_TRUE(house.join());
-        EXPECT_EQ(c.rate, rate(house, house.up, RootApTestbed::ROOT)) << c.profile;
+        RootApTestbed testbed({.ssid = "next door", .bandwidth = c.width}, c.channel,
+                              std::string("HT_BSSCoexistence=0\n") + c.profile);
+        ASSERT_TRUE(testbed.join());
+        EXPECT_EQ(c.rate, rate(testbed, testbed.up, RootApTestbed::ROOT)) << c.profile;
     }
     const std::pair<const char *, std::array<Rate, 3>> networks[] = {
         {"FixedTxMode=OFDM\nHT_MCS=2\n", {{{MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}, {MODE_OFDM, 2, 0}}}},
         {"FixedTxMode=CCK\nHT_MCS=3\n", {{{MODE_VHT, 3, 2}, {MODE_VHT, 3, 0}, {MODE_VHT, 3, 2}}}},
         {"HT_MCS=9\n", {{{MODE_VHT, 9, 2}, {MODE_VHT, 8, 0}, {MODE_VHT, 9, 2}}}}}; // 20 MHz have no MCS 9
     for (const auto &[profile, rates] : networks) {
-        House house(std::string("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n") + profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed(std::string("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n") + profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_EQ(rates[0], rate(house, house.stack("vn0"), phone.address())) << profile;
+        EXPECT_EQ(rates[0], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
         ASSERT_TRUE(phone.action({21, 2, 0x10}));
-        EXPECT_EQ(rates[1], rate(house, house.stack("vn0"), phone.address())) << profile;
+        EXPECT_EQ(rates[1], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
         ASSERT_TRUE(phone.action({21, 2, 0x12}));
         ASSERT_TRUE(phone.action({7, 1, 1})); // it saves power
-        house.wait(10);
-        EXPECT_EQ(rates[2], rate(house, house.stack("vn0"), phone.address())) << profile;
+        testbed.wait(10);
+        EXPECT_EQ(rates[2], rate(testbed, testbed.stack("vn0"), phone.address())) << profile;
     }
 }

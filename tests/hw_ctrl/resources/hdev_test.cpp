@@ -72,7 +72,7 @@ TEST_F(Hdev, OwnMacIndexFollowsTheInterfaceTypeAndIsReleased)
 
     for (u32 slot : {Radio::LINK, 0u, 1u, 5u})
         HcReleaseRadioForWdev(pAd, radio.wdev(slot));
-    EXPECT_EQ("", radio.taken() + radio.known());
+    EXPECT_EQ("", radio.describeUsedResources() + radio.describeFirmwareState());
     EXPECT_EQ(1, HcAddRepeaterEntry(link, 7));
 }
 

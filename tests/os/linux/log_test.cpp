@@ -9,25 +9,25 @@
 // A router with a serial console waits for each line.
 TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 {
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone"), &villain = house.station("villain");
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone"), &villain = testbed.station("villain");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
-    villain.follow(phone.channel());
+    villain.tuneTo(phone.channel());
     const auto lines_of_a_second = [&] {
-        const std::size_t before = house.kernel.log.size();
+        const std::size_t before = testbed.kernel.log.size();
         for (u32 i = 0; i < 500; i++) {
-            air::Bytes farewell =
+            air::Bytes deauth =
                 air::header(air::DEAUTHENTICATION, 0, {phone.accessPoint(), phone.address(), phone.accessPoint()});
-            air::add16(farewell, 3);
-            villain.raw(farewell);
-            house.wait(2);
+            air::add16(deauth, 3);
+            villain.raw(deauth);
+            testbed.wait(2);
         }
-        return house.kernel.log.size() - before;
+        return testbed.kernel.log.size() - before;
     };
     EXPECT_GT(60u, lines_of_a_second());
-    house.set("vn0", "Debug=2");
+    testbed.set("vn0", "Debug=2");
     EXPECT_LE(500u, lines_of_a_second()) << "somebody wants to see them all";
     EXPECT_TRUE(phone.joined());
 }
@@ -35,16 +35,16 @@ TEST(LogLimit, RepeatedForgedDeauthsDoNotFloodTheLog)
 // A guest's come by way of the bridge.
 TEST(LogLimit, EmptyDatagramsDoNotFloodTheLog)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    Stack lan = house.stack("vn0");
+    Stack lan = testbed.stack("vn0");
     phone.received();
-    const std::size_t before = house.kernel.log.size();
+    const std::size_t before = testbed.kernel.log.size();
     const Bytes header = hex("45000014 00010000 403B0000 01010101 02020202");
     for (u32 i = 0; i < 100; i++)
         lan.send(air::ethernet(phone.address(), lan.address(), 0x0800, header));
     EXPECT_EQ(100u, phone.received().size());
-    EXPECT_GT(1000u, house.kernel.log.size() - before);
+    EXPECT_GT(1000u, testbed.kernel.log.size() - before);
 }

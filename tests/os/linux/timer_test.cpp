@@ -110,7 +110,8 @@ TEST_F(DriverTimer, UninitialisedTimerIsRefusedAndCloseStopsAll)
     VSMPCancelTimer(&timer, &cancelled);
     EXPECT_EQ(9, cancelled);
 
-    board.kernel.faults = {.allocation = 1, .in_a_row = 3}; // no room in the list: it would fire on a closed adapter
+    board.kernel.faults = {.allocation = 1,
+                           .consecutive_failures = 3}; // no room in the list: it would fire on a closed adapter
     {
         const FwOpenWatch open(pAd);
         init(timer, FALSE);

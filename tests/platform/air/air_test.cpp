@@ -16,8 +16,8 @@ constexpr Address PHONE{0x02, 0x57, 0, 0, 0, 1}, LAPTOP{0x02, 0x57, 0, 0, 0, 2};
 Texts texts(const ScriptedAp &ap)
 {
     Texts all;
-    for (const air::Frame &frame : ap.heard)
-        if (air::getNet16(frame.bytes, 12) == air::PLAIN_TEXT)
+    for (const air::Frame &frame : ap.receivedMessages)
+        if (air::getNet16(frame.bytes, 12) == air::TEST_ETHERTYPE)
             all.push_back(air::text(frame.bytes));
     return all;
 }
@@ -27,7 +27,7 @@ void startBeacons(ScriptedAp &ap)
 {
     ap.chip.firmware->asked.bsses[0].beacon_interval = 100;
     chip::Block frame(32 + 24);
-    frame.byte(32, air::BEACON).copy(36, air::EVERYONE).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
+    frame.byte(32, air::BEACON).copy(36, air::BROADCAST_ADDRESS).copy(42, ScriptedAp::OWN).copy(48, ScriptedAp::OWN);
     frame.byte(26, ScriptedAp::SIX_MBIT);
     frame.append(ScriptedAp::head());
     const u16 tim = u16(frame.size());
@@ -39,7 +39,7 @@ void startBeacons(ScriptedAp &ap)
 
 } // namespace
 
-TEST(Air, AStationJoinsTalksAndLeaves)
+TEST(Air, StationJoinsExchangesDataAndLeaves)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
@@ -48,10 +48,10 @@ TEST(Air, AStationJoinsTalksAndLeaves)
     EXPECT_EQ(1, phone.aid);
     EXPECT_EQ(ScriptedAp::CHANNEL, phone.channel());
 
-    ap.say(PHONE, "hello");
-    phone.say(LAPTOP, "good morning", 5);
+    ap.sendMessage(PHONE, "hello");
+    phone.sendMessage(LAPTOP, "good morning", 5);
     ap.run(5);
-    EXPECT_EQ(Texts{"hello"}, phone.heard());
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
     EXPECT_EQ(Texts{"good morning"}, texts(ap));
     EXPECT_EQ(ScriptedAp::ENTRY | 5u << 8, word(ap.buffers[0], 2) & 0xFFF) << "who and which TID";
     EXPECT_EQ(36u, word(ap.buffers[0], 1) >> 8 & 0xFF);
@@ -59,11 +59,11 @@ TEST(Air, AStationJoinsTalksAndLeaves)
     phone.leave(8);
     ap.run(5);
     EXPECT_FALSE(phone.joined());
-    EXPECT_EQ(air::DISASSOCIATION, ap.heard.back().kind());
-    EXPECT_EQ(Texts{}, ap.air.watcher.complaints);
+    EXPECT_EQ(air::DISASSOCIATION, ap.receivedMessages.back().kind());
+    EXPECT_EQ(Texts{}, ap.air.watcher.violations);
 }
 
-TEST(Air, ARefusalOrSilenceEndsAnAttempt)
+TEST(Air, RefusalOrNoResponseEndsAJoinAttempt)
 {
     ScriptedAp ap;
     ap.refuses = 17;
@@ -71,20 +71,20 @@ TEST(Air, ARefusalOrSilenceEndsAnAttempt)
     EXPECT_FALSE(ap.join(phone).joined());
     EXPECT_EQ(17, phone.status);
 
-    phone.seek("elsewhere");
+    phone.startJoin("elsewhere");
     ap.run(40);
     EXPECT_EQ(Station::State::Away, phone.state());
     EXPECT_EQ(0xFFFF, phone.status);
 }
 
-TEST(Air, OnlyFramesForUsOnATunedChannelAreTaken)
+TEST(Air, CardReceivesOnlyItsAddressesAndChannel)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
     ap.join(phone);
     const auto taken = [&](const Address &to, u8 channel) {
-        ap.heard.clear();
-        phone.follow(channel);
+        ap.receivedMessages.clear();
+        phone.tuneTo(channel);
         Bytes frame = {air::ACTION, 0, 0, 0};
         air::add(frame, to);
         air::add(frame, PHONE);
@@ -92,35 +92,35 @@ TEST(Air, OnlyFramesForUsOnATunedChannelAreTaken)
         frame.resize(30);
         phone.raw(frame);
         ap.run(2);
-        return ap.heard.size();
+        return ap.receivedMessages.size();
     };
     EXPECT_EQ(1u, taken(ScriptedAp::OWN, 36));
-    EXPECT_EQ(1u, taken(air::EVERYONE, 36));
+    EXPECT_EQ(1u, taken(air::BROADCAST_ADDRESS, 36));
     EXPECT_EQ(0u, taken(LAPTOP, 36));
     EXPECT_EQ(0u, taken(ScriptedAp::OWN, 40));
     ap.chip.state.bands[0].on = false;
     EXPECT_EQ(0u, taken(ScriptedAp::OWN, 36));
 }
 
-TEST(Air, BodiesTravelInPartsAndTogether)
+TEST(Air, FragmentsAndAmsdusAreReceived)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
     ap.join(phone);
 
-    phone.habits.fragment_above = 100;
-    phone.say(LAPTOP, std::string(250, 'x'));
+    phone.behaviour.fragment_above = 100;
+    phone.sendMessage(LAPTOP, std::string(250, 'x'));
     ap.run(2);
-    ASSERT_EQ(3u, ap.heard.size());
+    ASSERT_EQ(3u, ap.receivedMessages.size());
     const auto flagged = [&](std::size_t i, u32 bit) { return word(ap.buffers[i], 2) >> bit & 1; };
     EXPECT_EQ(1u, word(ap.buffers[0], 1) >> 23 & 1) << "the first one is translated";
     EXPECT_EQ(0u, word(ap.buffers[1], 1) >> 23 & 1);
     EXPECT_EQ(3u, flagged(0, 27) + flagged(1, 27) + flagged(2, 27));
-    EXPECT_EQ(air::MORE_FRAGMENTS, ap.heard[1].flags() & air::MORE_FRAGMENTS);
-    EXPECT_EQ(2, ap.heard[2].control() & 0xF);
+    EXPECT_EQ(air::MORE_FRAGMENTS, ap.receivedMessages[1].flags() & air::MORE_FRAGMENTS);
+    EXPECT_EQ(2, ap.receivedMessages[2].control() & 0xF);
 
-    ap.heard.clear();
-    phone.sendTogether({air::ethernet(LAPTOP, PHONE, "one"), air::ethernet(LAPTOP, PHONE, "three")});
+    ap.receivedMessages.clear();
+    phone.sendAmsdu({air::ethernet(LAPTOP, PHONE, "one"), air::ethernet(LAPTOP, PHONE, "three")});
     ap.run(2);
     EXPECT_EQ((Texts{"one", "three"}), texts(ap));
 
@@ -132,7 +132,7 @@ TEST(Air, BodiesTravelInPartsAndTogether)
     air::add(first, std::array<u8, 4>{0x70, 0, 0, 0});
     Bytes last = first;
     last[1] = air::FROM_DS, last[22] = 0x71;
-    const Bytes body = air::bodyOf(air::ethernet(PHONE, ScriptedAp::OWN, "in two parts"));
+    const Bytes body = air::toSnapBody(air::ethernet(PHONE, ScriptedAp::OWN, "in two parts"));
     air::add(first, std::span(body).first(10));
     air::add(last, std::span(body).subspan(10));
     ap.sendFrame(first, 26);
@@ -140,20 +140,20 @@ TEST(Air, BodiesTravelInPartsAndTogether)
     last[1] |= air::RETRY;
     ap.sendFrame(last, 26);
     ap.run(2);
-    EXPECT_EQ(Texts{"in two parts"}, phone.heard());
+    EXPECT_EQ(Texts{"in two parts"}, phone.receivedMessages());
     EXPECT_EQ(1u, phone.counted.repeated);
 }
 
-TEST(Air, WeatherLosesRepeatsAndShuffles)
+TEST(Air, BadConditionsLoseDuplicateAndReorderFrames)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
     ap.join(phone);
-    const auto arrive = [&](air::Medium::Weather weather) {
-        ap.air.weather = weather;
-        ap.heard.clear();
+    const auto arrive = [&](air::Medium::Impairments impairments) {
+        ap.air.impairments = impairments;
+        ap.receivedMessages.clear();
         for (int i = 0; i < 50; i++)
-            phone.say(LAPTOP, std::to_string(100 + i));
+            phone.sendMessage(LAPTOP, std::to_string(100 + i));
         ap.run(10);
         return texts(ap);
     };
@@ -165,11 +165,11 @@ TEST(Air, WeatherLosesRepeatsAndShuffles)
     EXPECT_FALSE(std::is_sorted(shuffled.begin(), shuffled.end()));
 }
 
-TEST(Air, ABeaconTemplateReachesWhoeverListens)
+TEST(Air, BeaconsCountDownDtimAndCsa)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
-    phone.follow(36);
+    phone.tuneTo(36);
     startBeacons(ap);
 
     std::vector<int> dtim, csa;
@@ -196,7 +196,7 @@ TEST(Air, ABeaconTemplateReachesWhoeverListens)
     EXPECT_EQ(0u, ap.chip.read(0x24810));
 }
 
-TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
+TEST(Air, FramesForSleepingStationsAreBuffered)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
@@ -207,48 +207,48 @@ TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
     phone.doze();
     ap.run(2);
     for (const char *text : {"one", "two", "three"})
-        ap.say(PHONE, text);
-    ap.say(air::EVERYONE, "dinner");
+        ap.sendMessage(PHONE, text);
+    ap.sendMessage(air::BROADCAST_ADDRESS, "dinner");
     Bytes supper = {air::DATA, air::FROM_DS, 0, 0}; // a group's frame with its whole header
-    for (const Address &address : {air::EVERYONE, ScriptedAp::OWN, ScriptedAp::OWN})
+    for (const Address &address : {air::BROADCAST_ADDRESS, ScriptedAp::OWN, ScriptedAp::OWN})
         air::add(supper, address);
     air::add16(supper, 0);
-    air::add(supper, air::bodyOf(air::ethernet(air::EVERYONE, ScriptedAp::OWN, "supper")));
+    air::add(supper, air::toSnapBody(air::ethernet(air::BROADCAST_ADDRESS, ScriptedAp::OWN, "supper")));
     ap.sendFrame(supper, 24, ap.chip.state.bsses[0].bmc_wlan_idx);
     ap.run(5);
-    EXPECT_EQ(Texts{}, phone.heard());
-    EXPECT_EQ(5u, ap.chip.data->inside());
+    EXPECT_EQ(Texts{}, phone.receivedMessages());
+    EXPECT_EQ(5u, ap.chip.data->heldFrames());
     ap.run(210); // a beacon calls for each station, every second one for all
-    Texts heard = phone.heard();
-    EXPECT_EQ(2u, std::erase(heard, "dinner") + std::erase(heard, "supper"));
-    EXPECT_EQ((Texts{"one", "two", "three"}), heard) << "a poll for each";
-    EXPECT_EQ(0u, ap.chip.data->inside());
+    Texts receivedMessages = phone.receivedMessages();
+    EXPECT_EQ(2u, std::erase(receivedMessages, "dinner") + std::erase(receivedMessages, "supper"));
+    EXPECT_EQ((Texts{"one", "two", "three"}), receivedMessages) << "a poll for each";
+    EXPECT_EQ(0u, ap.chip.data->heldFrames());
 
     // U-APSD: one trigger brings two frames, and the next beacon calls again.
-    phone.habits.uapsd = 0xF;
+    phone.behaviour.uapsd = 0xF;
     chip::Asked::Peer &watch = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY];
     watch.delivers = watch.triggers = 0xF;
     watch.period = 1;
     for (const char *text : {"four", "five", "six"})
-        ap.say(PHONE, text);
+        ap.sendMessage(PHONE, text);
     ap.run(102);
-    EXPECT_EQ((Texts{"four", "five"}), phone.heard());
+    EXPECT_EQ((Texts{"four", "five"}), phone.receivedMessages());
     phone.wake();
     ap.run(2);
-    EXPECT_EQ(Texts{"six"}, phone.heard());
+    EXPECT_EQ(Texts{"six"}, phone.receivedMessages());
 
     // For one category: its frames come when the station speaks, the others when a beacon has called and it polls.
-    phone.habits.uapsd = 8;
+    phone.behaviour.uapsd = 8;
     watch.delivers = watch.triggers = 1;
     phone.doze();
     ap.run(2);
-    ap.say(PHONE, "seven");
+    ap.sendMessage(PHONE, "seven");
     ap.sendFrame(air::ethernet(PHONE, ScriptedAp::OWN, 0x0800, Bytes{0x45, 0xC0, 0, 0}), 0);
     ap.run(2);
-    phone.say(LAPTOP, "and you?");
+    phone.sendMessage(LAPTOP, "and you?");
     ap.run(2);
-    EXPECT_EQ(Texts{"seven"}, phone.heard());
-    EXPECT_EQ(1u, ap.chip.data->inside());
+    EXPECT_EQ(Texts{"seven"}, phone.receivedMessages());
+    EXPECT_EQ(1u, ap.chip.data->heldFrames());
     ap.run(102);
     EXPECT_EQ(1u, phone.received().size());
     phone.wake();
@@ -257,18 +257,18 @@ TEST(Air, FramesWaitForAStationThatDozesAndForWhoeverMissesThem)
     // What waits for a station that is gone goes with it.
     phone.doze();
     ap.run(2);
-    ap.say(PHONE, "too late");
+    ap.sendMessage(PHONE, "too late");
     ap.run(2);
     ap.chip.data->forget(ScriptedAp::ENTRY);
     ap.run(2);
-    EXPECT_EQ(0u, ap.chip.data->inside());
+    EXPECT_EQ(0u, ap.chip.data->heldFrames());
     phone.wake();
     ap.run(2);
-    EXPECT_EQ(Texts{}, phone.heard());
-    EXPECT_EQ(Texts{}, ap.air.watcher.complaints);
+    EXPECT_EQ(Texts{}, phone.receivedMessages());
+    EXPECT_EQ(Texts{}, ap.air.watcher.violations);
 }
 
-TEST(Air, TheWatcherNamesWhoBreaksARule)
+TEST(Air, WatcherReportsEachRuleViolation)
 {
     ScriptedAp ap;
     Station phone(ap.air, "phone", PHONE);
@@ -276,63 +276,63 @@ TEST(Air, TheWatcherNamesWhoBreaksARule)
     const auto complaint = [&](const std::function<void()> &act) {
         act();
         ap.run(2);
-        auto &all = ap.air.watcher.complaints;
+        auto &all = ap.air.watcher.violations;
         const std::string first = all.empty() ? "" : all[0].substr(all[0].rfind(": ") + 2);
         all.clear();
         return first;
     };
-    EXPECT_EQ("", complaint([&] { ap.say(PHONE, "hello"); }));
-    phone.follow(40);
-    EXPECT_EQ("nobody listens there", complaint([&] { ap.say(PHONE, "hello"); }));
-    phone.follow(36);
-    const Bytes rates = std::exchange(phone.habits.rates_5g, Bytes{48});
+    EXPECT_EQ("", complaint([&] { ap.sendMessage(PHONE, "hello"); }));
+    phone.tuneTo(40);
+    EXPECT_EQ("nobody listens there", complaint([&] { ap.sendMessage(PHONE, "hello"); }));
+    phone.tuneTo(36);
+    const Bytes rates = std::exchange(phone.behaviour.rates_5g, Bytes{48});
     EXPECT_EQ("at a rate that its receiver does not know, mode 1 MCS 0 x1, width 0",
-              complaint([&] { ap.say(PHONE, "hello"); }));
-    phone.habits.rates_5g = rates;
+              complaint([&] { ap.sendMessage(PHONE, "hello"); }));
+    phone.behaviour.rates_5g = rates;
 
     phone.pairwise = {.cipher = air::Cipher::Ccmp, .bytes = Bytes(16, 7)};
-    EXPECT_EQ("in clear on a protected link", complaint([&] { ap.say(PHONE, "hello"); }));
-    phone.heard();
+    EXPECT_EQ("in clear on a protected link", complaint([&] { ap.sendMessage(PHONE, "hello"); }));
+    phone.receivedMessages();
 
     // Both sides know the key: it opens what was said. A number that comes again is a fault.
     ap.chip.mac->setField(ScriptedAp::ENTRY, 2, 4, 4, 4);
     auto &key = ap.chip.firmware->asked.stations[ScriptedAp::ENTRY].key = {.algorithm = 4, .length = 16};
     key.bytes.fill(7);
-    EXPECT_EQ("", complaint([&] { ap.say(PHONE, "a secret"); }));
-    EXPECT_EQ(Texts{"a secret"}, phone.heard());
+    EXPECT_EQ("", complaint([&] { ap.sendMessage(PHONE, "a secret"); }));
+    EXPECT_EQ(Texts{"a secret"}, phone.receivedMessages());
     ap.chip.mac->wtbl(ScriptedAp::ENTRY, 9) = 0;
-    EXPECT_EQ("its packet number was used before under this key", complaint([&] { ap.say(PHONE, "again"); }));
+    EXPECT_EQ("its packet number was used before under this key", complaint([&] { ap.sendMessage(PHONE, "again"); }));
 
-    ap.heard.clear();
-    phone.say(LAPTOP, "mine");
+    ap.receivedMessages.clear();
+    phone.sendMessage(LAPTOP, "mine");
     ap.run(2);
     EXPECT_EQ(Texts{"mine"}, texts(ap));
     phone.pairwise.bytes[0]++;
-    phone.say(LAPTOP, "forged");
+    phone.sendMessage(LAPTOP, "forged");
     phone.pairwise = {};
     ap.chip.mac->setField(ScriptedAp::ENTRY, 0, 26, 1, 1);
-    phone.say(LAPTOP, "in clear");
+    phone.sendMessage(LAPTOP, "in clear");
     ap.run(2);
     ASSERT_EQ(3u, ap.buffers.size());
     EXPECT_EQ(1u << 20, word(ap.buffers[1], 2) & 0xFC0000);
     EXPECT_EQ(1u << 18, word(ap.buffers[2], 2) & 0xFC0000);
 
     startBeacons(ap);
-    phone.follow(40);
+    phone.tuneTo(40);
     EXPECT_EQ("nobody listens there", complaint([&] { ap.run(110); }));
     phone.doze();
     EXPECT_EQ("", complaint([&] { ap.run(110); })) << "it may not know that its access point went";
 }
 
-TEST(Air, SharedKeysSealWithRealCipherText)
+TEST(Air, WepEncryptionMatchesKnownCiphertext)
 {
     const auto bytes = [](const char *text) { return Bytes(text, text + strlen(text)); };
     EXPECT_EQ((Bytes{0xBB, 0xF3, 0x16, 0xE8, 0xD9, 0x40, 0xAF, 0x0A, 0xD3}),
               air::arc4(bytes("Key"), bytes("Plaintext")));
-    EXPECT_EQ(0xCBF43926, air::checkSum(bytes("123456789")));
+    EXPECT_EQ(0xCBF43926, air::crc32OfFrame(bytes("123456789")));
 
-    const Bytes sealed = air::wepSeal(bytes("challenge"), bytes("12345"), 2, {1, 2, 3});
+    const Bytes sealed = air::wepEncrypt(bytes("challenge"), bytes("12345"), 2, {1, 2, 3});
     EXPECT_EQ(0x80, sealed[3]);
-    EXPECT_EQ(bytes("challenge"), air::wepOpen(sealed, bytes("12345")));
-    EXPECT_EQ(Bytes{}, air::wepOpen(sealed, bytes("12346")));
+    EXPECT_EQ(bytes("challenge"), air::wepDecrypt(sealed, bytes("12345")));
+    EXPECT_EQ(Bytes{}, air::wepDecrypt(sealed, bytes("12346")));
 }

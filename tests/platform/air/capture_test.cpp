@@ -29,7 +29,7 @@ Bytes hex(std::string text)
 
 } // namespace
 
-TEST(AirCapture, FramesStandBehindTheirTimeChannelRateAndSignal)
+TEST(AirCapture, RecordsTimeChannelRateAndSignal)
 {
     std::string name = (std::filesystem::temp_directory_path() / "capture-XXXXXX").string();
     close(mkstemp(name.data()));
@@ -63,9 +63,9 @@ TEST(AirCapture, FramesStandBehindTheirTimeChannelRateAndSignal)
     EXPECT_THROW(air::Capture(medium, name + "/nowhere"), std::system_error);
 }
 
-TEST(AirCapture, ProtectedFramesStandThereAsTheirCipherMakesThem)
+TEST(AirCapture, ProtectedFramesAreRecordedEncrypted)
 {
-    air::Sealer sealer;
+    air::FrameEncryptor sealer;
     const std::string head = "0848c32c 0fd2e128a57c 5030f1844408 abaea5b8fcba 8033";
     EXPECT_EQ(hex(head + "0ce70020769703b5 f3d0a2fe9a3dbf2342a643e43246e80c3c04d019 7845ce0b16f97623"),
               sealer.seal({.bytes = hex(head + "f8ba1a55d02f85ae967bb62fb6cda8eb7e78a050"),
@@ -85,6 +85,6 @@ TEST(AirCapture, ProtectedFramesStandThereAsTheirCipherMakesThem)
     EXPECT_EQ(hex("aaaa030000000800"), Bytes(plain.begin(), plain.begin() + 8));
     EXPECT_TRUE(VSMPTkipCompareMICValue(nullptr, plain.data(), hex("020000000001").data(), hex("020000000002").data(),
                                         hex("1011121314151617").data(), 0, 8));
-    const u32 sum = air::checkSum(std::span(plain).first(16));
+    const u32 sum = air::crc32OfFrame(std::span(plain).first(16));
     EXPECT_EQ(sum, air::get16(plain, 16) | u32(air::get16(plain, 18)) << 16);
 }

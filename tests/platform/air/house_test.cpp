@@ -5,60 +5,60 @@
 
 #include <gtest/gtest.h>
 
-TEST(House, TheCardHearsItsChannelAlone)
+TEST(Testbed, CardReceivesOnlyItsOwnChannel)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
     const auto heard_on = [&](u8 channel) {
-        const u64 before = house.qchip.data->counters.up;
-        air::AccessPoint neighbour(house.air, channel, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", channel));
-        house.wait(350);
-        return house.qchip.data->counters.up - before;
+        const u64 before = testbed.qchip.data->counters.up;
+        air::AccessPoint neighbour(testbed.air, channel, air::makeBeacon({2, 0, 0, 0, 0, 9}, "next door", channel));
+        testbed.wait(350);
+        return testbed.qchip.data->counters.up - before;
     };
     EXPECT_EQ(3u, heard_on(36));
     EXPECT_EQ(0u, heard_on(40));
 }
 
-TEST(House, AStationFindsANeighbourByNameOrByNone)
+TEST(Testbed, StationProbesWithAndWithoutSsid)
 {
-    House house;
-    air::AccessPoint neighbour(house.air, 6, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 6), 1000);
-    Station &phone = house.station("phone");
+    Testbed testbed;
+    air::AccessPoint neighbour(testbed.air, 6, air::makeBeacon({2, 0, 0, 0, 0, 9}, "next door", 6), 1000);
+    Station &phone = testbed.station("phone");
     for (const char *wanted : {"next door", "", "nobody"})
         phone.join(wanted, 10);
     EXPECT_EQ(2u, neighbour.asked);
     EXPECT_EQ(6, phone.channel());
 }
 
-TEST(House, WhoeverDozesIsCalledByTheBeaconAndHoldsNobodyUp)
+TEST(Testbed, SleepingStationGetsBufferedFramesAfterTheBeacon)
 {
-    House house("SSID=ci\nAPSDCapable=1\n");
-    house.open("vn0");
-    Station &phone = house.station("phone"), &watch = house.station("watch");
-    watch.habits.uapsd = 0xF;
+    Testbed testbed("SSID=ci\nAPSDCapable=1\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &watch = testbed.station("watch");
+    watch.behaviour.uapsd = 0xF;
     for (Station *station : {&phone, &watch}) {
         ASSERT_TRUE(station->join("ci"));
         station->doze();
-        house.wait(2);
-        house.stack("vn0").send(station->address(), "one");
-        house.stack("vn0").send(station->address(), "two");
-        house.wait(310);
-        EXPECT_EQ((Texts{"one", "two"}), station->heard()) << station->name();
+        testbed.wait(2);
+        testbed.stack("vn0").send(station->address(), "one");
+        testbed.stack("vn0").send(station->address(), "two");
+        testbed.wait(310);
+        EXPECT_EQ((Texts{"one", "two"}), station->receivedMessages()) << station->name();
     }
-    house.stack("vn0").send(phone.address(), "three");
-    house.close("vn0"); // with a frame that waits
+    testbed.stack("vn0").send(phone.address(), "three");
+    testbed.close("vn0"); // with a frame that waits
 }
 
-TEST(House, WhoeverIsSentAwayAsleepLearnsOfItWithTheNextBeacon)
+TEST(Testbed, SleepingStationGetsItsDeauthAfterTheBeacon)
 {
-    House house("SSID=ci\n");
-    house.open("vn0");
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     phone.doze();
-    house.wait(2);
-    EXPECT_EQ(0, house.set("vn0", "DisConnectSta=" + air::name(phone.address())));
+    testbed.wait(2);
+    EXPECT_EQ(0, testbed.set("vn0", "DisConnectSta=" + air::name(phone.address())));
     EXPECT_TRUE(phone.joined());
-    house.wait(300);
+    testbed.wait(300);
     EXPECT_FALSE(phone.joined());
 }

@@ -9,19 +9,19 @@
 
 namespace {
 
-using air::SetupPartner;
-using Role = SetupPartner::Role;
-using Place = SetupPartner::Place;
+using air::WpsPeer;
+using Role = WpsPeer::Role;
+using Place = WpsPeer::Place;
 
 const air::Credential HOME{.ssid = "next door", .key = "open sesame"}, OTHER{.ssid = "new", .key = "a key of its own"};
 
 // Until one of them has nothing to say. Every message comes twice where it is asked for.
-void talk(SetupPartner &station, SetupPartner &access_point, bool twice = false)
+void talk(WpsPeer &station, WpsPeer &access_point, bool twice = false)
 {
     station.own = {2, 0x57, 0, 0, 0, 1};
     Bytes packet = station.start();
     for (u32 i = 0; i < 200 && !packet.empty(); i++) {
-        SetupPartner &hears = i % 2 ? station : access_point;
+        WpsPeer &hears = i % 2 ? station : access_point;
         Bytes answer = hears.answer(packet);
         if (twice && i > 5 && !answer.empty()) // the answer was lost
             answer = hears.answer(packet);
@@ -31,7 +31,7 @@ void talk(SetupPartner &station, SetupPartner &access_point, bool twice = false)
 
 } // namespace
 
-TEST(ProtectedSetup, BothEndsAgreeOnWhoKnowsThePin)
+TEST(WpsModel, ExchangeSucceedsOnlyWithTheRightPin)
 {
     const struct {
         const char *what, *pin, *its_pin;
@@ -52,10 +52,10 @@ TEST(ProtectedSetup, BothEndsAgreeOnWhoKnowsThePin)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        SetupPartner phone(Role::Enrollee, Place::Station, c.pin);
-        SetupPartner root(Role::Registrar, Place::AccessPoint, c.its_pin, HOME);
-        phone.manners = {.silent_from = c.silent_from, .wrong_in = c.wrong_in, .fragment_above = c.parts};
-        root.manners.fragment_above = c.parts;
+        WpsPeer phone(Role::Enrollee, Place::Station, c.pin);
+        WpsPeer root(Role::Registrar, Place::AccessPoint, c.its_pin, HOME);
+        phone.quirks = {.silent_from = c.silent_from, .wrong_in = c.wrong_in, .fragment_above = c.parts};
+        root.quirks.fragment_above = c.parts;
         talk(phone, root, c.twice);
         const bool good = !c.error && c.silent_from == 99;
         EXPECT_EQ(good, phone.finished && root.finished);
@@ -63,35 +63,35 @@ TEST(ProtectedSetup, BothEndsAgreeOnWhoKnowsThePin)
         ASSERT_EQ(good, phone.learned.has_value());
         if (good) {
             EXPECT_EQ(HOME.key, phone.learned->key);
-            EXPECT_EQ((std::vector<u8>{2, 4, 6, 8}), phone.heard);
+            EXPECT_EQ((std::vector<u8>{2, 4, 6, 8}), phone.receivedMessages);
         }
     }
 }
 
-TEST(ProtectedSetup, AStationReadsAnAccessPointAndSetsItUp)
+TEST(WpsModel, RegistrarReadsAndConfiguresAnAccessPoint)
 {
-    for (const bool sets_up : {false, true}) {
-        SetupPartner laptop(Role::Registrar, Place::Station, "12345670", sets_up ? OTHER : air::Credential{});
-        SetupPartner access_point(Role::Enrollee, Place::AccessPoint, "12345670", HOME);
+    for (const bool uses_wps : {false, true}) {
+        WpsPeer laptop(Role::Registrar, Place::Station, "12345670", uses_wps ? OTHER : air::Credential{});
+        WpsPeer access_point(Role::Enrollee, Place::AccessPoint, "12345670", HOME);
         talk(laptop, access_point);
         ASSERT_TRUE(laptop.learned);
         EXPECT_EQ(HOME.key, laptop.learned->key);
-        EXPECT_EQ(sets_up, laptop.finished && access_point.finished);
-        EXPECT_EQ(sets_up ? OTHER.ssid : "", access_point.learned.value_or(air::Credential{}).ssid);
+        EXPECT_EQ(uses_wps, laptop.finished && access_point.finished);
+        EXPECT_EQ(uses_wps ? OTHER.ssid : "", access_point.learned.value_or(air::Credential{}).ssid);
     }
 }
 
-TEST(ProtectedSetup, SaysWhatTravelsByTheLetter)
+TEST(WpsModel, ElementsAndMessagesHaveTheirExactBytes)
 {
     air::Medium air;
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
-    air::ProtectedSetup button, registrar("12345670", OTHER);
+    air::WpsSupplicant button, registrar("12345670", OTHER);
     EXPECT_EQ(hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"), button.elements(phone));
     const Bytes uuid = hex("10 47 00 10 5E 70 00 00 00 00 00 00 00 00 02 57 00 00 00 01");
     EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01") + uuid + hex("10 12 00 02 00 04"),
               button.probeElements(phone));
     EXPECT_EQ(hex("DD 28 00 50 F2 04 10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 04") + uuid,
-              setupAnnouncement(button.partner));
+              wpsBeaconElement(button.partner));
     const Bytes asks = hex("01 00 00 05 01 07 00 05 01");
     EXPECT_EQ(hex("01 01 00 00"), button.partner.start());
     EXPECT_EQ(hex("01 00 00 22 02 07 00 22 01 57 46 41 2D"), [&] {
@@ -106,19 +106,19 @@ TEST(ProtectedSetup, SaysWhatTravelsByTheLetter)
               Bytes(m1.begin() + 8, m1.begin() + 28));
 }
 
-TEST(ProtectedSetup, AButtonLeadsIntoTheNetworkNextDoor)
+TEST(WpsModel, StationJoinsTheRootApByPushButton)
 {
     air::Medium air;
     kern::Kernel kernel;
-    SetupPartner partner(Role::Registrar, Place::AccessPoint, "", HOME);
+    WpsPeer partner(Role::Registrar, Place::AccessPoint, "", HOME);
     air::RootAp root(air, {2, 0, 0, 0, 0, 9}, 36,
-                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)});
+                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)});
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     air::Station phone(air, "phone", {2, 0x57, 0, 0, 0, 1});
     EXPECT_TRUE(setUp(phone, "next door"));
     EXPECT_TRUE(root.client(phone.address()));
-    phone.say(root.address(), "hello");
+    phone.sendMessage(root.address(), "hello");
     kernel.run(2000);
-    EXPECT_EQ(std::vector<std::string>{"hello"}, root.heard());
+    EXPECT_EQ(std::vector<std::string>{"hello"}, root.receivedMessages());
     EXPECT_FALSE(setUp(phone, "next door", "12345670")) << "it waits for a button";
 }

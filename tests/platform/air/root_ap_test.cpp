@@ -22,7 +22,7 @@ struct NextDoor {
     Station phone{air, "phone", {2, 0x57, 0, 0, 0, 1}}, laptop{air, "laptop", {2, 0x57, 0, 0, 0, 2}};
 
     explicit NextDoor(Network network, u8 channel = 36) : root(air, ROOT, channel, std::move(network)) {}
-    ~NextDoor() { EXPECT_EQ(Texts{}, air.watcher.complaints); }
+    ~NextDoor() { EXPECT_EQ(Texts{}, air.watcher.violations); }
 
     bool join(Station &station)
     {
@@ -34,16 +34,16 @@ struct NextDoor {
     // Each way, and what is for all.
     void talk()
     {
-        phone.say(ROOT, "up");
-        phone.say(laptop.address(), "across");
-        phone.say(EVERYONE, "all");
+        phone.sendMessage(ROOT, "up");
+        phone.sendMessage(laptop.address(), "across");
+        phone.sendMessage(BROADCAST_ADDRESS, "all");
         wait(2);
-        EXPECT_EQ((Texts{"up", "all"}), root.heard());
-        EXPECT_EQ((Texts{"across", "all"}), laptop.heard());
-        EXPECT_EQ(Texts{}, phone.heard());
+        EXPECT_EQ((Texts{"up", "all"}), root.receivedMessages());
+        EXPECT_EQ((Texts{"across", "all"}), laptop.receivedMessages());
+        EXPECT_EQ(Texts{}, phone.receivedMessages());
         root.send(ethernet(phone.address(), WIRED, "down"));
         wait(2);
-        EXPECT_EQ(Texts{"down"}, phone.heard());
+        EXPECT_EQ(Texts{"down"}, phone.receivedMessages());
     }
 };
 
@@ -51,7 +51,7 @@ const std::string SECRET = "open sesame";
 
 } // namespace
 
-TEST(RootAp, TakesClientsWithEachSecurity)
+TEST(RootAp, ClientsJoinWithEachSecurityMode)
 {
     const Network cases[] = {
         {.ssid = "next door"},
@@ -68,117 +68,117 @@ TEST(RootAp, TakesClientsWithEachSecurity)
          .wpa = true,
          .ciphers = {Cipher::Tkip, Cipher::Ccmp},
          .group = Cipher::Tkip},
-        {.ssid = "next door", .passphrase = SECRET + SECRET, .guard = Network::Guard::Offered},
+        {.ssid = "next door", .passphrase = SECRET + SECRET, .pmf_mode = Network::Pmf::Offered},
         {.ssid = "next door", .passphrase = std::string(62, 'a') + "F0"}, // the key itself
-        {.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Demanded},
+        {.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Demanded},
     };
     for (const Network &network : cases) {
         SCOPED_TRACE(&network - cases);
-        NextDoor house(network, network.wpa ? 6 : 36);
-        for (Station *station : {&house.phone, &house.laptop}) {
-            station->habits.wep_key = network.wep_key;
-            station->habits.wep_shared = network.wep_shared;
-            ASSERT_TRUE(house.join(*station)) << station->status;
+        NextDoor testbed(network, network.wpa ? 6 : 36);
+        for (Station *station : {&testbed.phone, &testbed.laptop}) {
+            station->behaviour.wep_key = network.wep_key;
+            station->behaviour.wep_shared = network.wep_shared;
+            ASSERT_TRUE(testbed.join(*station)) << station->status;
         }
-        house.wait(2);
-        house.talk();
-        house.phone.habits.fragment_above = 30;
-        house.phone.say(ROOT, "a long story that travels in parts");
-        house.phone.sendTogether({ethernet(ROOT, WIRED, "one"), ethernet(ROOT, WIRED, "two")});
-        house.wait(2);
-        EXPECT_EQ((Texts{"a long story that travels in parts", "one", "two"}), house.root.heard());
-        EXPECT_EQ(Texts{}, house.root.refused);
-        EXPECT_EQ(0u, house.root.counted.unreadable + house.phone.counted.unreadable);
+        testbed.wait(2);
+        testbed.talk();
+        testbed.phone.behaviour.fragment_above = 30;
+        testbed.phone.sendMessage(ROOT, "a long story that travels in parts");
+        testbed.phone.sendAmsdu({ethernet(ROOT, WIRED, "one"), ethernet(ROOT, WIRED, "two")});
+        testbed.wait(2);
+        EXPECT_EQ((Texts{"a long story that travels in parts", "one", "two"}), testbed.root.receivedMessages());
+        EXPECT_EQ(Texts{}, testbed.root.refused);
+        EXPECT_EQ(0u, testbed.root.counted.unreadable + testbed.phone.counted.unreadable);
     }
 }
 
-TEST(RootAp, ChangesItsKeysUnderWorkingLinks)
+TEST(RootAp, RekeyingKeepsLinksWorking)
 {
-    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Offered});
-    ASSERT_TRUE(house.join(house.phone) && house.join(house.laptop));
-    house.wait(2);
-    const Key before = house.phone.pairwise;
-    house.root.changeGroupKey();
-    house.wait(5);
-    EXPECT_EQ(2, house.phone.group[2].id);
-    house.talk();
-    house.root.logInAnew(house.phone.address());
-    house.wait(5);
-    EXPECT_NE(before.bytes, house.phone.pairwise.bytes);
-    house.talk();
+    NextDoor testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
+    ASSERT_TRUE(testbed.join(testbed.phone) && testbed.join(testbed.laptop));
+    testbed.wait(2);
+    const Key before = testbed.phone.pairwise;
+    testbed.root.changeGroupKey();
+    testbed.wait(5);
+    EXPECT_EQ(2, testbed.phone.group[2].id);
+    testbed.talk();
+    testbed.root.reauthenticate(testbed.phone.address());
+    testbed.wait(5);
+    EXPECT_NE(before.bytes, testbed.phone.pairwise.bytes);
+    testbed.talk();
 
-    const Key own = std::exchange(house.phone.pairwise, {}); // somebody in its name
-    house.phone.say(ROOT, "in clear");
-    house.phone.pairwise = own;
-    house.wait(2);
-    EXPECT_EQ(Texts{}, house.root.heard());
+    const Key own = std::exchange(testbed.phone.pairwise, {}); // somebody in its name
+    testbed.phone.sendMessage(ROOT, "in clear");
+    testbed.phone.pairwise = own;
+    testbed.wait(2);
+    EXPECT_EQ(Texts{}, testbed.root.receivedMessages());
 
     // Who doesn't answer any more is sent away.
-    static_cast<Passphrase &>(*house.laptop.supplicant).manners.silent_from = 5;
-    house.root.changeGroupKey();
-    house.wait(5000);
-    EXPECT_EQ(16, house.laptop.farewell);
-    EXPECT_TRUE(house.phone.joined());
+    static_cast<Passphrase &>(*testbed.laptop.supplicant).quirks.silent_from = 5;
+    testbed.root.changeGroupKey();
+    testbed.wait(5000);
+    EXPECT_EQ(16, testbed.laptop.deauth);
+    EXPECT_TRUE(testbed.phone.joined());
 }
 
-TEST(RootAp, RefusesForgetsMovesAndFallsSilent)
+TEST(RootAp, SimulatesRefusalChannelSwitchAndSilence)
 {
-    NextDoor house({.ssid = "next door", .passphrase = SECRET, .guard = Network::Guard::Offered});
-    house.root.manners.refuses_association = 17;
-    EXPECT_FALSE(house.join(house.phone));
-    EXPECT_EQ(17, house.phone.status);
-    house.root.manners.refuses_association = 0;
-    house.phone.habits.follows = house.laptop.habits.follows = true;
-    ASSERT_TRUE(house.join(house.phone) && house.join(house.laptop));
+    NextDoor testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Network::Pmf::Offered});
+    testbed.root.quirks.refuses_association = 17;
+    EXPECT_FALSE(testbed.join(testbed.phone));
+    EXPECT_EQ(17, testbed.phone.status);
+    testbed.root.quirks.refuses_association = 0;
+    testbed.phone.behaviour.follows = testbed.laptop.behaviour.follows = true;
+    ASSERT_TRUE(testbed.join(testbed.phone) && testbed.join(testbed.laptop));
 
-    house.root.move(44);
-    house.wait(600);
-    EXPECT_EQ(44, house.phone.channel());
-    house.talk();
+    testbed.root.move(44);
+    testbed.wait(600);
+    EXPECT_EQ(44, testbed.phone.channel());
+    testbed.talk();
 
-    house.phone.vanish(); // and returns while the access point still holds its keys
-    EXPECT_FALSE(house.join(house.phone));
-    EXPECT_EQ(30, house.phone.status);
-    house.wait(1100);
-    EXPECT_TRUE(house.join(house.phone));
+    testbed.phone.vanish(); // and returns while the access point still holds its keys
+    EXPECT_FALSE(testbed.join(testbed.phone));
+    EXPECT_EQ(30, testbed.phone.status);
+    testbed.wait(1100);
+    EXPECT_TRUE(testbed.join(testbed.phone));
 
-    house.root.silent = true;
-    EXPECT_FALSE(house.phone.say(ROOT, "hello?"));
-    house.wait(2);
-    house.root.silent = false;
-    house.root.forget();
-    house.phone.say(ROOT, "hello?");
-    house.wait(1100);
-    EXPECT_EQ(1u, house.root.counted.strangers);
-    EXPECT_FALSE(house.phone.joined());
+    testbed.root.silent = true;
+    EXPECT_FALSE(testbed.phone.sendMessage(ROOT, "hello?"));
+    testbed.wait(2);
+    testbed.root.silent = false;
+    testbed.root.forget();
+    testbed.phone.sendMessage(ROOT, "hello?");
+    testbed.wait(1100);
+    EXPECT_EQ(1u, testbed.root.counted.unassociated_senders);
+    EXPECT_FALSE(testbed.phone.joined());
 
-    ASSERT_TRUE(house.join(house.phone));
-    house.root.farewell(EVERYONE, DISASSOCIATION, 8);
-    house.wait(2);
-    EXPECT_EQ(8, house.phone.farewell);
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    testbed.root.deauth(BROADCAST_ADDRESS, DISASSOCIATION, 8);
+    testbed.wait(2);
+    EXPECT_EQ(8, testbed.phone.deauth);
 }
 
-TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
+TEST(RootAp, HostsBehindItAnswerArpAndNeighbourSolicitation)
 {
-    NextDoor house({.ssid = "next door", .passphrase = SECRET});
-    air::Wire wire(house.root);
+    NextDoor testbed({.ssid = "next door", .passphrase = SECRET});
+    air::Wire wire(testbed.root);
     const Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
-    ASSERT_TRUE(house.join(house.phone));
-    const Party phone{.address = house.phone.address(),
-                      .ip = {192, 168, 7, 50},
-                      .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 50}};
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    const Endpoint phone{.address = testbed.phone.address(),
+                         .ip = {192, 168, 7, 50},
+                         .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 50}};
     const auto answer = [&](const Bytes &question) {
-        house.phone.received();
-        house.phone.send(question);
-        house.wait(2);
-        const auto answers = house.phone.received();
+        testbed.phone.received();
+        testbed.phone.send(question);
+        testbed.wait(2);
+        const auto answers = testbed.phone.received();
         return answers.size() == 1 ? answers[0] : Bytes{};
     };
     EXPECT_EQ(arp(2, printer, phone), answer(arp(1, phone, printer)));
-    EXPECT_EQ(advertisement(printer, phone), answer(solicitation(phone, printer.ip6)));
+    EXPECT_EQ(neighbourAdvertisement(printer, phone), answer(neighbourSolicitation(phone, printer.ip6)));
     const Bytes data = {0, 1, 0, 2, 'h', 'i', '!'};
     EXPECT_EQ(echo(printer, phone, true, data), answer(echo(phone, printer, false, data)));
-    EXPECT_EQ(echo6(printer, phone, true, data), answer(echo6(phone, printer, false, data)));
+    EXPECT_EQ(icmpv6Echo(printer, phone, true, data), answer(icmpv6Echo(phone, printer, false, data)));
 
     const Bytes offer = answer(dhcp(phone, 1, 77)), lease = answer(dhcp(phone, 3, 77, 0x8000));
     EXPECT_EQ(2, dhcpType(offer));
@@ -187,47 +187,47 @@ TEST(RootAp, HostsBehindItAnswerAsRealOnesDo)
     EXPECT_EQ(0xFF, lease[5]) << "it asked for a broadcast";
 
     const Tags unique = {{0x0103, {7, 7, 7}}};
-    const Bytes found = answer(pppoe(phone, EVERYONE, 0x09, 0, unique));
-    EXPECT_EQ(unique[0], tagsOf(found).at(1));
+    const Bytes found = answer(pppoe(phone, BROADCAST_ADDRESS, 0x09, 0, unique));
+    EXPECT_EQ(unique[0], pppoeTags(found).at(1));
     answer(pppoe(phone, server.address, 0x19, 0, unique));
     EXPECT_EQ(phone.address, wire.sessions.at(1));
     const Bytes ping = {0x11, 0, 0, 1, 0, 6, 0xC0, 0x21, 9, 1, 0, 4};
     EXPECT_EQ(10, answer(ethernet(server.address, phone.address, PPPOE_SESSION, ping)).at(22));
 
-    Bytes broken = echo6(phone, printer, false, data);
+    Bytes broken = icmpv6Echo(phone, printer, false, data);
     broken.back() ^= 1;
     EXPECT_EQ(Bytes{}, answer(broken));
     EXPECT_EQ(1u, wire.refused.size());
 }
 
 // Its host sends by hand what a client has to say.
-TEST(RootAp, TheCardMayBeItsClientToo)
+TEST(RootAp, CardJoinsAsAClient)
 {
     ScriptedAp card;
     card.chip.state.bsses[0].bssid = ROOT;
     RootAp root(card.air, ROOT, ScriptedAp::CHANNEL, {.ssid = "next door"}),
         other(card.air, {2, 0, 0, 0, 0, 8}, 36, {});
-    card.manage(AUTHENTICATION, ROOT, {0, 0, 1, 0, 0, 0});
+    card.sendManagement(AUTHENTICATION, ROOT, {0, 0, 1, 0, 0, 0});
     card.run(2);
-    card.manage(ASSOCIATION_REQUEST, ROOT, {0x21, 4, 5, 0, 0, 0, 1, 2, 0x8C, 0x12});
+    card.sendManagement(ASSOCIATION_REQUEST, ROOT, {0x21, 4, 5, 0, 0, 0, 1, 2, 0x8C, 0x12});
     card.run(2);
     ASSERT_TRUE(root.client(ScriptedAp::OWN));
-    const Bytes &response = card.heard.back().bytes;
+    const Bytes &response = card.receivedMessages.back().bytes;
     EXPECT_EQ((Bytes{0x21, 4, 0, 0, 1, 0xC0, 1, 8, 0x8C}), Bytes(response.begin() + 24, response.begin() + 33));
 
     card.know(ROOT);
     card.chip.state.stations[ScriptedAp::ENTRY].own_mac = 0;
     card.chip.firmware->asked.stations[ScriptedAp::ENTRY].connection_type = 0x10002;
-    card.heard.clear();
-    card.say(ROOT, "up");
-    root.say(ScriptedAp::OWN, "down");
-    root.say(EVERYONE, "all");
-    other.say(EVERYONE, "strangers");
+    card.receivedMessages.clear();
+    card.sendMessage(ROOT, "up");
+    root.sendMessage(ScriptedAp::OWN, "down");
+    root.sendMessage(BROADCAST_ADDRESS, "all");
+    other.sendMessage(BROADCAST_ADDRESS, "strangers");
     card.run(3);
-    EXPECT_EQ(Texts{"up"}, root.heard());
+    EXPECT_EQ(Texts{"up"}, root.receivedMessages());
     Texts said;
-    for (const Frame &frame : card.heard)
-        if (getNet16(frame.bytes, 12) == PLAIN_TEXT)
+    for (const Frame &frame : card.receivedMessages)
+        if (getNet16(frame.bytes, 12) == TEST_ETHERTYPE)
             said.push_back(text(frame.bytes));
     EXPECT_EQ((Texts{"down", "all"}), said);
 }

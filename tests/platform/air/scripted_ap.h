@@ -17,7 +17,7 @@ struct ScriptedAp : ScriptedAir, Host {
     static constexpr u8 SIX_MBIT = 1 << 6 | 11; // the slowest rate there, as a descriptor has it
     u16 token = 0;
     u16 refuses = 0; // status of its association responses
-    std::vector<air::Frame> heard;
+    std::vector<air::Frame> receivedMessages;
     std::vector<std::vector<u8>> buffers; // with their descriptors
 
     ScriptedAp()
@@ -46,7 +46,7 @@ struct ScriptedAp : ScriptedAir, Host {
         put(0, slot, frame, token);
         kick(0);
     }
-    void manage(u8 kind, const air::Address &to, const air::Bytes &body)
+    void sendManagement(u8 kind, const air::Address &to, const air::Bytes &body)
     {
         air::Bytes frame = {kind, 0, 0, 0};
         air::add(frame, to);
@@ -56,7 +56,7 @@ struct ScriptedAp : ScriptedAir, Host {
         air::add(frame, body);
         sendFrame(frame, 24);
     }
-    void say(const air::Address &to, const std::string &text) { sendFrame(air::ethernet(to, OWN, text), 0); }
+    void sendMessage(const air::Address &to, const std::string &text) { sendFrame(air::ethernet(to, OWN, text), 0); }
 
     static air::Bytes head() // of a beacon and of a probe's answer
     {
@@ -70,13 +70,13 @@ struct ScriptedAp : ScriptedAir, Host {
     {
         switch (frame.kind()) {
         case air::PROBE_REQUEST:
-            return manage(air::PROBE_RESPONSE, frame.address(2), head());
+            return sendManagement(air::PROBE_RESPONSE, frame.address(2), head());
         case air::AUTHENTICATION:
-            return manage(air::AUTHENTICATION, frame.address(2), {0, 0, 2, 0, 0, 0});
+            return sendManagement(air::AUTHENTICATION, frame.address(2), {0, 0, 2, 0, 0, 0});
         case air::ASSOCIATION_REQUEST:
             know(frame.address(2));
-            return manage(air::ASSOCIATION_RESPONSE, frame.address(2),
-                          {0x21, 4, u8(refuses), 0, 1, 0xC0, 1, 2, 0x8C, 0x12});
+            return sendManagement(air::ASSOCIATION_RESPONSE, frame.address(2),
+                                  {0x21, 4, u8(refuses), 0, 1, 0xC0, 1, 2, 0x8C, 0x12});
         }
     }
 
@@ -90,18 +90,18 @@ struct ScriptedAp : ScriptedAir, Host {
                     continue;
                 buffers.push_back(buffer);
                 const bool translated = word(buffer, 1) >> 23 & 1;
-                heard.push_back({.bytes = Received(buffer).frame});
+                receivedMessages.push_back({.bytes = Received(buffer).frame});
                 if (!translated)
-                    answer(heard.back());
+                    answer(receivedMessages.back());
             }
         }
     }
 
     air::Station &join(air::Station &station)
     {
-        station.seek("ci");
+        station.startJoin("ci");
         run(60);
-        heard.clear();
+        receivedMessages.clear();
         buffers.clear();
         return station;
     }

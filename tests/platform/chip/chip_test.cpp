@@ -9,7 +9,7 @@
 
 using chip::Down, chip::Up;
 
-TEST(ChipPins, HostTakesAndGivesTheChip)
+TEST(ChipBus, HostTakesAndReturnsOwnership)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -36,7 +36,7 @@ TEST(ChipPins, HostTakesAndGivesTheChip)
     EXPECT_EQ(1u, chip.read(0x41F0) & 1);
 }
 
-TEST(ChipPins, WatchdogOfTheProcessorFreesAChipThatKeepsItself)
+TEST(ChipBus, WatchdogResetEndsRefusedOwnership)
 {
     Host host;
     host.chip.settings.refuses_ownership = true;
@@ -52,7 +52,7 @@ TEST(ChipPins, WatchdogOfTheProcessorFreesAChipThatKeepsItself)
     EXPECT_EQ(0u, host.chip.read(0x41F0));
 }
 
-TEST(ChipPins, WindowsLeadToTheSameWords)
+TEST(ChipBus, RegisterWindowsReachTheSameMemory)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -76,7 +76,7 @@ TEST(ChipPins, WindowsLeadToTheSameWords)
     EXPECT_EQ(7u, chip.peekAt(0x90000010));
 }
 
-TEST(ChipPins, AGoneCardIsSilent)
+TEST(ChipBus, RemovedCardReadsAllOnesAndSendsNothing)
 {
     Host host;
     host.chip.write(0x4204, 0xFFFFFFFF);
@@ -96,7 +96,7 @@ TEST(ChipPins, AGoneCardIsSilent)
     EXPECT_TRUE(host.chip.data->sent.empty());
 }
 
-TEST(ChipDma, ADescriptorThatWasNotHandedOverStopsItsRing)
+TEST(ChipDma, TxRingStopsAtADescriptorOwnedByTheHost)
 {
     Host host;
     host.send(1, ethernet(60), 1);
@@ -116,7 +116,7 @@ TEST(ChipDma, ADescriptorThatWasNotHandedOverStopsItsRing)
     EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
-TEST(ChipDma, AStalledEngineGoesOnAfterItsReset)
+TEST(ChipDma, StalledTxEngineContinuesAfterReset)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -143,7 +143,7 @@ TEST(ChipDma, AStalledEngineGoesOnAfterItsReset)
     EXPECT_EQ(1u, chip.read(0x430C)) << "none of this moves an index";
 }
 
-TEST(ChipDma, MemoryThatIsNotMappedIsNeverTouched)
+TEST(ChipDma, UnmappedMemoryIsNeverAccessed)
 {
     Host host;
     host.send(0, ethernet(60), 1);
@@ -151,17 +151,17 @@ TEST(ChipDma, MemoryThatIsNotMappedIsNeverTouched)
     host.kick(0);
     host.kernel.run(1000);
     EXPECT_EQ(0u, host.chip.read(0x430C));
-    EXPECT_EQ(1u, host.chip.complaints.size());
+    EXPECT_EQ(1u, host.chip.violations.size());
 }
 
-TEST(ChipDma, AFullRingDropsFramesAndKeepsEvents)
+TEST(ChipDma, FullRxRingDropsFramesButKeepsEvents)
 {
     Host host;
     const std::vector<u8> frame = ethernet(100);
     host.chip.read(0x24818); // it may begin anywhere
     host.chip.data->receiveEthernet(600, frame);
     for (u8 i = 0; i < 3; i++)
-        host.chip.toHost(Up::Rx0, std::vector<u8>(20, i), true);
+        host.chip.sendToHost(Up::Rx0, std::vector<u8>(20, i), true);
     EXPECT_EQ(89u, host.chip.read(0x24818));
     EXPECT_EQ(0u, host.chip.read(0x24818)) << "cleared by reading";
     EXPECT_EQ(511u, host.received().size());
@@ -174,7 +174,7 @@ TEST(ChipDma, AFullRingDropsFramesAndKeepsEvents)
         EXPECT_EQ(std::vector<u8>(20, i), late[i]);
 }
 
-TEST(ChipDma, ALongFrameTakesSeveralSlotsOrNone)
+TEST(ChipDma, LongFrameTakesAllItsRingSlotsOrNone)
 {
     Host host;
     const std::vector<u8> frame = ethernet(4000);
@@ -191,7 +191,7 @@ TEST(ChipDma, ALongFrameTakesSeveralSlotsOrNone)
     EXPECT_EQ(170u, host.received().size());
 }
 
-TEST(ChipTables, IndirectAccessReachesTheStationsEntry)
+TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -224,7 +224,7 @@ TEST(ChipTables, IndirectAccessReachesTheStationsEntry)
     EXPECT_EQ(7u << 8 | 8u << 20, chip.read(entry + 52));
 }
 
-TEST(ChipTables, CountersClearAsTheHostAsks)
+TEST(ChipTables, CountersClearOnReadOrRequest)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -248,7 +248,7 @@ TEST(ChipTables, CountersClearAsTheHostAsks)
     EXPECT_EQ(1u << 31, chip.read(0x24654));
 }
 
-TEST(ChipStores, EfuseThroughItsController)
+TEST(ChipEeprom, EfuseWorksThroughItsController)
 {
     Host host({.card = 2});
     chip::Chip &chip = host.chip;
@@ -278,7 +278,7 @@ TEST(ChipStores, EfuseThroughItsController)
     EXPECT_EQ(57u, chip.efuse->freeBlocks());
 }
 
-TEST(ChipStores, SerialEepromBitByBit)
+TEST(ChipEeprom, SerialEepromWorksBitByBit)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -329,7 +329,7 @@ TEST(ChipStores, SerialEepromBitByBit)
     EXPECT_EQ(0xA5C3, chip.efuse->serial[0x92]);
 }
 
-TEST(ChipRecovery, GoesStepByStepWithTheHost)
+TEST(ChipRecovery, EachStepWaitsForTheHost)
 {
     Host host;
     chip::Chip &chip = host.chip;
@@ -342,7 +342,7 @@ TEST(ChipRecovery, GoesStepByStepWithTheHost)
     chip.recovery->start();
     EXPECT_EQ(0x04u, event());
     chip.write(0x41F8, 1);
-    chip.toHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
+    chip.sendToHost(Up::Rx0, std::vector<u8>{10, 0, 1, 0xC0, 0, 0, 0, 0, 7, 0}, true); // token 7 comes back too late
     host.send(0, ethernet(60), 1);
     host.kick(0);
     host.kernel.run(100'000);

@@ -50,7 +50,7 @@ void addStation(Host &host)
 
 } // namespace
 
-TEST(ChipDataPath, FramesLeaveWholeAndTheirTokensComeBackOnce)
+TEST(ChipDataPath, SentFramesAreCompleteAndTokensReturnOnce)
 {
     Host host;
     std::vector<std::vector<u8>> frames;
@@ -74,10 +74,10 @@ TEST(ChipDataPath, FramesLeaveWholeAndTheirTokensComeBackOnce)
     std::sort(returned.begin(), returned.end());
     EXPECT_EQ(expected, returned);
     EXPECT_GE(7u, events.size()) << "many tokens share an event";
-    EXPECT_EQ(std::vector<std::string>{}, host.chip.complaints);
+    EXPECT_EQ(std::vector<std::string>{}, host.chip.violations);
 }
 
-TEST(ChipDataPath, APaddedFrameGoesOutWithoutItsPad)
+TEST(ChipDataPath, HeaderPaddingIsRemovedBeforeSending)
 {
     Host host;
     std::vector<u8> padded(26 + 2 + 100, 0x77);
@@ -108,7 +108,7 @@ TEST(ChipDataPath, APaddedFrameGoesOutWithoutItsPad)
     EXPECT_EQ(9, up[0][15]);
 }
 
-TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
+TEST(ChipDataPath, InvalidTxDescriptorIsRefused)
 {
     using Slot = Host::Slot;
     const struct {
@@ -136,8 +136,8 @@ TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
         host.put(0, slot, frame, 5);
         host.kick(0);
         host.kernel.run(2'000);
-        ASSERT_FALSE(host.chip.complaints.empty()) << c.why;
-        EXPECT_NE(std::string::npos, host.chip.complaints.back().find(c.why)) << host.chip.complaints.back();
+        ASSERT_FALSE(host.chip.violations.empty()) << c.why;
+        EXPECT_NE(std::string::npos, host.chip.violations.back().find(c.why)) << host.chip.violations.back();
         EXPECT_EQ(c.returned ? 1u : 0u, tokens(host.received()).size()) << c.why;
     }
     EXPECT_TRUE(host.chip.data->sent.empty());
@@ -147,7 +147,7 @@ TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
     host.send(0, frame, 5);
     host.kick(0);
     host.kernel.run(2'000);
-    EXPECT_NE(std::string::npos, host.chip.complaints.back().find("still holds this token"));
+    EXPECT_NE(std::string::npos, host.chip.violations.back().find("still holds this token"));
     host.chip.data->hold_tokens = false;
     host.chip.data->wake();
     host.kernel.run(2'000);
@@ -158,7 +158,7 @@ TEST(ChipDataPath, RefusesWhatTheHostMustNotSend)
     host.put(0, slot, frame, 5);
     host.kick(0);
     host.kernel.run(2'000);
-    EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.complaints.back());
+    EXPECT_EQ("token 5: queue 20 belongs to the other band's ring", host.chip.violations.back());
     EXPECT_EQ(2u, host.chip.data->sent.size());
 }
 
@@ -178,14 +178,14 @@ TEST(ChipDataPath, FramesWaitForTheirGateAndForDma)
     host.chip.write(0x4208, 4);
     host.chip.write(0x20D00, 0x0F0F0F0F);
     host.kernel.run(5'000);
-    EXPECT_EQ(1u, host.chip.data->inside());
+    EXPECT_EQ(1u, host.chip.data->heldFrames());
     host.chip.write(0x4208, 5);
     host.kernel.run(5'000);
     EXPECT_EQ(std::vector<u16>{1}, tokens(host.received(Host::RX1)));
 }
 
 // The host sets the primary channel behind the switch. What waited for the way back from a visit is faster.
-TEST(ChipDataPath, AFrameOnAnotherChannelThanTheHostsIsAFaultOnceTheHostHadTime)
+TEST(ChipDataPath, FrameOnTheWrongChannelIsAFaultAfterAGracePeriod)
 {
     Host host;
     chip::Band &band = host.chip.state.bands[0];
@@ -200,14 +200,14 @@ TEST(ChipDataPath, AFrameOnAnotherChannelThanTheHostsIsAFaultOnceTheHostHadTime)
     host.chip.data->wake();
     host.kernel.run(2'000);
     EXPECT_EQ(1u, host.chip.data->sent.size());
-    EXPECT_EQ(std::vector<std::string>{}, host.chip.complaints);
+    EXPECT_EQ(std::vector<std::string>{}, host.chip.violations);
 
     host.kernel.run(20'000);
     send(2);
-    EXPECT_EQ(1u, host.chip.complaints.size());
+    EXPECT_EQ(1u, host.chip.violations.size());
 }
 
-TEST(ChipDataPath, AFrameToAStationMovesItsCounters)
+TEST(ChipDataPath, SentFrameUpdatesTheStationsCounters)
 {
     Host host;
     addStation(host);
@@ -226,27 +226,27 @@ TEST(ChipDataPath, AFrameToAStationMovesItsCounters)
     EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 9));
     EXPECT_EQ(2u, host.chip.read(0x30000 + 256 * 9 + 4 * 16));
     EXPECT_NE(0u, host.chip.read(0x24848));
-    EXPECT_EQ(1u, host.chip.complaints.size()) << "the primary channel was not set, told once";
+    EXPECT_EQ(1u, host.chip.violations.size()) << "the primary channel was not set, told once";
 }
 
-TEST(ChipDataPath, TheChipMayVanishWhileAFrameIsHeard)
+TEST(ChipDataPath, CardMayBeRemovedDuringReception)
 {
     Host host;
-    u32 heard = 0;
+    u32 receivedMessages = 0;
     host.chip.data->onAir = [&](const chip::Sent &, std::span<const u8>) {
-        if (++heard == 3)
+        if (++receivedMessages == 3)
             host.chip.vanish();
     };
     for (u16 i = 0; i < 9; i++)
         host.send(0, ethernet(60), i);
     host.kick(0);
     host.kernel.run(5'000);
-    EXPECT_EQ(3u, heard);
-    EXPECT_EQ(0u, host.chip.data->inside());
+    EXPECT_EQ(3u, receivedMessages);
+    EXPECT_EQ(0u, host.chip.data->heldFrames());
     EXPECT_TRUE(host.received().empty());
 }
 
-TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
+TEST(ChipDataPath, DataOfAKnownStationIsTranslatedToEthernet)
 {
     Host host;
     const std::vector<u8> data = stationData(BSSID, STATION, 0x0800, 50);
@@ -285,7 +285,7 @@ TEST(ChipDataPath, DataOfAKnownStationComesTranslated)
 }
 
 // The host may need nothing of what differs here.
-TEST(ChipDataPath, DescriptorsOfEqualFramesDiffer)
+TEST(ChipDataPath, OptionalRxDescriptorGroupsVary)
 {
     Host host;
     addStation(host);
@@ -311,7 +311,7 @@ TEST(ChipDataPath, DescriptorsOfEqualFramesDiffer)
     EXPECT_NEAR(12, without_vector, 6);
 }
 
-TEST(ChipDataPath, AnAmsduComesInParts)
+TEST(ChipDataPath, AmsduIsReceivedAsSubframes)
 {
     Host host;
     addStation(host);
@@ -337,7 +337,7 @@ TEST(ChipDataPath, AnAmsduComesInParts)
 }
 
 // The entry of its address has the pairwise key, that of the BSS the other one.
-TEST(ChipDataPath, WhatAnUpstreamAccessPointTellsAllComesUnderItsGroupKey)
+TEST(ChipDataPath, GroupFramesOfTheRootApNeedItsGroupKey)
 {
     constexpr u32 CIPHER_ERRORS = 1u << 18 | 1u << 20;
     Host host;

@@ -24,7 +24,7 @@ struct Heard {
     u32 result() const { return View(payload).word(4); } // of a generic result
 };
 
-struct FirmwareSide : testing::Test {
+struct FirmwareModel : testing::Test {
     Host host;
     chip::Chip &chip = host.chip;
     chip::Firmware &fw = *chip.firmware;
@@ -52,10 +52,10 @@ struct FirmwareSide : testing::Test {
     void time(u64 us) { host.kernel.run(us); }
     void tell(u8 cid, u8 ext, std::span<const u8> payload, Core core = Core::N9)
     {
-        fw.fromHost(chip::Down::Command, packet(cid, ext, payload, 0, 1, core));
+        fw.receiveFromHost(chip::Down::Command, packet(cid, ext, payload, 0, 1, core));
     }
 
-    std::vector<Heard> heard()
+    std::vector<Heard> receivedMessages()
     {
         std::vector<Heard> events;
         for (const std::vector<u8> &buffer : host.received(Host::RX1)) {
@@ -72,13 +72,13 @@ struct FirmwareSide : testing::Test {
     }
 
     // A command with its answer.
-    Heard ask(u8 cid, u8 ext, std::span<const u8> payload, u8 mode = 1, Core core = Core::N9)
+    Heard sendRequest(u8 cid, u8 ext, std::span<const u8> payload, u8 mode = 1, Core core = Core::N9)
     {
         seq = static_cast<u8>(seq % 15 + 1);
-        fw.fromHost(chip::Down::Command, packet(cid, ext, payload, seq, mode, core));
-        EXPECT_TRUE(heard().empty()) << "answered inside the hand-over";
+        fw.receiveFromHost(chip::Down::Command, packet(cid, ext, payload, seq, mode, core));
+        EXPECT_TRUE(receivedMessages().empty()) << "answered inside the hand-over";
         time(100);
-        const std::vector<Heard> events = heard();
+        const std::vector<Heard> events = receivedMessages();
         if (events.size() != 1 || events[0].seq != seq) {
             ADD_FAILURE() << "no single answer to " << int(cid) << "/" << int(ext);
             return {0, 0, 0, 0, Block(8)};
@@ -92,14 +92,14 @@ struct FirmwareSide : testing::Test {
         std::size_t at = 0;
         for (u32 value : values)
             payload.word(std::exchange(at, at + 4), value);
-        return ask(cid, 0, payload, 3).status();
+        return sendRequest(cid, 0, payload, 3).status();
     }
 
     void pieces(View data)
     {
         while (!data.empty()) {
             const std::size_t size = std::min<std::size_t>(4032, data.size());
-            fw.fromHost(chip::Down::Download, packet(0xEE, 0, data.first(size), 0, 3));
+            fw.receiveFromHost(chip::Down::Download, packet(0xEE, 0, data.first(size), 0, 3));
             data = data.from(size);
         }
     }
@@ -149,7 +149,7 @@ struct FirmwareSide : testing::Test {
     }
 };
 
-TEST_F(FirmwareSide, LoadsPatchAndBothImagesAndComesBackToRom)
+TEST_F(FirmwareModel, LoadsPatchAndImagesAndReturnsToRom)
 {
     for (int opens = 0; opens < 2; opens++) {
         EXPECT_EQ(1u, chip.peek(kSync));
@@ -161,7 +161,7 @@ TEST_F(FirmwareSide, LoadsPatchAndBothImagesAndComesBackToRom)
         EXPECT_EQ(0, loadCr4(chip::cr4Image(116516)));
         EXPECT_EQ(7u, chip.peek(kSync));
 
-        const Heard end = ask(0xEF, 0, {}, 3);
+        const Heard end = sendRequest(0xEF, 0, {}, 3);
         EXPECT_EQ(0xEF, end.eid);
         EXPECT_EQ(0, end.status());
         time(10000);
@@ -169,7 +169,7 @@ TEST_F(FirmwareSide, LoadsPatchAndBothImagesAndComesBackToRom)
     }
 }
 
-TEST_F(FirmwareSide, StartsNothingThatArrivedDamagedOrInTheWrongState)
+TEST_F(FirmwareModel, DamagedOrUnexpectedImageIsNotStarted)
 {
     may_refuse = true;
     Block image = chip::n9Image(6000);
@@ -177,7 +177,7 @@ TEST_F(FirmwareSide, StartsNothingThatArrivedDamagedOrInTheWrongState)
     EXPECT_EQ(2, loadN9(image));
     EXPECT_EQ(1, words(0x02, {4, 0})) << "CR4 before N9";
     EXPECT_EQ(1u, chip.peek(kSync));
-    EXPECT_EQ(0xFEu, ask(0xED, 0x06, Block(4)).result()) << "no firmware yet";
+    EXPECT_EQ(0xFEu, sendRequest(0xED, 0x06, Block(4)).result()) << "no firmware yet";
 
     fw.reset();
     EXPECT_EQ(2, loadPatch(View(chip::romPatch(5000)).first(4999)));
@@ -187,10 +187,10 @@ TEST_F(FirmwareSide, StartsNothingThatArrivedDamagedOrInTheWrongState)
     EXPECT_EQ(5u, fw.refusals.size());
 }
 
-TEST_F(FirmwareSide, AnswersWhoWaitsAndTreatsCommandsAsATestWants)
+TEST_F(FirmwareModel, CommandsGetRepliesOrInjectedFaults)
 {
     boot();
-    const Heard answer = ask(0xED, 0x06, Block(4));
+    const Heard answer = sendRequest(0xED, 0x06, Block(4));
     EXPECT_EQ(0xED, answer.eid);
     EXPECT_EQ(0, answer.ext);
     EXPECT_EQ(8u, answer.payload.size());
@@ -198,43 +198,43 @@ TEST_F(FirmwareSide, AnswersWhoWaitsAndTreatsCommandsAsATestWants)
     EXPECT_EQ(0u, answer.result());
     tell(0xED, 0x06, Block(4));
     time(1000);
-    EXPECT_TRUE(heard().empty());
+    EXPECT_TRUE(receivedMessages().empty());
 
-    fw.treat(0x06, {.times = 1, .status = 5});
-    EXPECT_EQ(5u, ask(0xED, 0x06, Block(4)).result());
-    fw.treat(0x06, {.times = 1, .length = 3});
-    EXPECT_EQ(3u, ask(0xED, 0x06, Block(4)).payload.size());
-    fw.treat(0x06, {.times = 1, .late_us = 5000});
-    fw.fromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
+    fw.setReplyQuirk(0x06, {.times = 1, .status = 5});
+    EXPECT_EQ(5u, sendRequest(0xED, 0x06, Block(4)).result());
+    fw.setReplyQuirk(0x06, {.times = 1, .length = 3});
+    EXPECT_EQ(3u, sendRequest(0xED, 0x06, Block(4)).payload.size());
+    fw.setReplyQuirk(0x06, {.times = 1, .late_us = 5000});
+    fw.receiveFromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
     time(4000);
-    EXPECT_TRUE(heard().empty());
+    EXPECT_TRUE(receivedMessages().empty());
     time(2000);
-    EXPECT_EQ(1u, heard().size());
-    fw.muteNth(2);
-    ask(0xED, 0x06, Block(4));
-    fw.fromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
+    EXPECT_EQ(1u, receivedMessages().size());
+    fw.dropNthReply(2);
+    sendRequest(0xED, 0x06, Block(4));
+    fw.receiveFromHost(chip::Down::Command, packet(0xED, 0x06, Block(4), 9));
     time(100000);
-    EXPECT_TRUE(heard().empty());
-    EXPECT_EQ(0u, ask(0xED, 0x06, Block(4)).result());
+    EXPECT_TRUE(receivedMessages().empty());
+    EXPECT_EQ(0u, sendRequest(0xED, 0x06, Block(4)).result());
 }
 
-TEST_F(FirmwareSide, RefusesWhatItDoesNotKnow)
+TEST_F(FirmwareModel, UnknownOrMalformedCommandIsRefused)
 {
     boot();
     may_refuse = true;
-    EXPECT_EQ(0xFEu, ask(0xED, 0xF0, Block(4)).result());
-    EXPECT_EQ(0xFEu, ask(0xED, 0x06, Block(4), 1, Core::CR4).result()) << "not this processor's";
-    EXPECT_EQ(1u, ask(0xED, 0x06, Block(5)).result());
+    EXPECT_EQ(0xFEu, sendRequest(0xED, 0xF0, Block(4)).result());
+    EXPECT_EQ(0xFEu, sendRequest(0xED, 0x06, Block(4), 1, Core::CR4).result()) << "not this processor's";
+    EXPECT_EQ(1u, sendRequest(0xED, 0x06, Block(5)).result());
     EXPECT_EQ(3u, fw.refusals.size());
 
     // A header that disagrees with its packet is not even answered.
     for (std::size_t at : {0, 4, 12, 32, 34, 37, 38, 40, 42, 43, 50}) {
         Block wrong = packet(0xED, 0x06, Block(4), 1);
         wrong[at] ^= 4;
-        fw.fromHost(chip::Down::Command, wrong);
+        fw.receiveFromHost(chip::Down::Command, wrong);
     }
     time(1000);
-    EXPECT_TRUE(heard().empty());
+    EXPECT_TRUE(receivedMessages().empty());
     EXPECT_EQ(14u, fw.refusals.size());
 }
 
@@ -259,10 +259,10 @@ Block list(std::initializer_list<u8> header, std::initializer_list<Block> elemen
     return payload;
 }
 
-struct RunningFirmware : FirmwareSide {
+struct RunningFirmware : FirmwareModel {
     RunningFirmware() { boot(); }
 
-    u32 set(u8 ext, std::span<const u8> payload) { return ask(0xED, ext, payload).result(); }
+    u32 set(u8 ext, std::span<const u8> payload) { return sendRequest(0xED, ext, payload).result(); }
     u32 ownMac(u8 index, bool open, u8 band = 0)
     {
         return set(0x2A, list({index, 0, 0, 0, 1}, {element(0, 12, {{4, open}, {5, band}, {6, 2}, {11, index}})}));
@@ -279,7 +279,7 @@ struct RunningFirmware : FirmwareSide {
     }
 };
 
-TEST_F(RunningFirmware, KeepsAnAccountOfInterfacesAndStations)
+TEST_F(RunningFirmware, TracksInterfacesAndStations)
 {
     EXPECT_EQ(0u, ownMac(0, true));
     EXPECT_EQ(0u, ownMac(1, true, 1));
@@ -305,19 +305,19 @@ TEST_F(RunningFirmware, KeepsAnAccountOfInterfacesAndStations)
     EXPECT_EQ(5u, fw.refusals.size());
 }
 
-TEST_F(RunningFirmware, EchoesRecordsAlsoWhenItRefusesThem)
+TEST_F(RunningFirmware, ReplyEchoesTheRecordEvenIfRefused)
 {
     may_refuse = true;
     for (u32 status : {0, 1}) {
         const Block record =
             list({0, 5, 0, 0, 1, 14}, {element(0, 20, {{8, status}})}); // connects to a BSS that is down
-        const Heard answer = ask(0xED, 0x25, record, 0);
+        const Heard answer = sendRequest(0xED, 0x25, record, 0);
         EXPECT_EQ(status, answer.result());
         EXPECT_EQ(record, Block(View(answer.payload).from(8)));
     }
 }
 
-TEST_F(RunningFirmware, RefusesListsThatDoNotMatchTheirCount)
+TEST_F(RunningFirmware, MalformedTagListIsRefused)
 {
     may_refuse = true;
     Block miscounted = list({1, 2}, {element(5, 8)});
@@ -338,7 +338,7 @@ TEST_F(RunningFirmware, RefusesListsThatDoNotMatchTheirCount)
     EXPECT_EQ(std::size(lists), fw.refusals.size());
 }
 
-TEST_F(RunningFirmware, WritesTheStationTableWordByWord)
+TEST_F(RunningFirmware, StationRecordWritesTheWtblEntry)
 {
     chip::MacTables &mac = *chip.mac;
     const Block generic = element(0, 20,
@@ -367,10 +367,10 @@ TEST_F(RunningFirmware, WritesTheStationTableWordByWord)
 
     // One word, with a mask of what stays; then the same word, and all of them, asked for.
     EXPECT_EQ(0u, set(0x32, list({3, 2}, {element(14, 16, {{4, 1}, {5, 9}, {8, 0xF0}, {12, 0x05}})})));
-    const Heard word = ask(0xED, 0x32, list({3, 3}, {element(14, 16, {{4, 1}, {5, 9}})}));
+    const Heard word = sendRequest(0xED, 0x32, list({3, 3}, {element(14, 16, {{4, 1}, {5, 9}})}));
     ASSERT_EQ(44u, word.payload.size());
     EXPECT_EQ(5u, View(word.payload).word(40));
-    const Heard dump = ask(0xED, 0x32, list({3, 3}, {element(15, 260)}));
+    const Heard dump = sendRequest(0xED, 0x32, list({3, 3}, {element(15, 260)}));
     ASSERT_EQ(288u, dump.payload.size());
     EXPECT_EQ(0x33221102u, View(dump.payload).word(32 + 4));
     for (std::size_t at = 32; at < dump.payload.size(); at++)
@@ -382,7 +382,7 @@ TEST_F(RunningFirmware, WritesTheStationTableWordByWord)
 }
 
 // A driver that waits takes an answer of exactly the length that it expects.
-TEST_F(RunningFirmware, AnswersEachCommandWithItsLength)
+TEST_F(RunningFirmware, EachReplyHasItsExactLength)
 {
     struct Row {
         u8 ext;
@@ -447,7 +447,7 @@ TEST_F(RunningFirmware, AnswersEachCommandWithItsLength)
         Block payload(row.length);
         for (const auto &[at, value] : row.bytes)
             payload.byte(at, value);
-        const Heard answer = ask(0xED, row.ext, payload, row.mode);
+        const Heard answer = sendRequest(0xED, row.ext, payload, row.mode);
         EXPECT_EQ(row.answer, answer.payload.size()) << std::hex << int(row.ext);
         if (answer.ext == 0) {
             EXPECT_EQ(0u, answer.result()) << std::hex << int(row.ext);
@@ -491,12 +491,12 @@ TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
     EXPECT_EQ(0u,
               set(0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 0xF).byte(6, 3).byte(7, 4).half(8, 10).half(10, 94)));
     EXPECT_EQ(0u, set(0x27, Block(12).byte(0, 1).byte(4, 5).byte(5, 8).byte(6, 9).half(10, 50)));
-    const Heard queue = ask(0xED, 0x3C, Block(104).half(0, 4).byte(4, 1).word(8, 5), 0);
+    const Heard queue = sendRequest(0xED, 0x3C, Block(104).half(0, 4).byte(4, 1).word(8, 5), 0);
     EXPECT_EQ(5, queue.payload[8]);
     EXPECT_EQ(Block({3, 4, 10, 0, 50, 0}), Block(View(queue.payload).from(10)));
 
     EXPECT_EQ(0u, set(0x45, Block(260).byte(0, 1).byte(1, 1).byte(4, 2).byte(5, 3).byte(6, 1)));
-    const Heard bands = ask(0xED, 0x45, Block(260).byte(1, 2).byte(4, 2).byte(5, 4).byte(8, 2).byte(9, 3), 0);
+    const Heard bands = sendRequest(0xED, 0x45, Block(260).byte(1, 2).byte(4, 2).byte(5, 4).byte(8, 2).byte(9, 3), 0);
     const View told(bands.payload);
     EXPECT_EQ((std::vector<u32>{0x0201, 0x000402, 0x010302}),
               (std::vector<u32>{told.half(0), told.word(4) & 0xFFFFFF, told.word(8) & 0xFFFFFF}));
@@ -507,7 +507,7 @@ TEST_F(RunningFirmware, RemembersChannelQueuesAndBands)
     EXPECT_EQ(1u, set(0x45, Block(260).byte(1, 1).byte(4, 8)));
 }
 
-TEST_F(RunningFirmware, ATestSwitchesTheMacOfEachBand)
+TEST_F(RunningFirmware, TestModeSwitchesTheMacPerBand)
 {
     const auto turn = [&](u8 function, u8 selector, bool on, u8 band) {
         tell(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
@@ -536,7 +536,7 @@ TEST_F(RunningFirmware, ATestSwitchesTheMacOfEachBand)
     host.send(0, ethernet(60), 7);
     host.kick(0);
     time(1000);
-    EXPECT_EQ(1u, chip.data->inside());
+    EXPECT_EQ(1u, chip.data->heldFrames());
     turn(1, 1, true, 0);
     time(1000);
     EXPECT_EQ(1u, chip.data->sent.size());
@@ -553,13 +553,13 @@ TEST_F(RunningFirmware, ATestSwitchesTheMacOfEachBand)
     fw.captured = {0x11223344};
     set(0x04, Block(52).byte(0, 1).word(4, 12));
     time(300);
-    const auto events = this->heard();
+    const auto events = this->receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x04, events[0].ext);
     EXPECT_EQ(Block(32).word(0, 12).word(4, 24).word(8, 0x11223344), events[0].payload);
 }
 
-TEST_F(RunningFirmware, ProxiesHaveAddressesOfTheirOwn)
+TEST_F(RunningFirmware, RepeaterClientsHaveTheirOwnAddresses)
 {
     const chip::Address proxy{2, 3, 4, 5, 6, 7}, root{2, 0, 0, 0, 0, 9};
     const auto place = [&](u8 number, const chip::Address &address) {
@@ -584,12 +584,12 @@ TEST_F(RunningFirmware, ProxiesHaveAddressesOfTheirOwn)
     EXPECT_EQ(1u, place(64, proxy));
 }
 
-TEST_F(RunningFirmware, CalibrationComesInOrderAndGoesBack)
+TEST_F(RunningFirmware, CalibrationResultsComeInOrderAndAreRestored)
 {
     EXPECT_EQ(0u, set(0x76, Block{0x05, 0, 0x1F, 0})); // all items of groups 0 and 2
     time(10000);
     std::vector<std::pair<u8, std::size_t>> results;
-    for (const Heard &event : heard()) {
+    for (const Heard &event : receivedMessages()) {
         results.emplace_back(event.ext, event.payload.size());
         EXPECT_EQ(1, event.payload[0]);
     }
@@ -598,24 +598,24 @@ TEST_F(RunningFirmware, CalibrationComesInOrderAndGoesBack)
               results);
 
     Block channel = Block(268).half(4, 5210).byte(6, 42).byte(7, 2);
-    const Heard found = ask(0xED, 0x59, channel, 0);
+    const Heard found = sendRequest(0xED, 0x59, channel, 0);
     EXPECT_EQ((std::pair{2, 1}), (std::pair{int(found.payload[6]), int(found.payload[9])})) << "width, valid";
     Block back(found.payload);
     back.byte(0, 1).byte(9, 0);
-    EXPECT_EQ(1, ask(0xED, 0x59, back, 0).payload[9]);
-    EXPECT_EQ(found.payload, ask(0xED, 0x59, channel, 0).payload);
-    EXPECT_EQ(268u, ask(0xED, 0x59, channel.byte(0, 1).byte(9, 1), 0).payload.size()) << "calibrates by itself";
+    EXPECT_EQ(1, sendRequest(0xED, 0x59, back, 0).payload[9]);
+    EXPECT_EQ(found.payload, sendRequest(0xED, 0x59, channel, 0).payload);
+    EXPECT_EQ(268u, sendRequest(0xED, 0x59, channel.byte(0, 1).byte(9, 1), 0).payload.size()) << "calibrates by itself";
     may_refuse = true;
-    ask(0xED, 0x59, channel.byte(9, 0), 0);
+    sendRequest(0xED, 0x59, channel.byte(9, 0), 0);
     EXPECT_EQ(1u, fw.refusals.size()) << "zeros are no calibration";
 }
 
-TEST_F(RunningFirmware, ReadsOfProfilesAreAnsweredByReports)
+TEST_F(RunningFirmware, BeamformingReadsAreAnsweredByReports)
 {
     tell(0xED, 0x1E, Block(24).byte(0, 8).byte(1, 4).half(2, 0x120).byte(4, 0x77));
     tell(0xED, 0x1E, Block(8).byte(0, 7).byte(1, 4).half(6, 0x120));
     time(1000);
-    const std::vector<Heard> events = heard();
+    const std::vector<Heard> events = receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x35, events[0].ext);
     EXPECT_EQ(0, events[0].seq);
@@ -624,16 +624,16 @@ TEST_F(RunningFirmware, ReadsOfProfilesAreAnsweredByReports)
     EXPECT_EQ((std::vector<u32>{17, 0x120, 0x77}), (std::vector<u32>{report.byte(0), report.half(2), report.byte(8)}));
 
     tell(0xED, 0x40, Block(6).word(0, 8).byte(4, 2).byte(5, 4));
-    const Heard thresholds = ask(0xED, 0x40, Block(4).word(0, 9), 0);
+    const Heard thresholds = sendRequest(0xED, 0x40, Block(4).word(0, 9), 0);
     EXPECT_EQ(Block({4, 0, 0, 0, 2, 4}), Block(View(thresholds.payload).from(0, 6)));
 }
 
-TEST_F(RunningFirmware, TellsOfHeatAndOfAFinishedCountdown)
+TEST_F(RunningFirmware, ReportsHeatAndAFinishedCsaCountdown)
 {
     EXPECT_EQ(0u, set(0x23, Block(16).byte(0, 1).byte(1, 90).byte(8, 1).byte(9, 110)));
     for (s32 degrees : {80, 95, 96, 120})
-        fw.warmTo(degrees);
-    std::vector<Heard> events = heard();
+        fw.changeTemperature(degrees);
+    std::vector<Heard> events = receivedMessages();
     ASSERT_EQ(2u, events.size());
     EXPECT_EQ(Block({1, 95, 0}), events[0].payload);
     EXPECT_EQ(Block({1, 120, 2}), events[1].payload);
@@ -642,34 +642,34 @@ TEST_F(RunningFirmware, TellsOfHeatAndOfAFinishedCountdown)
     bss(0, 0, true);
     Block beacon = Block(528).byte(1, 1).half(6, 60).half(8, 100).half(10, 50).byte(524, 5);
     EXPECT_EQ(0u, set(0x49, beacon));
-    EXPECT_EQ(1u, std::exchange(chip.complaints, {}).size()) << "no template";
+    EXPECT_EQ(1u, std::exchange(chip.violations, {}).size()) << "no template";
     EXPECT_EQ(0u, set(0x49, beacon.word(12, 18u << 26).byte(12 + 50, 5).byte(12 + 60, 37)));
-    EXPECT_EQ(std::vector<std::string>{}, chip.complaints);
+    EXPECT_EQ(std::vector<std::string>{}, chip.violations);
     EXPECT_TRUE(chip.state.bsses[0].beacon);
     time(4 * 102400);
-    EXPECT_TRUE(heard().empty());
+    EXPECT_TRUE(receivedMessages().empty());
     time(2 * 102400);
-    events = heard();
+    events = receivedMessages();
     ASSERT_EQ(1u, events.size());
     EXPECT_EQ(0x4F, events[0].ext);
     EXPECT_EQ(Block({0, 0}), events[0].payload);
 }
 
-TEST_F(RunningFirmware, SuggestsAnAgreementOnceInAWhile)
+TEST_F(RunningFirmware, BlockAckSuggestionIsRateLimited)
 {
-    const auto suggestions = [&] { return heard().size(); };
-    fw.dataFlows(5, 0);
+    const auto suggestions = [&] { return receivedMessages().size(); };
+    fw.notifyDataFlow(5, 0);
     EXPECT_EQ(0u, suggestions()) << "nobody wants it";
     tell(0xED, 0x51, Block(8).byte(0, 1).word(4, 1000), Core::CR4);
     for (int frame = 0; frame < 10; frame++)
-        fw.dataFlows(5, 0);
+        fw.notifyDataFlow(5, 0);
     EXPECT_EQ(1u, suggestions());
     time(1000000);
-    fw.dataFlows(5, 0);
+    fw.notifyDataFlow(5, 0);
     EXPECT_EQ(1u, suggestions());
 }
 
-TEST_F(RunningFirmware, ItsProbeAnswersThroughTheWindow)
+TEST_F(RunningFirmware, DebugProbeReadsThroughTheRegisterWindow)
 {
     chip.pokeAt(0x020A7004, 0x1234);
     const auto at = [&](u32 address) { // the window moves to the address

@@ -26,7 +26,7 @@ struct Host : kern::Bus {
         chip.plugged(*this);
         setUp();
     }
-    ~Host() { chip.complaints.clear(); } // its tests break rules on purpose, and look
+    ~Host() { chip.violations.clear(); } // its tests break rules on purpose, and look
 
     bool read(u32 bus, std::span<u8> out) override
     {

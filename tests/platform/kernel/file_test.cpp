@@ -81,7 +81,7 @@ TEST_F(Files, PathsStayBelowTheRoot)
     EXPECT_EQ(Ledger{}, kernel.ledger());
 }
 
-TEST_F(Files, DumpIsWrittenWithTheTargetsFlagsAndMayFail)
+TEST_F(Files, WriteFollowsOpenFlagsAndReportsErrors)
 {
     Kernel kernel({.root = root});
     write(root / "tmp/dump", "an old and longer text");
@@ -106,7 +106,7 @@ TEST_F(Files, DumpIsWrittenWithTheTargetsFlagsAndMayFail)
     EXPECT_EQ(fs::perms(0600), fs::status(root / "tmp/new").permissions());
 }
 
-TEST_F(Files, FirmwareComesFromItsFolderAndIsReleased)
+TEST_F(Files, FirmwareIsReadFromItsFolderAndReleased)
 {
     write(root / "lib/firmware/ram.bin", std::string("a\0b", 3));
     Kernel kernel({.root = root});

@@ -9,7 +9,7 @@
 namespace kern {
 
 // What a driver forgets to free must show with its size and the function that took it.
-TEST(Memory, LedgerKnowsWhatIsAliveAndWhoTookIt)
+TEST(Memory, LedgerKnowsLiveMemoryAndItsAllocator)
 {
     Kernel kernel;
     const Ledger before = kernel.ledger();
@@ -61,7 +61,7 @@ TEST(Memory, AnyAllocationCanFail)
 }
 
 // Every size has a block of its own: nothing overlaps, and freed memory is used again.
-TEST(Memory, FragmentsOfAllSizesKeepApart)
+TEST(Memory, FragmentsOfAllSizesDoNotOverlap)
 {
     Kernel kernel;
     std::vector<std::pair<u8 *, std::size_t>> taken;

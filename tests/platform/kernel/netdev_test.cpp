@@ -17,7 +17,7 @@ static Frame frame(std::size_t size, u8 type = 8)
     return bytes;
 }
 
-TEST(NetDevice, OpensAndStopsUnderTheNetworkLock)
+TEST(NetDevice, OpenAndStopHoldTheRtnlLock)
 {
     Kernel kernel;
     SmallDriver &driver = small_driver;
@@ -45,7 +45,7 @@ TEST(NetDevice, OpensAndStopsUnderTheNetworkLock)
     EXPECT_EQ(nullptr, kernel.device("vn0"));
 }
 
-TEST(NetDevice, NameIsItsOwnAndGoesWhenNobodyHoldsTheDevice)
+TEST(NetDevice, NameIsUniqueAndFreedWithTheLastReference)
 {
     Kernel kernel;
     ASSERT_TRUE(kernel.addDevice("br0"));
@@ -128,7 +128,7 @@ static void receive(NetDevice *dev, const Frame &bytes)
     netif_rx(p);
 }
 
-TEST(NetDevice, StackTakesPacketsOutsideTheDriversLock)
+TEST(NetDevice, ReceivedPacketWaitsForTheDriversUnlock)
 {
     Kernel kernel;
     kernel.load(small_module);
@@ -163,7 +163,7 @@ TEST(NetDevice, StackTakesPacketsOutsideTheDriversLock)
 
 // --- user side ----------------------------------------------------------------------------------------------
 
-TEST(Wireless, CoreMovesThePayloadAndKeepsTheRights)
+TEST(Wireless, IoctlPayloadIsCopiedAndItsLengthChecked)
 {
     Kernel kernel;
     kernel.load(small_module);
@@ -235,7 +235,7 @@ TEST(Wireless, EventsKeepRecordAndPayload)
     EXPECT_EQ(Frame({1, 2, 3, 4, 5, 6}), Frame(&kernel.events[1].record[2], &kernel.events[1].record[8]));
 }
 
-TEST(UserMemory, OnlyWhatIsMappedCanBeCopied)
+TEST(UserMemory, OnlyMappedBytesAreCopied)
 {
     Kernel kernel;
     u8 *user = kernel.userMap(16, 12, 8);
@@ -258,7 +258,7 @@ TEST(UserMemory, OnlyWhatIsMappedCanBeCopied)
 
 // --- the module ---------------------------------------------------------------------------------------------
 
-TEST(Module, TakesEverythingWithIt)
+TEST(Module, UnloadClosesAndRemovesItsDevices)
 {
     for (int board = 0; board < 3; board++) {
         Kernel kernel;

@@ -21,7 +21,7 @@ static Packet *packet_with(const char *text, u32 headroom, u32 tailroom)
     return p;
 }
 
-TEST(Packet, BytesMoveAtBothEnds)
+TEST(Packet, BytesAreAddedAndRemovedAtBothEnds)
 {
     Kernel kernel;
     Packet *p = packet_with("header, body", 4, 3);
@@ -77,7 +77,7 @@ TEST(Packet, ClonesShareBytesAndNothingElse)
 }
 
 // Received frames: the packet takes the fragment over, or hands it back untouched.
-TEST(Packet, WrapsAFragmentAndLetsItGo)
+TEST(Packet, WrapsAFragmentAndReleasesIt)
 {
     Kernel kernel;
     u8 *fragment = frag_alloc(1984);
@@ -102,7 +102,7 @@ TEST(Packet, WrapsAFragmentAndLetsItGo)
 }
 
 // A socket that waits for its bytes to be sent hears of it exactly once, however the packet ends.
-TEST(Packet, LeavesItsSocketOnce)
+TEST(Packet, SocketDestructorRunsOnce)
 {
     Kernel kernel;
     static int left;

@@ -37,7 +37,7 @@ struct TestCard final : Card {
 };
 
 // A driver that does what every driver does, and notes it.
-std::string story;
+std::string event_log;
 u8 *window;
 int answer;       // of the probe
 bool forget;      // to undo a failed probe
@@ -52,7 +52,7 @@ void let_go(PciDev *dev)
 
 int probe(PciDev *dev, const PciDeviceId *)
 {
-    story += std::string("+") + dev->dev.name + " ";
+    event_log += std::string("+") + dev->dev.name + " ";
     last_dev = dev;
     EXPECT_EQ(0, pci_enable_device(dev));
     EXPECT_EQ(0, pci_request_regions(dev, dev->dev.name));
@@ -66,7 +66,7 @@ int probe(PciDev *dev, const PciDeviceId *)
 
 void remove(PciDev *dev)
 {
-    story += std::string("-") + dev->dev.name + " ";
+    event_log += std::string("-") + dev->dev.name + " ";
     let_go(dev);
 }
 
@@ -84,17 +84,17 @@ using PciDeathTest = Pci;
 } // namespace
 
 // Cards bind when the driver comes and when they come later; the last one goes first.
-TEST(PciDriver, BindsTheCardsThatFit)
+TEST(PciDriver, BindsOnlyCardsWithAMatchingId)
 {
     Kernel kernel;
     TestCard first, other{0x1234}, late, refused;
     const Ledger before = kernel.ledger();
-    story.clear();
+    event_log.clear();
     kernel.plug(first);
     kernel.plug(other);
     EXPECT_EQ(0, pci_register_driver(&driver, "test"));
     const int slot = kernel.plug(late);
-    EXPECT_EQ("+0000:01:00.0 +0000:03:00.0 ", story);
+    EXPECT_EQ("+0000:01:00.0 +0000:03:00.0 ", event_log);
     EXPECT_EQ(0x5290, pci_read_config16(last_dev, 2));
 
     EXPECT_EQ(0, pci_set_dma_mask(last_dev, 0xFFFFFFFF));
@@ -104,19 +104,19 @@ TEST(PciDriver, BindsTheCardsThatFit)
     answer = -T_ENODEV;
     kernel.unplug(kernel.plug(refused));
     answer = 0;
-    story.clear();
+    event_log.clear();
     pci_unregister_driver(&driver);
-    EXPECT_EQ("-0000:03:00.0 -0000:01:00.0 ", story);
+    EXPECT_EQ("-0000:03:00.0 -0000:01:00.0 ", event_log);
     EXPECT_EQ(before, kernel.ledger());
 
     pci_register_driver(&driver, "test");
-    story.clear();
+    event_log.clear();
     kernel.unplug(slot);
-    EXPECT_EQ("-0000:03:00.0 ", story);
+    EXPECT_EQ("-0000:03:00.0 ", event_log);
     pci_unregister_driver(&driver);
 }
 
-TEST_F(Pci, RegistersAreReachedThroughTheWindow)
+TEST_F(Pci, EachCardHasItsOwnRegisterWindow)
 {
     TestCard second;
     u8 *one = window;
@@ -154,7 +154,7 @@ TEST_F(Pci, EachSlotHasItsOwnInterruptLine)
 }
 
 // The chip sees memory only while the driver lends it, and only in the direction that was agreed.
-TEST_F(Pci, CardReachesOnlyWhatIsMapped)
+TEST_F(Pci, CardAccessesOnlyDmaMappedMemory)
 {
     Packet *p = packet_alloc(100);
     std::memcpy(packet_put(p, 8), "12345678", 8);
@@ -191,7 +191,7 @@ TEST_F(Pci, CardReachesOnlyWhatIsMapped)
     pci_unregister_driver(&driver);
 }
 
-TEST_F(Pci, CoherentMemoryIsSharedWhileTheCardIsMaster)
+TEST_F(Pci, CoherentDmaNeedsBusMastering)
 {
     u32 bus = 0;
     auto *ring = static_cast<u8 *>(dma_alloc_coherent(dev, 16384, &bus));
@@ -222,7 +222,7 @@ TEST_F(PciDeathTest, MisuseIsReportedWithItsOrigin)
     EXPECT_DEATH(dma_unmap(dev, bus, 1500, Dma::FromDevice), "unmaps 1500 bytes.*\n1600 bytes at .*from the card");
     EXPECT_DEATH(dma_unmap(dev, bus, 1600, Dma::ToDevice), "not mapped so");
     EXPECT_DEATH(dma_map(dev, fragment + 96, 1889, Dma::FromDevice), "from byte 96 of a fragment of 1984");
-    EXPECT_DEATH(dma_map(dev, &story, 8, Dma::ToDevice), "other memory");
+    EXPECT_DEATH(dma_map(dev, &event_log, 8, Dma::ToDevice), "other memory");
     dma_unmap(dev, bus, 1600, Dma::FromDevice);
     frag_put(fragment);
 

@@ -101,19 +101,19 @@ static const Case cases[] = {
      [] {
          timer_init(timer, nothing, 0);
          timer_add(timer, jiffies() + 5);
-         detail::memory_ends(reinterpret_cast<char *>(&timer) - 100, 200);
+         detail::check_freed_memory(reinterpret_cast<char *>(&timer) - 100, 200);
      }},
     {"TaskletFreed", "memory ends with a queued tasklet in it: nothing",
      [] {
          tasklet_init(tasklet, nothing, 0);
          tasklet_schedule(tasklet);
-         detail::memory_ends(&tasklet, sizeof tasklet);
+         detail::check_freed_memory(&tasklet, sizeof tasklet);
      }},
     {"WaiterFreed", "memory ends while a thread waits for something in it: \"idle\"",
      [] {
          thread_run(wait_for_work, nullptr, "idle");
          yield();
-         detail::memory_ends(&queue, sizeof queue);
+         detail::check_freed_memory(&queue, sizeof queue);
      }},
     {"Storm", "interrupt storm: line 3 stays raised.*\"deaf\"",
      [] {
@@ -130,7 +130,7 @@ static const Case cases[] = {
      }},
     {"EventAsDriver", "event of the outside world reads a register",
      [] {
-         Event event{[](void *) { spend_ns(100); }, nullptr};
+         Event event{[](void *) { advance_time_ns(100); }, nullptr};
          event_in(event, 1);
          udelay(10);
      }},

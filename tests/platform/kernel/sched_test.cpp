@@ -5,16 +5,16 @@
 using namespace kern;
 
 // What happened, in order.
-using Story = std::vector<std::string>;
-static Story story;
+using EventLog = std::vector<std::string>;
+static EventLog event_log;
 
-static void tell(const char *what) { story.push_back(what); }
+static void tell(const char *what) { event_log.push_back(what); }
 static void teller(uptr what) { tell(reinterpret_cast<const char *>(what)); }
 static uptr text(const char *what) { return reinterpret_cast<uptr>(what); }
 
 class Sched : public testing::Test {
   protected:
-    Sched() { story.clear(); }
+    Sched() { event_log.clear(); }
     Kernel kernel;
 };
 
@@ -37,7 +37,7 @@ struct Body {
 
 // --- time ---------------------------------------------------------------------------------------------
 
-TEST_F(Sched, TimePassesOnlyWhereSomethingWaits)
+TEST_F(Sched, TimePassesOnlyInDelaysAndSleeps)
 {
     const u64 start = now_us();
     msleep(1);
@@ -45,7 +45,7 @@ TEST_F(Sched, TimePassesOnlyWhereSomethingWaits)
     udelay(120);
     EXPECT_EQ(start + 1120, now_us());
     for (int i = 0; i < 10; i++)
-        spend_ns(100);
+        advance_time_ns(100);
     EXPECT_EQ(start + 1121, now_us());
 
     const u32 tick = jiffies();
@@ -54,14 +54,14 @@ TEST_F(Sched, TimePassesOnlyWhereSomethingWaits)
     EXPECT_LT(jiffies(), tick); // the counter wrapped
 }
 
-TEST_F(Sched, EventsComeInOrderOfTimeThenOfQueueing)
+TEST_F(Sched, EventsRunInOrderOfTimeThenOfQueueing)
 {
     Event events[20];
     static u64 times[20];
     for (u32 i = 0; i < 20; i++) {
         times[i] = 0;
         events[i] = {[](void *at) {
-                         *static_cast<u64 *>(at) = now_us() * 100 + story.size();
+                         *static_cast<u64 *>(at) = now_us() * 100 + event_log.size();
                          tell("x");
                      },
                      &times[i]};
@@ -71,7 +71,7 @@ TEST_F(Sched, EventsComeInOrderOfTimeThenOfQueueing)
     event_in(events[4], 20);
     kernel.run(30);
 
-    EXPECT_EQ(19u, story.size());
+    EXPECT_EQ(19u, event_log.size());
     EXPECT_EQ(0u, times[3]);
     EXPECT_EQ(2000u + 18, times[4]);
     for (u32 i = 0, last = 0; i < 20; i += 5, last = u32(times[i - 5]))
@@ -81,7 +81,7 @@ TEST_F(Sched, EventsComeInOrderOfTimeThenOfQueueing)
 }
 
 // A poll without a delay ends because each register access costs a little time.
-TEST_F(Sched, TheChipGoesOnDuringRegisterAccessesAndWithInterruptsOff)
+TEST_F(Sched, ChipRunsDuringRegisterAccessAndWithInterruptsOff)
 {
     bool ready = false;
     Body chip{[&] {
@@ -97,17 +97,17 @@ TEST_F(Sched, TheChipGoesOnDuringRegisterAccessesAndWithInterruptsOff)
     local_irq_disable();
     event_in(chip.event, 5);
     while (!ready)
-        spend_ns(100);
+        advance_time_ns(100);
     udelay(50);
-    EXPECT_EQ(Story{}, story);
+    EXPECT_EQ(EventLog{}, event_log);
     local_irq_enable();
-    EXPECT_EQ(Story{"interrupt"}, story);
+    EXPECT_EQ(EventLog{"interrupt"}, event_log);
     free_irq(1, &handler);
 }
 
 // --- interrupts and softirqs --------------------------------------------------------------------------
 
-TEST_F(Sched, InterruptsComeBeforeTaskletsBeforeTimers)
+TEST_F(Sched, InterruptsRunBeforeTaskletsBeforeTimers)
 {
     Tasklet first, second;
     Timer timer;
@@ -130,15 +130,15 @@ TEST_F(Sched, InterruptsComeBeforeTaskletsBeforeTimers)
     udelay(10'000);
     set_irq_line(2, true);
     udelay(1);
-    EXPECT_EQ(Story{"interrupt"}, story);
+    EXPECT_EQ(EventLog{"interrupt"}, event_log);
     local_bh_enable();
-    EXPECT_EQ((Story{"interrupt", "tasklet 2", "tasklet 1", "timer"}), story);
+    EXPECT_EQ((EventLog{"interrupt", "tasklet 2", "tasklet 1", "timer"}), event_log);
     EXPECT_FALSE(in_interrupt());
     free_irq(2, &handler);
 }
 
 // A line has a level: its handlers run until it is lowered, and whoever shares it is asked as well.
-TEST_F(Sched, ASharedLineIsServedUntilItIsLowered)
+TEST_F(Sched, SharedInterruptLineIsServedUntilLowered)
 {
     int sources = 3, asked = 0;
     Body chip{[&] { set_irq_line(5, --sources > 0); }};
@@ -161,7 +161,7 @@ TEST_F(Sched, ASharedLineIsServedUntilItIsLowered)
 }
 
 // A tasklet that schedules itself comes again after all others; after ten passes the thread gets its turn.
-TEST_F(Sched, ATaskletThatSchedulesItselfLetsOthersRun)
+TEST_F(Sched, SelfSchedulingTaskletLetsOthersRun)
 {
     Tasklet busy, other;
     int runs = 0;
@@ -178,7 +178,7 @@ TEST_F(Sched, ATaskletThatSchedulesItselfLetsOthersRun)
     tasklet_schedule(busy);
     tasklet_schedule(other);
     local_bh_enable();
-    EXPECT_EQ((Story{"busy", "other", "busy"}), story);
+    EXPECT_EQ((EventLog{"busy", "other", "busy"}), event_log);
     EXPECT_EQ(10, runs);
     EXPECT_GT(now_us(), started); // the chip had time between the passes
 
@@ -188,13 +188,13 @@ TEST_F(Sched, ATaskletThatSchedulesItselfLetsOthersRun)
     EXPECT_EQ(0u, kernel.ledger().tasklets);
 }
 
-TEST_F(Sched, TimersComeWithTheirTickInOrderOfArming)
+TEST_F(Sched, TimersExpireAtTheirTickInOrderOfArming)
 {
     Timer a, b, late, past;
     Body body{[&] {
         tell("a");
         EXPECT_FALSE(timer_pending(a));
-        if (story.size() < 4)
+        if (event_log.size() < 4)
             timer_add(a, jiffies()); // 0 ticks: the next one
     }};
     timer_init(a, Body::softirq, reinterpret_cast<uptr>(&body));
@@ -208,30 +208,30 @@ TEST_F(Sched, TimersComeWithTheirTickInOrderOfArming)
     EXPECT_TRUE(timer_mod(late, jiffies() + 3));
 
     kernel.run(9'999);
-    EXPECT_EQ(Story{}, story);
+    EXPECT_EQ(EventLog{}, event_log);
     kernel.run(1);
-    EXPECT_EQ((Story{"b", "a", "past"}), story);
+    EXPECT_EQ((EventLog{"b", "a", "past"}), event_log);
     kernel.run(10'000);
-    EXPECT_EQ((Story{"b", "a", "past", "a"}), story);
+    EXPECT_EQ((EventLog{"b", "a", "past", "a"}), event_log);
     EXPECT_TRUE(timer_del(late));
     EXPECT_FALSE(timer_del(late));
     kernel.run(50'000);
-    EXPECT_EQ(4u, story.size());
+    EXPECT_EQ(4u, event_log.size());
     EXPECT_EQ(0u, kernel.ledger().timers);
 }
 
 // --- threads and waits --------------------------------------------------------------------------------
 
-TEST_F(Sched, ThreadsRunInStartOrderAndEnterTheirBodyEvenWhenStoppedBefore)
+TEST_F(Sched, ThreadsRunInStartOrderEvenIfStoppedBefore)
 {
     Body one{[] { tell(thread_name(current())); }};
     Body two{[] { tell(thread_should_stop() ? "asked to stop" : "goes on"); }};
     Thread *first = thread_run(Body::thread, &one, "one");
     Thread *second = thread_run(Body::thread, &two, "two");
     EXPECT_EQ(2u, kernel.ledger().threads);
-    EXPECT_EQ(Story{}, story);
+    EXPECT_EQ(EventLog{}, event_log);
     EXPECT_EQ(7, thread_stop(second));
-    EXPECT_EQ((Story{"one", "asked to stop"}), story);
+    EXPECT_EQ((EventLog{"one", "asked to stop"}), event_log);
     EXPECT_EQ(7, thread_stop(first));
     EXPECT_STREQ("main", thread_name(current()));
 
@@ -241,7 +241,7 @@ TEST_F(Sched, ThreadsRunInStartOrderAndEnterTheirBodyEvenWhenStoppedBefore)
 }
 
 // The driver's worker: it sleeps on a queue, and a wake-up only marks it runnable.
-TEST_F(Sched, AWakeUpIsNeitherLostNorSwitchesThreads)
+TEST_F(Sched, WakeUpIsNotLostAndSwitchesNoThread)
 {
     WaitQueue queue{};
     int work = 0;
@@ -256,14 +256,14 @@ TEST_F(Sched, AWakeUpIsNeitherLostNorSwitchesThreads)
     work = 1;
     wake_up(queue); // before its first turn
     yield();
-    EXPECT_EQ(Story{"worked"}, story);
+    EXPECT_EQ(EventLog{"worked"}, event_log);
     work = 2;
     wake_up(queue);
-    EXPECT_EQ(1u, story.size());
+    EXPECT_EQ(1u, event_log.size());
     msleep(1);
-    EXPECT_EQ(3u, story.size());
+    EXPECT_EQ(3u, event_log.size());
     thread_stop(worker);
-    EXPECT_EQ("stopped", story.back());
+    EXPECT_EQ("stopped", event_log.back());
 
     wait_prepare(queue);
     wake_up(queue);
@@ -277,7 +277,7 @@ TEST_F(Sched, AWakeUpIsNeitherLostNorSwitchesThreads)
 }
 
 // A command and its reply: the sleeper itself serves the interrupt, no other thread is needed.
-TEST_F(Sched, ACompletionCountsItsSignals)
+TEST_F(Sched, CompletionCountsItsSignals)
 {
     Completion reply;
     completion_init(reply);
@@ -303,7 +303,7 @@ TEST_F(Sched, ACompletionCountsItsSignals)
     free_irq(1, &handler);
 }
 
-TEST_F(Sched, TheSemaphoreAndTheNetworkLockPassOnInOrder)
+TEST_F(Sched, SemaphoreAndRtnlLockAreGrantedInOrder)
 {
     Semaphore slots;
     semaphore_init(slots, 1);
@@ -323,17 +323,17 @@ TEST_F(Sched, TheSemaphoreAndTheNetworkLockPassOnInOrder)
     up(slots);
     EXPECT_FALSE(down_trylock(slots)); // handed over, not up for grabs
     msleep(1);
-    EXPECT_EQ(Story{}, story);
+    EXPECT_EQ(EventLog{}, event_log);
     rtnl_unlock();
     EXPECT_FALSE(rtnl_held());
     thread_stop(a);
     thread_stop(b);
-    EXPECT_EQ((Story{"a", "b"}), story);
+    EXPECT_EQ((EventLog{"a", "b"}), event_log);
     EXPECT_TRUE(down_trylock(slots));
 }
 
 // The same seed gives the same run; other seeds interrupt the driver elsewhere.
-TEST(SchedShuffle, TheSeedChoosesWhereInterruptsCome)
+TEST(SchedShuffle, SeedDecidesWhenInterruptsCome)
 {
     const auto run = [](u64 seed) {
         Kernel kernel({.seed = seed, .shuffle = true});
@@ -352,7 +352,7 @@ TEST(SchedShuffle, TheSeedChoosesWhereInterruptsCome)
         SpinLock lock{};
         for (; step < 1000; step++) {
             spin_unlock_irqrestore(lock, spin_lock_irqsave(lock));
-            spend_ns(50);
+            advance_time_ns(50);
         }
         free_irq(1, &handler);
         event_cancel(chip.event);

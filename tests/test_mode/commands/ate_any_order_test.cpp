@@ -77,9 +77,9 @@ TEST(AteCommands, RandomOrderAllowsApToReturn)
     printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
     fflush(stdout);
     std::mt19937 random(seed);
-    AteDualBandTestbed house;
-    house.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
-    const auto tell = [](const std::string &what) {                           // what ended the process
+    AteDualBandTestbed testbed;
+    testbed.qchip.data->onAir = [](const chip::Sent &, std::span<const u8>) {}; // nobody keeps them
+    const auto tell = [](const std::string &what) {                             // what ended the process
         if (std::getenv("QL_TELL"))
             printf("%s\n", what.c_str()), fflush(stdout);
     };
@@ -87,7 +87,7 @@ TEST(AteCommands, RandomOrderAllowsApToReturn)
     bool up[] = {true, true, true, true};
     const auto toggle = [&](u32 i) {
         tell(devices[i] + (up[i] ? " down" : " up"));
-        EXPECT_EQ(0, up[i] ? house.close(devices[i]) : house.open(devices[i])) << devices[i];
+        EXPECT_EQ(0, up[i] ? testbed.close(devices[i]) : testbed.open(devices[i])) << devices[i];
         up[i] = !up[i];
     };
     for (u32 i = 0; i < 100; i++) {
@@ -97,18 +97,18 @@ TEST(AteCommands, RandomOrderAllowsApToReturn)
             toggle(which);
         } else if (up[which]) {
             tell(devices[which] + " " + command);
-            house.set(devices[which], command);
+            testbed.set(devices[which], command);
         }
-        house.wait(random() % 20);
+        testbed.wait(random() % 20);
     }
     for (u32 i = 0; i < 4; i++)
         if (!up[i])
             toggle(i);
-    EXPECT_TRUE(house.type(0, "ATE=ATESTOP"));
+    EXPECT_TRUE(testbed.type(0, "ATE=ATESTOP"));
     for (const u8 band : {0, 1}) {
-        const auto &air = house.qchip.firmware->asked.bands[band].test;
+        const auto &air = testbed.qchip.firmware->asked.bands[band].test;
         EXPECT_TRUE(air.sends && air.hears && !air.vectors && !air.carrier && !air.tone) << int(band);
     }
-    house.qchip.firmware->refusals.clear(); // of settings that do not fit together
-    house.expectAccessPoint();
+    testbed.qchip.firmware->refusals.clear(); // of settings that do not fit together
+    testbed.expectAccessPoint();
 }

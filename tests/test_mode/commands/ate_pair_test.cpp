@@ -39,25 +39,25 @@ struct BfPairTestbed : AteDualBandTestbed {
 TEST(AteBeamforming, FramesUseWrittenProfileOnEachBand)
 {
     for (const u8 band : {0, 1}) {
-        BfPairTestbed house;
-        ASSERT_TRUE(house.type(band, "ATETxBfInit=0,ATEEBfProfileConfig=02:00:01"));
-        house.expectStation(band, GOLDEN);
-        const chip::Block &record = house.qchip.firmware->asked.profiles[{STATION_RECORD, 1}];
+        BfPairTestbed testbed;
+        ASSERT_TRUE(testbed.type(band, "ATETxBfInit=0,ATEEBfProfileConfig=02:00:01"));
+        testbed.expectStation(band, GOLDEN);
+        const chip::Block &record = testbed.qchip.firmware->asked.profiles[{STATION_RECORD, 1}];
         EXPECT_EQ((std::vector<u8>{2, 1, 1}), (std::vector<u8>{record.at(0), record.at(9), record.at(10)}));
 
-        const chip::Block &tags = house.qchip.firmware->asked.profiles[{TAGS, 2}];
+        const chip::Block &tags = testbed.qchip.firmware->asked.profiles[{TAGS, 2}];
         const auto is_invalid = [&] { return (tags.at(1) & 8) != 0; };
         EXPECT_TRUE(is_invalid());
-        EXPECT_TRUE(house.type(band, "ATETxPacketWithBf=01:01:05"));
+        EXPECT_TRUE(testbed.type(band, "ATETxPacketWithBf=01:01:05"));
         EXPECT_FALSE(is_invalid());
-        house.wait(100);
-        EXPECT_EQ(5u, house.band(band).TxDoneCount);
-        house.expectFramesToGolden(band);
-        EXPECT_TRUE(house.type(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
-        house.wait(100);
+        testbed.wait(100);
+        EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
+        testbed.expectFramesToGolden(band);
+        EXPECT_TRUE(testbed.type(band, "ATETxPacketWithBf=00:01:05")); // only takes the profile away
+        testbed.wait(100);
         EXPECT_TRUE(is_invalid());
-        EXPECT_EQ(5u, house.band(band).TxDoneCount);
-        house.endTest();
+        EXPECT_EQ(5u, testbed.band(band).TxDoneCount);
+        testbed.endTest();
     }
 }
 
@@ -67,45 +67,45 @@ TEST(AteBeamforming, TestedCardSendsContinuouslyOnEachBand)
 {
     for (const u8 band : {0, 1}) {
         const std::string rest = ":00:00:01:04:18" + channel_of(band) + ":01500";
-        BfPairTestbed house;
-        EXPECT_FALSE(house.type(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
-        EXPECT_FALSE(ate_running(house.pAd));
-        ASSERT_TRUE(house.type(band, "ATEConTxETxBfInitProc=02" + rest));
-        house.expectStation(band, GOLDEN);
-        EXPECT_EQ(band ? 100 : 6, house.air.bands[band].control_channel);
-        EXPECT_EQ(band ? 3 : 15, house.band(band).TxAntennaSel);
-        EXPECT_TRUE(house.type(band, "ATE=TXFRAME"));
-        house.wait(100);
-        EXPECT_LT(10u, house.band(band).TxDoneCount);
-        house.endTest();
+        BfPairTestbed testbed;
+        EXPECT_FALSE(testbed.type(band, "ATEConTxETxBfInitProc=01" + rest)); // no beam for OFDM
+        EXPECT_FALSE(ate_running(testbed.pAd));
+        ASSERT_TRUE(testbed.type(band, "ATEConTxETxBfInitProc=02" + rest));
+        testbed.expectStation(band, GOLDEN);
+        EXPECT_EQ(band ? 100 : 6, testbed.air.bands[band].control_channel);
+        EXPECT_EQ(band ? 3 : 15, testbed.band(band).TxAntennaSel);
+        EXPECT_TRUE(testbed.type(band, "ATE=TXFRAME"));
+        testbed.wait(100);
+        EXPECT_LT(10u, testbed.band(band).TxDoneCount);
+        testbed.endTest();
     }
 }
 
 TEST(AteBeamforming, GoldenDeviceIsConfiguredOnEachBand)
 {
     for (const u8 band : {0, 1}) {
-        BfPairTestbed house;
-        const u32 before = house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE);
-        ASSERT_TRUE(house.type(band, "ATEConTxETxBfGdProc=02:00:00" + channel_of(band)));
-        EXPECT_EQ(0x8001u, house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
-        EXPECT_TRUE(house.qchip.firmware->asked.bands[band].test.vectors);
-        EXPECT_EQ(GOLDEN, house.air.own_macs[band ? 17 : 0].address);
-        EXPECT_EQ(TESTED, house.air.stations[1].address);
-        house.endTest();
-        EXPECT_EQ(before, house.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
+        BfPairTestbed testbed;
+        const u32 before = testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE);
+        ASSERT_TRUE(testbed.type(band, "ATEConTxETxBfGdProc=02:00:00" + channel_of(band)));
+        EXPECT_EQ(0x8001u, testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
+        EXPECT_TRUE(testbed.qchip.firmware->asked.bands[band].test.vectors);
+        EXPECT_EQ(GOLDEN, testbed.air.own_macs[band ? 17 : 0].address);
+        EXPECT_EQ(TESTED, testbed.air.stations[1].address);
+        testbed.endTest();
+        EXPECT_EQ(before, testbed.qchip.peekAt(ATE_REG_GOLDEN_DEVICE));
     }
 }
 
 TEST(AteBeamforming, AnglesAreRelativeToLastAntenna)
 {
     constexpr u8 ANGLES = 8;
-    AteTestbed house; // one band has all four
-    ASSERT_EQ(0, house.set("vn0", "ATETxBfInit=0"));
-    EXPECT_NE(0, house.set("vn0", "ATETxBfChanProfileUpdate=002:005:000:000:040:000:080:000:0100:000:180"));
-    EXPECT_EQ(0, house.set("vn0", "ATETxBfChanProfileUpdate=002:005:001:000:040:000:080:000:100:000:180"));
-    EXPECT_EQ(0, house.set("vn0", "ATETxBfProfileRead=002:005"));
-    house.wait(10);
-    const chip::Block &angles = house.qchip.firmware->asked.profiles[{ANGLES, 2 | 5 << 8}];
+    AteTestbed testbed; // one band has all four
+    ASSERT_EQ(0, testbed.set("vn0", "ATETxBfInit=0"));
+    EXPECT_NE(0, testbed.set("vn0", "ATETxBfChanProfileUpdate=002:005:000:000:040:000:080:000:0100:000:180"));
+    EXPECT_EQ(0, testbed.set("vn0", "ATETxBfChanProfileUpdate=002:005:001:000:040:000:080:000:100:000:180"));
+    EXPECT_EQ(0, testbed.set("vn0", "ATETxBfProfileRead=002:005"));
+    testbed.wait(10);
+    const chip::Block &angles = testbed.qchip.firmware->asked.profiles[{ANGLES, 2 | 5 << 8}];
     const auto of_9_bits = [&](u32 at) { return (angles.at(at) | angles.at(at + 1) << 8) & 0x1FF; };
     EXPECT_EQ(0x140, of_9_bits(0)); // 0x180 - 0x040
     EXPECT_EQ(0x100, of_9_bits(2));

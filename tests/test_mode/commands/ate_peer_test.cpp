@@ -4,9 +4,9 @@
 
 TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
 {
-    AteDualBandTestbed house;
-    ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
-    const ATE_MANUAL_PEER &peer = house.pAd->ManualPeer;
+    AteDualBandTestbed testbed;
+    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
+    const ATE_MANUAL_PEER &peer = testbed.pAd->ManualPeer;
     const struct {
         const char *item;
         s64 value;
@@ -32,7 +32,7 @@ TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
         {"maxrate:ofdm", MODE_CCK, [&] { return peer.MaxRateMode; }},
     };
     for (const auto &c : cases) {
-        EXPECT_TRUE(house.type(0, std::string("ManualAssoc=") + c.item)) << c.item;
+        EXPECT_TRUE(testbed.type(0, std::string("ManualAssoc=") + c.item)) << c.item;
         EXPECT_EQ(c.value, c.stored()) << c.item;
     }
 }
@@ -40,15 +40,15 @@ TEST(AteManualPeer, FieldsAreParsedOrGetDefaults)
 TEST(AteManualPeer, DoesNotReplaceAssociatedStation)
 {
     const std::string peer = "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:1-ownmac:17-mode:aanac-nss:1-aid:5";
-    AteDualBandTestbed house;
-    Station &phone = house.station("phone");
+    AteDualBandTestbed testbed;
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_FALSE(house.type(0, peer));
-    ASSERT_TRUE(phone.say(house.stack("vn0").address(), "still here"));
+    EXPECT_FALSE(testbed.type(0, peer));
+    ASSERT_TRUE(phone.sendMessage(testbed.stack("vn0").address(), "still here"));
 
-    ASSERT_TRUE(house.type(0, "ATE=ATESTART"));
-    EXPECT_TRUE(house.type(0, peer));
-    const u32 own_mac = house.qchip.mac->wtbl(1, 0) >> 16 & 0x3F;
+    ASSERT_TRUE(testbed.type(0, "ATE=ATESTART"));
+    EXPECT_TRUE(testbed.type(0, peer));
+    const u32 own_mac = testbed.qchip.mac->wtbl(1, 0) >> 16 & 0x3F;
     EXPECT_EQ(17u, own_mac);
-    EXPECT_EQ(0x33221100u, house.qchip.mac->wtbl(1, 1));
+    EXPECT_EQ(0x33221100u, testbed.qchip.mac->wtbl(1, 1));
 }

@@ -8,6 +8,6 @@ struct QaToolTestbed : AteDualBandTestbed {
     QaTool tool{kernel}, second{kernel, "vn1"};
 
     // What the firmware answers to the next command of a kind.
-    void refuseNextCommand(u8 ext) { qchip.firmware->treat(ext, {.times = 1, .status = 1}); }
+    void refuseNextCommand(u8 ext) { qchip.firmware->setReplyQuirk(ext, {.times = 1, .status = 1}); }
     void endTest() { EXPECT_TRUE(type(0, "ATE=ATESTOP")); }
 };

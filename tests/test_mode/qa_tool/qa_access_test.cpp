@@ -9,9 +9,9 @@ TEST(QaAccess, ReadsAndWritesMacAndRfRegisters)
     QaToolTestbed line;
     QaTool &tool = line.tool;
     chip::Chip &chip = line.qchip;
-    EXPECT_EQ(0, tool.ask(0x1301, {far + 3, 0x12345678}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1301, {far + 3, 0x12345678}).status);
     EXPECT_EQ(0x12345678u, chip.peekAt(far)) << "the lowest bits are nobody's";
-    EXPECT_EQ(0x12345678u, tool.ask(0x1300, {far + 1}).word(0));
+    EXPECT_EQ(0x12345678u, tool.sendRequest(0x1300, {far + 1}).word(0));
 
     const auto bulk = [&](u32 address, u16 count) {
         return tool.send(0x1302, words({address}) + std::vector<u8>{u8(count >> 8), u8(count)});
@@ -31,14 +31,14 @@ TEST(QaAccess, ReadsAndWritesMacAndRfRegisters)
     EXPECT_EQ(u32(LOG_TRACE), DebugLevel);
     chip.firmware->watcher = nullptr;
 
-    EXPECT_EQ(0, tool.ask(0x1304, {1, 0x40, 3, 10, 11, 12}).status);
-    EXPECT_EQ(12u, tool.ask(0x1303, {1, 0x40, 3}).word(2));
+    EXPECT_EQ(0, tool.sendRequest(0x1304, {1, 0x40, 3, 10, 11, 12}).status);
+    EXPECT_EQ(12u, tool.sendRequest(0x1303, {1, 0x40, 3}).word(2));
     u32 reads = 0;
     chip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == 0x02 && ++reads == 3)
             line.refuseNextCommand(0x02);
     };
-    const QaTool::Answer part = tool.ask(0x1303, {1, 0x40, 4});
+    const QaTool::Answer part = tool.sendRequest(0x1303, {1, 0x40, 4});
     EXPECT_GT(part.status, 0);
     EXPECT_EQ(std::tuple(16u, 10u, 11u), std::tuple(part.values.size(), part.word(0), part.word(1)));
     chip.firmware->watcher = nullptr;
@@ -70,7 +70,7 @@ TEST(QaAccess, ReadsAndWritesEepromImageByWordAndBlock)
 {
     for (const char *store : {"2", "4"}) { // flash, file
         EepromTestbed card(store);
-        EXPECT_EQ(std::strtoul(store, nullptr, 10), card.tool.ask(0x1522).word(0));
+        EXPECT_EQ(std::strtoul(store, nullptr, 10), card.tool.sendRequest(0x1522).word(0));
         EXPECT_EQ(0, card.write(0x100, {0x12, 0x34, 0x56, 0x78}));
         EXPECT_EQ((std::vector<u8>{0x34, 0x12}),
                   (std::vector<u8>{card.pAd->e2p_buffer[0x100], card.pAd->e2p_buffer[0x101]}));
@@ -79,11 +79,11 @@ TEST(QaAccess, ReadsAndWritesEepromImageByWordAndBlock)
         block[0] = 0x41;
         EXPECT_EQ(0, card.write(1008, block));
         EXPECT_EQ(block, card.read(1008, 16));
-        EXPECT_EQ(0, card.tool.ask(0x1511, {u32(std::atoi(store))}).status);
+        EXPECT_EQ(0, card.tool.sendRequest(0x1511, {u32(std::atoi(store))}).status);
         EXPECT_EQ(0xFFFF, card.write(1020, std::vector<u8>(8)));
         EXPECT_EQ(0xFFFF, card.tool.send(0x1307, {0x03, 0xFC, 0, 8}).status);
         EXPECT_EQ(0xFFFF, card.tool.send(0x1308, {0, 0, 0xF0, 0}).status) << "no byte behind the image leaves";
-        EXPECT_EQ(store[0] == '2' ? 0 : 1, card.tool.ask(0x1511, {2}).status) << "there may be no flash";
+        EXPECT_EQ(store[0] == '2' ? 0 : 1, card.tool.sendRequest(0x1511, {2}).status) << "there may be no flash";
     }
 }
 
@@ -91,14 +91,15 @@ TEST(QaAccess, ReadsChipIdAndSwitchesDbdcMode)
 {
     QaToolTestbed line;
     QaTool &tool = line.tool;
-    EXPECT_EQ(36u, tool.ask(0x1500).values.size());
-    EXPECT_EQ(0x5290u, tool.ask(0x1514).word(0) & 0xFFFF);
+    EXPECT_EQ(36u, tool.sendRequest(0x1500).values.size());
+    EXPECT_EQ(0x5290u, tool.sendRequest(0x1514).word(0) & 0xFFFF);
     EXPECT_EQ(std::tuple(1u, 2u, 0u),
-              std::tuple(tool.ask(0x152D, {0}).word(0), tool.ask(0x152D, {1}).word(0), tool.ask(0x152D, {2}).word(0)));
-    EXPECT_EQ(0, tool.ask(0x150F, {1, 100}).status);
-    EXPECT_EQ(1, tool.ask(0x150F, {3, 100}).status) << "there is no such role";
-    EXPECT_EQ(0, tool.ask(0x152C, {1, 2}).status);
-    EXPECT_EQ(2u, tool.ask(0x152D, {1}).word(0)) << "the first network has moved there";
+              std::tuple(tool.sendRequest(0x152D, {0}).word(0), tool.sendRequest(0x152D, {1}).word(0),
+                         tool.sendRequest(0x152D, {2}).word(0)));
+    EXPECT_EQ(0, tool.sendRequest(0x150F, {1, 100}).status);
+    EXPECT_EQ(1, tool.sendRequest(0x150F, {3, 100}).status) << "there is no such role";
+    EXPECT_EQ(0, tool.sendRequest(0x152C, {1, 2}).status);
+    EXPECT_EQ(2u, tool.sendRequest(0x152D, {1}).word(0)) << "the first network has moved there";
     EXPECT_TRUE(line.station("phone").join("ci") && line.station("phone").channel() == 36);
     EXPECT_EQ(1, tool.send(0x1306, {4, 0, 1, 2}).status) << "behind the image";
 }
@@ -107,31 +108,32 @@ TEST(QaAccess, StoppedLoopbackRestoresTestFrames)
 {
     AteTestbed card;
     QaTool tool(card.kernel);
-    EXPECT_EQ(1, tool.ask(0x1524, {32, 40, 1, 1}).status) << "the access point needs its firmware";
-    ASSERT_EQ(0, tool.ask(0x1000).status);
-    EXPECT_EQ(1, tool.ask(0x1524, {31, 40, 1, 1}).status) << "shorter than a descriptor";
-    EXPECT_EQ(0, tool.ask(0x1002, {3, 100 << 16}).status);
+    EXPECT_EQ(1, tool.sendRequest(0x1524, {32, 40, 1, 1}).status) << "the access point needs its firmware";
+    ASSERT_EQ(0, tool.sendRequest(0x1000).status);
+    EXPECT_EQ(1, tool.sendRequest(0x1524, {31, 40, 1, 1}).status) << "shorter than a descriptor";
+    EXPECT_EQ(0, tool.sendRequest(0x1002, {3, 100 << 16}).status);
     card.wait(20);
     EXPECT_EQ(3u, card.sent.size());
-    EXPECT_EQ(3u, tool.ask(0x1313).word(0));
-    EXPECT_EQ(0, tool.ask(0x1007).status);
+    EXPECT_EQ(3u, tool.sendRequest(0x1313).word(0));
+    EXPECT_EQ(0, tool.sendRequest(0x1007).status);
 
     std::vector<u8> long_one(2044, 0x11);
     EXPECT_EQ(0, tool.send(0x1527, words({2044}) + long_one).status);
-    EXPECT_EQ(0, tool.ask(0x1524, {64, 64, 1, 0}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1524, {64, 64, 1, 0}).status);
     EXPECT_EQ(ATE_TX_DONE_LOOPBACK, card.pAd->ATECtrl.TxDoneMode);
     card.wait(1000);
-    EXPECT_EQ((std::pair{2u, 2u}), (std::pair{tool.ask(0x1526).word(0), tool.ask(0x1526).word(1)}))
+    EXPECT_EQ((std::pair{2u, 2u}), (std::pair{tool.sendRequest(0x1526).word(0), tool.sendRequest(0x1526).word(1)}))
         << "nothing comes back here";
-    EXPECT_EQ(0, tool.ask(0x1525).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1525).status);
     EXPECT_EQ(ATE_TX_DONE_NORMAL, card.pAd->ATECtrl.TxDoneMode);
 
     // Both blocks, cut to the frame.
     ATE_LOOPBACK &loop = card.pAd->ATECtrl.Loopback;
     loop.TxRawLen = 3000;
     loop.RxRawLen = 10;
-    EXPECT_EQ((std::pair{2046ul, 2038u}), (std::pair{tool.ask(0x1529).values.size(), tool.ask(0x1529).word(0)}));
+    EXPECT_EQ((std::pair{2046ul, 2038u}),
+              (std::pair{tool.sendRequest(0x1529).values.size(), tool.sendRequest(0x1529).word(0)}));
     loop.TxRawLen = 20;
-    const QaTool::Answer both = tool.ask(0x1529);
+    const QaTool::Answer both = tool.sendRequest(0x1529);
     EXPECT_EQ((std::tuple{38ul, 20u, 10u}), (std::tuple{both.values.size(), both.word(0), both.word(6)}));
 }

@@ -42,22 +42,22 @@ TEST(QaStatus, ReportsErrorIfFirmwareRefuses)
         {0x40, 0x1569, {1}},
     };
     QaToolTestbed line;
-    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
     for (const FirmwareRequest &question : questions) {
         line.refuseNextCommand(question.ext);
-        const QaTool::Answer refused = line.tool.ask(question.id, question.parameters);
+        const QaTool::Answer refused = line.tool.sendRequest(question.id, question.parameters);
         EXPECT_GT(refused.status, 0) << std::hex << question.id;
         EXPECT_EQ(question.id == 0x1600 ? 4u : 0u, refused.values.size()) << "values that nobody gave";
-        line.qchip.firmware->treat(question.ext, {});
-        EXPECT_EQ(0, line.tool.ask(question.id, question.parameters).status) << std::hex << question.id;
+        line.qchip.firmware->setReplyQuirk(question.ext, {});
+        EXPECT_EQ(0, line.tool.sendRequest(question.id, question.parameters).status) << std::hex << question.id;
     }
-    const auto peer = [&] { return line.tool.ask(0x155A, {0, 3, 0, 2, 0, 1, 4, 9, 24, 1}).status; };
+    const auto peer = [&] { return line.tool.sendRequest(0x155A, {0, 3, 0, 2, 0, 1, 4, 9, 24, 1}).status; };
     const u32 entries = std::exchange(line.pAd->chipCap.wtbl_entry_num, 0);
     EXPECT_EQ(1, peer()) << "the chip has no place for it";
     line.pAd->chipCap.wtbl_entry_num = entries;
     EXPECT_EQ(0, peer());
-    line.tool.ask(0x1310, {0, 0});
-    line.tool.ask(0x1509, {0, 0});
+    line.tool.sendRequest(0x1310, {0, 0});
+    line.tool.sendRequest(0x1509, {0, 0});
     line.endTest();
 }
 
@@ -104,17 +104,17 @@ TEST(QaStatus, RejectsInvalidLengthOrBand)
         {0x1556, {0, 0, 0, 0, 0, 0, 0, 2}, 32},
     };
     QaToolTestbed line;
-    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
     for (const InvalidRequest &misfit : misfits) {
-        const u64 waited = line.qchip.firmware->waited;
+        const u64 commands_with_reply = line.qchip.firmware->commands_with_reply;
         const QaTool::Answer answer = line.tool.send(misfit.id, words(misfit.parameters), misfit.length);
         EXPECT_EQ(2, answer.status) << std::hex << misfit.id;
         EXPECT_EQ(0u, answer.values.size());
-        EXPECT_EQ(waited, line.qchip.firmware->waited) << std::hex << misfit.id;
+        EXPECT_EQ(commands_with_reply, line.qchip.firmware->commands_with_reply) << std::hex << misfit.id;
     }
     for (const u32 index : {1, 2, 3, 4, 5, 6})
-        EXPECT_EQ(2, line.tool.ask(0x1600, {index, 2, 2}).status) << index;
-    EXPECT_EQ(0, line.tool.ask(0x1517, {0}).status) << "a band without values sets nothing";
-    EXPECT_EQ(0xFFFF, line.tool.ask(0x152C, {1, 3}).status);
+        EXPECT_EQ(2, line.tool.sendRequest(0x1600, {index, 2, 2}).status) << index;
+    EXPECT_EQ(0, line.tool.sendRequest(0x1517, {0}).status) << "a band without values sets nothing";
+    EXPECT_EQ(0xFFFF, line.tool.sendRequest(0x152C, {1, 3}).status);
     line.endTest();
 }

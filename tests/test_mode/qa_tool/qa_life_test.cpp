@@ -10,50 +10,50 @@ TEST(QaSession, StationJoinsAfterCardWasTested)
     Station &phone = line.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     for (const u16 id : {0x1002, 0x152F, 0x1312, 0x1521}) // frames, the end of a detector, a filter, a test's timing
-        EXPECT_EQ(1, tool.ask(id, {10, 100 << 16}).status) << "there is no test yet";
+        EXPECT_EQ(1, tool.sendRequest(id, {10, 100 << 16}).status) << "there is no test yet";
     line.kernel.faults = {.thread = 1};
-    EXPECT_EQ(0, tool.ask(0x1000).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1000).status);
     line.kernel.faults = {};
-    EXPECT_EQ(1, tool.ask(0x1006).status) << "the test did not begin";
+    EXPECT_EQ(1, tool.sendRequest(0x1006).status) << "the test did not begin";
     ASSERT_TRUE(phone.joined());
 
-    ASSERT_EQ(0, tool.ask(0x1000).status);
-    EXPECT_EQ(0, tool.ask(0x1101, {MODE_OFDM}).status);
-    EXPECT_EQ(0, tool.ask(0x1102, {7}).status);
-    EXPECT_EQ(0, tool.ask(0x1104, {BW_20}).status);
-    EXPECT_EQ(0, tool.ask(0x1100, {11}).status);
+    ASSERT_EQ(0, tool.sendRequest(0x1000).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1101, {MODE_OFDM}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1102, {7}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1104, {BW_20}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1100, {11}).status);
     EXPECT_EQ(11, line.qchip.state.bands[0].control_channel);
     EXPECT_EQ(0, tool.send(0x100E, {0, 20}).status);
-    EXPECT_EQ(0, tool.ask(0x1200).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1200).status);
 
-    EXPECT_EQ(0, tool.ask(0x1002, {16, 1500 << 16}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1002, {16, 1500 << 16}).status);
     line.wait(50);
-    EXPECT_EQ(16u, tool.ask(0x1205).word(0));
+    EXPECT_EQ(16u, tool.sendRequest(0x1205).word(0));
     ASSERT_EQ(16u, line.sent.size());
     EXPECT_EQ(1500u, line.sent[0].bytes.size());
-    EXPECT_EQ(0, tool.ask(0x1007).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1007).status);
 
-    EXPECT_EQ(0, line.second.ask(0x1002, {3, 200 << 16}).status) << "the other interface's band";
+    EXPECT_EQ(0, line.second.sendRequest(0x1002, {3, 200 << 16}).status) << "the other interface's band";
     line.wait(50);
-    EXPECT_EQ(std::pair(3u, 1), std::pair(tool.ask(0x1313).word(1), int(line.sent.back().how.band)));
-    EXPECT_EQ(0, line.second.ask(0x1007).status);
+    EXPECT_EQ(std::pair(3u, 1), std::pair(tool.sendRequest(0x1313).word(1), int(line.sent.back().how.band)));
+    EXPECT_EQ(0, line.second.sendRequest(0x1007).status);
 
-    EXPECT_EQ(0, tool.ask(0x1006).status);
-    phone.habits.rate = {.mode = 2, .mcs = 5};
-    phone.follow(11);
+    EXPECT_EQ(0, tool.sendRequest(0x1006).status);
+    phone.behaviour.rate = {.mode = 2, .mcs = 5};
+    phone.tuneTo(11);
     for (u32 i = 0; i < 5; i++)
         phone.raw(air::Bytes(100, 0x08));
     line.wait(50);
-    const QaTool::Answer report = tool.ask(0x1506);
+    const QaTool::Answer report = tool.sendRequest(0x1506);
     EXPECT_EQ(276u, report.values.size());
     EXPECT_EQ(5u, report.word(16));
     EXPECT_EQ(5u, report.word(66)) << "the last one's rate";
-    EXPECT_EQ(0, tool.ask(0x100A).status);
+    EXPECT_EQ(0, tool.sendRequest(0x100A).status);
 
-    EXPECT_EQ(0, tool.ask(0x150A, {CALIBRATE_ALL, 0}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x150A, {CALIBRATE_ALL, 0}).status);
     EXPECT_EQ(0, tool.send(0x1306, {0x00, 0x58, 0x12, 0x34}).status);
     EXPECT_EQ((std::vector<u8>{0x12, 0x34}), tool.send(0x1305, {0x00, 0x58}).values);
-    EXPECT_EQ(0, tool.ask(0x1001).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1001).status);
     EXPECT_TRUE(ate_running(line.pAd));
 
     line.endTest();
@@ -66,31 +66,31 @@ TEST(QaSession, UnknownCommandReturnsFrameUnchanged)
     QaToolTestbed line;
     QaTool &tool = line.tool;
     for (const u16 id : {0x1003, 0x1010, 0x1012, 0x1512, 0x1016, 0x0FFF, 0x1538, 0x1600, 0xFFFF}) {
-        const QaTool::Answer answer = tool.ask(id);
+        const QaTool::Answer answer = tool.sendRequest(id);
         EXPECT_EQ(0, answer.result);
         EXPECT_EQ(QaTool::Answer::kNone, answer.status) << id;
     }
     for (const u32 index : {7, 13})
-        EXPECT_EQ(QaTool::Answer::kNone, tool.ask(0x1600, {index}).status);
-    EXPECT_EQ(QaTool::Answer::kNone, tool.ask(0x150F, {1, 120}).status);
-    EXPECT_EQ(QaTool::Answer::kNone, tool.ask(0x1580, {3}).status);
+        EXPECT_EQ(QaTool::Answer::kNone, tool.sendRequest(0x1600, {index}).status);
+    EXPECT_EQ(QaTool::Answer::kNone, tool.sendRequest(0x150F, {1, 120}).status);
+    EXPECT_EQ(QaTool::Answer::kNone, tool.sendRequest(0x1580, {3}).status);
     for (const u16 id : {0x1013, 0x151B, 0x1520, 0x1535, 0x1402}) {
-        EXPECT_EQ(0, tool.ask(id).status) << id;
-        EXPECT_EQ(0u, tool.ask(id).values.size());
+        EXPECT_EQ(0, tool.sendRequest(id).status) << id;
+        EXPECT_EQ(0u, tool.sendRequest(id).values.size());
     }
-    line.kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, tool.ask(0x1013).result); });
+    line.kernel.asUser(false, [&] { EXPECT_EQ(-T_EPERM, tool.sendRequest(0x1013).result); });
     tool.readable = 2000;
     EXPECT_EQ(-T_EFAULT, tool.send(0x1013, std::vector<u8>(2048)).result);
     tool.readable = QaTool::kFrame;
     tool.writable = 13;
-    EXPECT_EQ(-T_EFAULT, tool.ask(0x1013).result);
+    EXPECT_EQ(-T_EFAULT, tool.sendRequest(0x1013).result);
     tool.writable = QaTool::kFrame;
     line.kernel.faults = {.allocation = 1};
-    EXPECT_EQ(-T_ENOMEM, tool.ask(0x1013).result);
+    EXPECT_EQ(-T_ENOMEM, tool.sendRequest(0x1013).result);
     line.kernel.faults = {};
     EXPECT_EQ(0, tool.send(0x1013, std::vector<u8>(3000)).status) << "what is too long is cut";
     tool.magic = 0x80281418;
-    const QaTool::Answer answer = tool.ask(0x1013);
+    const QaTool::Answer answer = tool.sendRequest(0x1013);
     EXPECT_EQ(0, answer.result);
     EXPECT_EQ(QaTool::Answer::kNone, answer.status);
 }
@@ -149,9 +149,9 @@ TEST(QaSession, RandomCommandsDuringTestAllowApToReturn)
 {
     QaToolTestbed line;
     std::mt19937 random(2);
-    ASSERT_EQ(0, line.tool.ask(0x1000).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
     send_random_commands(line, random, {0x152C, 0x1301, 0x1304, 0x1306, 0x1308, 0x1511, 0x1524});
-    EXPECT_EQ(0, line.tool.ask(0x110B, {0}).status) << "back from low power, where commands wait";
+    EXPECT_EQ(0, line.tool.sendRequest(0x110B, {0}).status) << "back from low power, where commands wait";
     line.wait(100);
     line.qchip.firmware->refusals.clear();
     line.endTest();

@@ -47,7 +47,7 @@ TEST(QaRxStatistics, RegistersAreMappedToReportWords)
     line.pAd->e2p_buffer[307] = 0x80 | 3;
     line.band(1).FagcRssiPath = 3;
     for (const u32 question : {1, 2}) {
-        const QaTool::Answer report = line.tool.ask(0x1506);
+        const QaTool::Answer report = line.tool.sendRequest(0x1506);
         for (const Row &row : rows)
             for (const auto &[word, value] : row.words) {
                 const u32 corrected = word == 10 || word == 11 || word == 34 || word == 38 ? 2
@@ -74,24 +74,24 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
     asked[{0x40, 82}] = chip::Block(20, 0x23);
     asked[{0x40, 81}] = chip::Block(56, 0x24);
     EXPECT_EQ(std::vector<u8>(16, 0x21), tool.send(0x1560, {0, 5, 0, 0}).values);
-    EXPECT_EQ(std::vector<u8>(80, 0x22), tool.ask(0x1563, {1}).values);
-    EXPECT_EQ(std::vector<u8>(20, 0x23), tool.ask(0x1563, {0}).values);
-    EXPECT_EQ(std::vector<u8>(56, 0x24), tool.ask(0x1569, {3}).values);
+    EXPECT_EQ(std::vector<u8>(80, 0x22), tool.sendRequest(0x1563, {1}).values);
+    EXPECT_EQ(std::vector<u8>(20, 0x23), tool.sendRequest(0x1563, {0}).values);
+    EXPECT_EQ(std::vector<u8>(56, 0x24), tool.sendRequest(0x1569, {3}).values);
 
     std::vector<u32> users(14);
     for (u32 i = 0; i < users.size(); i++)
         users[i] = 0x100 + i;
-    EXPECT_EQ(0, tool.ask(0x1562, users).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1562, users).status);
     line.wait(1);
     EXPECT_EQ((chip::Block{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 1, 0, 0}), newest(77));
     users[0] = 0;
-    EXPECT_EQ(0, tool.ask(0x1562, users).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1562, users).status);
     line.wait(1);
     EXPECT_EQ((chip::Block{1, 2, 3, 7, 11, 12, 0, 0, 13, 1, 0, 0}), newest(83));
 
     EXPECT_EQ(0, tool.send(0x1567, words({1}) + std::vector<u8>(480, 7)).status);
-    EXPECT_EQ(0, tool.ask(0x156A, {1}).status);
-    EXPECT_EQ(0, tool.ask(0x156B, {1, 2, 3, 4, 5, 6}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x156A, {1}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x156B, {1, 2, 3, 4, 5, 6}).status);
     line.wait(1);
     EXPECT_EQ(chip::Block(480, 7), newest(75));
     EXPECT_EQ((chip::Block{1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0, 0, 4, 0, 0, 0, 5, 0, 0, 0, 6, 0, 0, 0}), newest(60));
@@ -99,7 +99,7 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
     std::vector<u32> group(25);
     std::iota(group.begin(), group.end(), 1);
     EXPECT_EQ(0, tool.send(0x1568, words(group) + std::vector<u8>(24, 2)).status);
-    EXPECT_EQ(0, tool.ask(0x156C, {0, 1, 100, 101, 102, 103, 5, 1}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x156C, {0, 1, 100, 101, 102, 103, 5, 1}).status);
     line.wait(1);
     EXPECT_EQ((chip::Block{1, 0, 0, 0, 3, 4, 5, 6, 9, 10, 11, 12, 22, 23, 24, 25, 18, 19, 20, 21, 2, 13, 7, 8}),
               newest(74));
@@ -112,24 +112,24 @@ TEST(QaMuMimo, RequestsAreForwardedToFirmware)
 TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
 {
     QaToolTestbed line;
-    const auto hear = [&](u8 band) {
+    const auto receiveFrame = [&](u8 band) {
         air::Bytes frame(60);
         frame[0] = 0x08, frame[4] = 0x02;
         line.qchip.data->receive(5, frame, {.band = band});
         line.wait(5);
     };
-    ASSERT_EQ(0, line.tool.ask(0x1000).status);
-    EXPECT_EQ(0, line.tool.ask(0x1006).status);
-    EXPECT_EQ(0, line.tool.ask(0x152E, {0, 0}).status); // a test for radar
-    EXPECT_EQ(0, line.tool.ask(0x152F, {0, 0}).status);
-    hear(0);
-    EXPECT_EQ(5u, line.tool.ask(0x1506).word(16));
-    EXPECT_EQ(0, line.tool.ask(0x100A).status);
-    EXPECT_EQ(0, line.tool.ask(0x1200).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
+    EXPECT_EQ(0, line.tool.sendRequest(0x1006).status);
+    EXPECT_EQ(0, line.tool.sendRequest(0x152E, {0, 0}).status); // a test for radar
+    EXPECT_EQ(0, line.tool.sendRequest(0x152F, {0, 0}).status);
+    receiveFrame(0);
+    EXPECT_EQ(5u, line.tool.sendRequest(0x1506).word(16));
+    EXPECT_EQ(0, line.tool.sendRequest(0x100A).status);
+    EXPECT_EQ(0, line.tool.sendRequest(0x1200).status);
 
-    EXPECT_EQ(0, line.second.ask(0x1006).status);
-    hear(1);
-    EXPECT_EQ(5u, line.tool.ask(0x1506).word(44));
+    EXPECT_EQ(0, line.second.sendRequest(0x1006).status);
+    receiveFrame(1);
+    EXPECT_EQ(5u, line.tool.sendRequest(0x1506).word(44));
     const std::string text = iwpriv(line.kernel, "vn1", "stat", "").text;
     EXPECT_NE(std::string::npos, text.find("Rx success                      = 5\n")) << text;
     line.endTest();
@@ -139,14 +139,14 @@ TEST(QaRxStatistics, CountsReceivedFramesOnEitherBand)
 TEST(QaRxStatistics, FirstBandCountsFramesReceivedOn5GHz)
 {
     QaToolTestbed line;
-    ASSERT_EQ(0, line.tool.ask(0x1000).status);
-    ASSERT_EQ(0, line.tool.ask(0x1100, {36}).status);
-    ASSERT_EQ(0, line.tool.ask(0x1006).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1000).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1100, {36}).status);
+    ASSERT_EQ(0, line.tool.sendRequest(0x1006).status);
     air::Bytes frame(60);
     frame[0] = 0x08, frame[4] = 0x02;
     line.qchip.data->receive(100, frame, {.band = 0});
     line.wait(50);
-    EXPECT_EQ(100u, line.tool.ask(0x1506).word(16));
+    EXPECT_EQ(100u, line.tool.sendRequest(0x1506).word(16));
     line.endTest();
 }
 
@@ -160,5 +160,5 @@ TEST(QaRxStatistics, RssiIsCorrectedByChannelBand)
     line.pAd->e2p_buffer[of_2g] = 0;
     line.pAd->e2p_buffer[of_5g] = adds_5;
     line.pAd->ATECtrl.RxStat.FagcRssiIB[0] = -40;
-    EXPECT_EQ(-35, s32(QaTool(line.kernel).ask(0x1506).word(in_band)));
+    EXPECT_EQ(-35, s32(QaTool(line.kernel).sendRequest(0x1506).word(in_band)));
 }

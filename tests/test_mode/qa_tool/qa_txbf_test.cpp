@@ -8,7 +8,7 @@ namespace {
 constexpr u8 REPORT = 0x35, PROFILES = 0x1E;
 
 struct QaBeamforming : QaToolTestbed, testing::Test {
-    QaBeamforming() { EXPECT_EQ(0, tool.ask(0x1000).status); }
+    QaBeamforming() { EXPECT_EQ(0, tool.sendRequest(0x1000).status); }
     ~QaBeamforming() override { endTest(); }
 
     // A report of a kind that nobody asked for just now.
@@ -25,9 +25,9 @@ struct QaBeamforming : QaToolTestbed, testing::Test {
     {
         std::vector<u32> values(18, 1);
         values[0] = 5, values[1] = subcarrier, values[2] = angle;
-        EXPECT_EQ(0, tool.ask(0x1555, values).status);
+        EXPECT_EQ(0, tool.sendRequest(0x1555, values).status);
     }
-    void setTag(u16 id, u32 value) { EXPECT_EQ(0, tool.ask(id, {value}).status) << std::hex << id; }
+    void setTag(u16 id, u32 value) { EXPECT_EQ(0, tool.sendRequest(id, {value}).status) << std::hex << id; }
 };
 
 } // namespace
@@ -36,10 +36,10 @@ TEST_F(QaBeamforming, ProfileTagReadsBackAsWritten)
 {
     setTag(0x1541, 5);
     setTag(0x1543, 2);
-    EXPECT_EQ(0, tool.ask(0x1547, {0x11, 0x22, 0x33, 0x44}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1547, {0x11, 0x22, 0x33, 0x44}).status);
     setTag(0x1549, 9);
     setTag(0x1550, 5);
-    const QaTool::Answer both = tool.ask(0x1551, {5, 1}), one = tool.ask(0x1551, {5, 0});
+    const QaTool::Answer both = tool.sendRequest(0x1551, {5, 1}), one = tool.sendRequest(0x1551, {5, 0});
     EXPECT_EQ(std::pair(28ul, 16ul), std::pair(both.values.size(), one.values.size()));
     EXPECT_EQ(5u, both.word(0) & 0x7F);
     EXPECT_EQ(0x44332211u, both.word(2));
@@ -51,18 +51,18 @@ TEST_F(QaBeamforming, ProfileMemoryRowAbove255IsRefused)
 {
     const auto written = [this] {
         setTag(0x1550, 5);
-        return tool.ask(0x1551, {5, 1}).values;
+        return tool.sendRequest(0x1551, {5, 1}).values;
     };
-    EXPECT_EQ(0, tool.ask(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1545, {0, 1, 0, 2, 0, 3, 0, 4}).status);
     const std::vector<u8> before = written();
-    EXPECT_EQ(1, tool.ask(0x1545, {0x101, 1, 0, 2, 0, 3, 0, 4}).status);
+    EXPECT_EQ(1, tool.sendRequest(0x1545, {0x101, 1, 0, 2, 0, 3, 0, 4}).status);
     EXPECT_EQ(before, written());
 }
 
 TEST_F(QaBeamforming, LateReportIsNoResponseToNewerRequest)
 {
     writeSubcarrier(0x121, 0x77);
-    EXPECT_EQ(0, tool.ask(0x1509, {1, 0}).status); // the firmware reports captures
+    EXPECT_EQ(0, tool.sendRequest(0x1509, {1, 0}).status); // the firmware reports captures
     u32 requests = 0;
     qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext != PROFILES)
@@ -72,17 +72,17 @@ TEST_F(QaBeamforming, LateReportIsNoResponseToNewerRequest)
         for (const u8 kind : {16, 17}) // a profile's tag, and the data of subcarrier 0x1111
             qchip.firmware->report(REPORT, chip::Block(52, kind));
     };
-    const QaTool::Answer data = tool.ask(0x1554, {5, 1, 0x121, 0x121});
+    const QaTool::Answer data = tool.sendRequest(0x1554, {5, 1, 0x121, 0x121});
     qchip.firmware->watcher = nullptr;
     EXPECT_EQ(1u, requests);
     EXPECT_EQ(std::pair(24ul, 0x77u), std::pair(data.values.size(), data.word(1) & 0x1FF));
-    EXPECT_EQ(0, tool.ask(0x1509, {0, 0}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1509, {0, 0}).status);
 }
 
 TEST_F(QaBeamforming, RefusedTagRequestReturnsNoValues)
 {
     refuseNextCommand(PROFILES);
-    const QaTool::Answer none = tool.ask(0x1551, {5, 1});
+    const QaTool::Answer none = tool.sendRequest(0x1551, {5, 1});
     EXPECT_EQ(std::pair(1, 0ul), std::pair(none.status, none.values.size()));
 }
 
@@ -91,7 +91,7 @@ TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
 {
     for (u32 subcarrier = 0x120; subcarrier <= 0x122; subcarrier++)
         writeSubcarrier(subcarrier, subcarrier & 0xFF);
-    const auto data = [this] { return tool.ask(0x1554, {5, 1, 0x120, 0x122}); };
+    const auto data = [this] { return tool.sendRequest(0x1554, {5, 1, 0x120, 0x122}); };
     const QaTool::Answer all = data();
     EXPECT_EQ(std::tuple(64ul, 3u, 0x22u), std::tuple(all.values.size(), all.word(0), all.word(11) & 0x1FF));
     u32 requests = 0;
@@ -102,33 +102,34 @@ TEST_F(QaBeamforming, ProfileDataEndsAtTheFirstRefusedSubcarrier)
     const QaTool::Answer some = data();
     qchip.firmware->watcher = nullptr;
     EXPECT_EQ(std::tuple(24ul, 3u, 0x20u), std::tuple(some.values.size(), some.word(0), some.word(1) & 0x1FF));
-    EXPECT_EQ(0x22u, tool.ask(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF) << "the next request has its own answer";
+    EXPECT_EQ(0x22u, tool.sendRequest(0x1554, {5, 1, 0x122, 0x122}).word(1) & 0x1FF)
+        << "the next request has its own answer";
 }
 
 TEST_F(QaBeamforming, ProfileDataRequestRestoresTheLogLevel)
 {
     DebugLevel = LOG_ERROR;
-    EXPECT_EQ(0, tool.ask(0x1554, {5, 1, 0x120, 0x122}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1554, {5, 1, 0x120, 0x122}).status);
     EXPECT_EQ(u32(LOG_ERROR), DebugLevel);
 }
 
 TEST_F(QaBeamforming, ExtendedCommandReadsALowSubcarrier)
 {
     writeSubcarrier(0x21, 0x77);
-    const QaTool::Answer low = tool.ask(0x1600, {11, 5, 0x21});
+    const QaTool::Answer low = tool.sendRequest(0x1600, {11, 5, 0x21});
     EXPECT_EQ(std::tuple(0, 24ul, 0x77), std::tuple(low.status, low.values.size(), int(low.values.at(4))));
     refuseNextCommand(PROFILES);
-    EXPECT_EQ(1, tool.ask(0x1600, {11, 5, 0x21}).status);
+    EXPECT_EQ(1, tool.sendRequest(0x1600, {11, 5, 0x21}).status);
 }
 
 TEST_F(QaBeamforming, PhaseCalibrationResultIsReturnedOnce)
 {
-    const auto result = [this] { return tool.ask(0x1600, {9, 0x77777777, 0x66666666}); };
+    const auto result = [this] { return tool.sendRequest(0x1600, {9, 0x77777777, 0x66666666}); };
     EXPECT_EQ((std::pair{0, 8ul}), (std::pair{result().status, result().values.size()}));
     report(21, 1);
     EXPECT_NE(9u, result().word(0)) << "nobody asked for it";
     refuseNextCommand(PROFILES); // the reports come from here
-    EXPECT_EQ(0, tool.ask(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1600, {8, 13, 1, 0, 0, 1, 1}).status);
     for (const u8 status : {2, 1}) { // on-going, passed
         report(21, status);
         const QaTool::Answer told = result();
@@ -142,7 +143,7 @@ TEST_F(QaBeamforming, CalibrationStepsOfBothDevicesSucceed)
 {
     const auto step = [this](u32 action, std::vector<u32> values = {}) {
         values.insert(values.begin(), {8, action});
-        return tool.ask(0x1600, values).status;
+        return tool.sendRequest(0x1600, values).status;
     };
     EXPECT_EQ(0, step(1, {0}));
     EXPECT_EQ(0, step(2, {36, 1}));
@@ -161,12 +162,12 @@ TEST_F(QaBeamforming, CalibrationStepsOfBothDevicesSucceed)
     EXPECT_EQ(0, step(10, {1, 1, 5, 7}));
     EXPECT_EQ(0, step(15));
     EXPECT_EQ(1, step(14, {0x100}));
-    EXPECT_EQ(0, tool.ask(0x1600, {10, 2, 5, 0, 0, 1, 0, 1, 0, 1, 0, 1}).status);
-    EXPECT_EQ(1, tool.ask(0x1600, {10, 0x1000}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1600, {10, 2, 5, 0, 0, 1, 0, 1, 0, 1, 0, 1}).status);
+    EXPECT_EQ(1, tool.sendRequest(0x1600, {10, 0x1000}).status);
     EXPECT_EQ(0, tool.send(0x1600, words({12, 2, 0, 0, 0, 0}) + std::vector<u8>(1280, 3)).status);
-    EXPECT_EQ(0, tool.ask(0x1553, {1, 0, 2, 0, 1, 0, 0, 0, 2, 0, 1}).status);
-    EXPECT_EQ(0, tool.ask(0x1556, {2, 0, 1, 1, 0, 0, 0, 0}).status);
-    EXPECT_EQ(0, tool.ask(0x1557).status);
-    EXPECT_EQ(0, tool.ask(0x1559, {1, 0, 1, 0}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1553, {1, 0, 2, 0, 1, 0, 0, 0, 2, 0, 1}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1556, {2, 0, 1, 1, 0, 0, 0, 0}).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1557).status);
+    EXPECT_EQ(0, tool.sendRequest(0x1559, {1, 0, 1, 0}).status);
     EXPECT_EQ(1, band(1).ETxBf);
 }

@@ -10,8 +10,8 @@ namespace {
 
 enum : u8 { STATIONS = 0x36, GROUPS = 0x37, FEATURES = 0x38, RECEIVED = 0x4A, MODULES = 0x4B };
 
-struct AirtimeTestbed : House {
-    explicit AirtimeTestbed(const std::string &more = "") : House("SSID=ci\nChannel=6\n" + more) {}
+struct AirtimeTestbed : Testbed {
+    explicit AirtimeTestbed(const std::string &more = "") : Testbed("SSID=ci\nChannel=6\n" + more) {}
 
     // The newest record about something, by the item or {command, item} that it begins with.
     chip::View lastCommand(u8 ext, u32 about) { return qchip.firmware->asked.airtime[{ext, about}]; }
@@ -27,22 +27,22 @@ struct AirtimeTestbed : House {
 
 TEST(AirtimeFairness, OpenSendsProfileSettingsToFirmware)
 {
-    AirtimeTestbed house("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
-    house.qchip.firmware->treat(FEATURES, {.times = 1, .status = 1}); // it is told again
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, house.lastCommand(STATIONS, 0).word(12));
-    const chip::View groups = house.lastCommand(GROUPS, 0x10);
+    AirtimeTestbed testbed("WirelessMode=9\nShortSlot=1\nVOW_Group_Max_Rate=3000\nVOW_Sta_VO_DWRR_Quantum=3\n");
+    testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .status = 1}); // it is told again
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(2u << 6 | 2u << 8 | 1u << 10 | 3u << 12, testbed.lastCommand(STATIONS, 0).word(12));
+    const chip::View groups = testbed.lastCommand(GROUPS, 0x10);
     EXPECT_EQ(320u | 30464u << 16, groups.word(16)) << "3000 Mbit/s wrap in 16 bits";
     EXPECT_EQ(16u | 12u << 8 | 1000u << 20, groups.word(20));
-    const chip::View features = house.lastCommand(FEATURES, 0xF231FFFF);
+    const chip::View features = testbed.lastCommand(FEATURES, 0xF231FFFF);
     EXPECT_EQ(0xFFFF, features.half(20));
     EXPECT_EQ(5u | 3u << 4 | 7u << 12, features.half(22));
     EXPECT_EQ(0x7FFF, features.half(24)) << "the last group is that of client links";
-    EXPECT_TRUE(house.qchip.peek(0x20AFC) >> 27 & 1);
+    EXPECT_TRUE(testbed.qchip.peek(0x20AFC) >> 27 & 1);
 
     // By the parameters that stations are told: BK waits for 15 slots of contention and 7 more, BE for 3 more.
-    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
-    const chip::View wmm = house.lastCommand(RECEIVED, 3 | 3 << 16);
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=11"));
+    const chip::View wmm = testbed.lastCommand(RECEIVED, 3 | 3 << 16);
     EXPECT_EQ(0, wmm.byte(40)) << "the set of the first BSS";
     EXPECT_EQ(10 + 9 * (15 + 7), wmm.half(32));
     EXPECT_EQ(10 + 9 * (15 + 3), wmm.half(34));
@@ -52,10 +52,10 @@ TEST(AirtimeFairness, OpenSendsProfileSettingsToFirmware)
 TEST(AirtimeFairness, GroupOfEachBssIsOnItsBand)
 {
     constexpr u32 band_of_group = 0x82EC;
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    EXPECT_EQ(0b10u, house.qchip.peek(band_of_group) & 0b11);
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    EXPECT_EQ(0b10u, testbed.qchip.peek(band_of_group) & 0b11);
 }
 
 TEST(AirtimeFairness, DisabledFairnessSkipsStationSettings)
@@ -70,42 +70,42 @@ TEST(AirtimeFairness, DisabledFairnessSkipsStationSettings)
 
 TEST(AirtimeFairness, OpenStopsCommandsIfFirmwareDoesNotRespond)
 {
-    AirtimeTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    house.close("vn0");
-    const u64 before = house.qchip.now();
-    house.qchip.firmware->treat(STATIONS, {.mute = true});
-    house.open("vn0");
-    EXPECT_LT(house.qchip.now() - before, 20'000'000u);
+    AirtimeTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.close("vn0");
+    const u64 before = testbed.qchip.now();
+    testbed.qchip.firmware->setReplyQuirk(STATIONS, {.mute = true});
+    testbed.open("vn0");
+    EXPECT_LT(testbed.qchip.now() - before, 20'000'000u);
 }
 
 TEST(AirtimeFairness, StationGetsQuantumOfItsWatfLevel)
 {
-    AirtimeTestbed house("VOW_WATF_Enable=1\nVOW_WATF_Q_LV2=40\n");
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=2-" + air::name(phone.address())));
+    AirtimeTestbed testbed("VOW_WATF_Enable=1\nVOW_WATF_Q_LV2=40\n");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(0, testbed.set("vn0", "vow_watf_add_entry=2-" + air::name(phone.address())));
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(0x2A80u, house.lastCommand(STATIONS, 0).word(12)) << "quantum 2 for each category";
+    EXPECT_EQ(0x2A80u, testbed.lastCommand(STATIONS, 0).word(12)) << "quantum 2 for each category";
     ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(0u, house.lastCommand(STATIONS, 0).word(12));
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_add_entry=1-" + air::name(tablet.address())));
+    EXPECT_EQ(0u, testbed.lastCommand(STATIONS, 0).word(12));
+    EXPECT_EQ(0, testbed.set("vn0", "vow_watf_add_entry=1-" + air::name(tablet.address())));
     tablet.vanish();
     ASSERT_TRUE(tablet.join("ci"));
-    EXPECT_EQ(0x1540u, house.lastCommand(STATIONS, 0).word(12)) << "listed meanwhile";
+    EXPECT_EQ(0x1540u, testbed.lastCommand(STATIONS, 0).word(12)) << "listed meanwhile";
 
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_q=2-50"));
-    EXPECT_EQ(50u, house.lastCommand(STATIONS, 0x22).word(12));
-    EXPECT_EQ(0, house.set("vn0", "Channel=11")); // lists outlive a change of channel
-    EXPECT_EQ(2u, house.countPrintedLines("vow_watf_info", "Entry 0: "));
-    EXPECT_EQ(0, house.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
-    EXPECT_EQ(1u, house.countPrintedLines("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(0, testbed.set("vn0", "vow_watf_q=2-50"));
+    EXPECT_EQ(50u, testbed.lastCommand(STATIONS, 0x22).word(12));
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=11")); // lists outlive a change of channel
+    EXPECT_EQ(2u, testbed.countPrintedLines("vow_watf_info", "Entry 0: "));
+    EXPECT_EQ(0, testbed.set("vn0", "vow_watf_del_entry=2-" + air::name(phone.address())));
+    EXPECT_EQ(1u, testbed.countPrintedLines("vow_watf_info", "Entry 0: "));
 }
 
 TEST(AirtimeFairness, CommandsAreSentToFirmwareOrFail)
 {
-    AirtimeTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
+    AirtimeTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
     const struct {
         const char *text;
         u8 ext;
@@ -120,114 +120,114 @@ TEST(AirtimeFairness, CommandsAreSentToFirmwareOrFail)
         {"vow_rx_wmm_backoff=3-1-7", RECEIVED, 3 | 3 << 16, 34, 7 | 169 << 16},
     };
     for (const auto &c : taken) {
-        EXPECT_EQ(0, house.set("vn0", c.text)) << c.text;
-        EXPECT_EQ(c.value, house.lastCommand(c.ext, c.about).word(c.offset)) << c.text;
+        EXPECT_EQ(0, testbed.set("vn0", c.text)) << c.text;
+        EXPECT_EQ(c.value, testbed.lastCommand(c.ext, c.about).word(c.offset)) << c.text;
     }
     for (const char *text :
          {"vow_min_rate=16-20", "vow_min_rate=3", "vow_min_rate=-1-20", "vow_min_rate=1--20", "vow_sta_group=128-0",
           "vow_rx_non_qos_backoff=70000", "vow_watf_q=1-5", "vow_watf_add_entry=4-1:2:3:4:5:6", "vow_min_rate="})
-        EXPECT_NE(0, house.set("vn0", text)) << text;
+        EXPECT_NE(0, testbed.set("vn0", text)) << text;
 
-    house.qchip.firmware->treat(FEATURES, {.times = 1, .mute = true});
-    EXPECT_NE(0, house.set("vn0", "vow_refill_en=0"));
-    EXPECT_EQ(1u, house.countPrintedLines("vow_info", "en_bw_refill: 1"));
-    house.qchip.firmware->treat(GROUPS, {.times = 1, .status = 1});
-    EXPECT_NE(0, house.set("vn0", "vow_min_rate=2-200")); // shown below
-    EXPECT_EQ(0, house.set("vn0", "vow_sta_frr_quantum=4"));
+    testbed.qchip.firmware->setReplyQuirk(FEATURES, {.times = 1, .mute = true});
+    EXPECT_NE(0, testbed.set("vn0", "vow_refill_en=0"));
+    EXPECT_EQ(1u, testbed.countPrintedLines("vow_info", "en_bw_refill: 1"));
+    testbed.qchip.firmware->setReplyQuirk(GROUPS, {.times = 1, .status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "vow_min_rate=2-200")); // shown below
+    EXPECT_EQ(0, testbed.set("vn0", "vow_sta_frr_quantum=4"));
 
-    house.qchip.poke(0x215B4, 77);
-    house.qchip.poke(0x215B8, 88);
-    EXPECT_EQ(1u, house.countPrintedLines("vow_rx_time", "nonwifi 77/77, obss 88/88."));
-    EXPECT_EQ(1u, house.countPrintedLines("vow_bss_conf=2", "Rate token --> 120 Byte(960)/400 Byte(3200)"));
+    testbed.qchip.poke(0x215B4, 77);
+    testbed.qchip.poke(0x215B8, 88);
+    EXPECT_EQ(1u, testbed.countPrintedLines("vow_rx_time", "nonwifi 77/77, obss 88/88."));
+    EXPECT_EQ(1u, testbed.countPrintedLines("vow_bss_conf=2", "Rate token --> 120 Byte(960)/400 Byte(3200)"));
     for (const char *text : {"vow_info", "vow_all_sta_conf", "vow_all_bss_conf", "vow_dump_vow", "vow_dump_sta",
                              "vow_dump_bss", "vow_show_sta_dtoken=5", "vow_help"})
-        EXPECT_EQ(0, house.show("vn0", text)) << text;
-    EXPECT_NE(0, house.show("vn0", "vow_bss_conf=16"));
-    EXPECT_NE(0, house.show("vn0", "vow_bss_conf"));
+        EXPECT_EQ(0, testbed.show("vn0", text)) << text;
+    EXPECT_NE(0, testbed.show("vn0", "vow_bss_conf=16"));
+    EXPECT_NE(0, testbed.show("vn0", "vow_bss_conf"));
 }
 
 TEST(AirtimeFairness, OidSetsOnlyGroupsInPayload)
 {
-    AirtimeTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    u8 *user = house.kernel.userMap(4096, 4096, 4096);
-    const auto ask = [&](u16 code, const std::vector<u8> &payload) {
+    AirtimeTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    const auto sendRequest = [&](u16 code, const std::vector<u8> &payload) {
         std::copy(payload.begin(), payload.end(), user);
         iwreq request{};
         request.u.data = {.pointer = user, .length = u16(payload.size()), .flags = u16(0x8000 | code)};
-        return house.kernel.ioctl("vn0", 0x8BE1, request);
+        return testbed.kernel.ioctl("vn0", 0x8BE1, request);
     };
-    const VOW_GROUP_CFG *groups = house.pAd->vow_bss_cfg;
-    EXPECT_EQ(0, ask(0x966, {9, 0, 100, 0, 44, 1})) << "nine values are told, two are there";
+    const VOW_GROUP_CFG *groups = testbed.pAd->vow_bss_cfg;
+    EXPECT_EQ(0, sendRequest(0x966, {9, 0, 100, 0, 44, 1})) << "nine values are told, two are there";
     EXPECT_EQ(100, groups[0].min_rate);
     EXPECT_EQ(300, groups[1].min_rate);
     EXPECT_EQ(10, groups[2].min_rate);
-    EXPECT_EQ(9600u, house.lastCommand(GROUPS, 1).word(12));
-    EXPECT_EQ(0, ask(0x967, {1, 0, 50, 0}));
+    EXPECT_EQ(9600u, testbed.lastCommand(GROUPS, 1).word(12));
+    EXPECT_EQ(0, sendRequest(0x967, {1, 0, 50, 0}));
     EXPECT_EQ(50, groups[0].max_ratio);
-    EXPECT_EQ(0, ask(0x963, {0}));
-    EXPECT_EQ(0u, house.lastCommand(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
-    EXPECT_EQ(-T_EINVAL, ask(0x961, {1}));
+    EXPECT_EQ(0, sendRequest(0x963, {0}));
+    EXPECT_EQ(0u, testbed.lastCommand(FEATURES, 0xF231FFFF).half(22) >> 13 & 1);
+    EXPECT_EQ(-T_EINVAL, sendRequest(0x961, {1}));
 
     std::vector<u8> too_many(2 + 2 * 17, 7);
     too_many[0] = 17;
-    EXPECT_EQ(-T_EINVAL, ask(0x965, too_many));
+    EXPECT_EQ(-T_EINVAL, sendRequest(0x965, too_many));
     EXPECT_EQ(0x0707, groups[15].max_rate);
-    house.kernel.userUnmap(user);
+    testbed.kernel.userUnmap(user);
 }
 
 TEST(AirtimeDisplay, PrintsAirtimeOfEachStation)
 {
-    AirtimeTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    AirtimeTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(0, house.set("vn0", "vow_monitor_sta=2,vow_show_sta=2,vow_avg_num=3,vow_dvt_en=1"));
-    house.kernel.log.clear();
+    EXPECT_EQ(0, testbed.set("vn0", "vow_monitor_sta=2,vow_show_sta=2,vow_avg_num=3,vow_dvt_en=1"));
+    testbed.kernel.log.clear();
     for (u32 i = 0; i < 10; i++)
-        phone.say(house.stack("vn0").address(), std::string(1000, 'x'));
-    house.wait(3200);
-    EXPECT_EQ(1u, house.kernel.countLogged("AVG sta1: tx -> "));
-    EXPECT_EQ(0u, house.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
-    EXPECT_EQ(0u, house.kernel.countLogged("pkt cnt")) << "no queue holds frames";
+        phone.sendMessage(testbed.stack("vn0").address(), std::string(1000, 'x'));
+    testbed.wait(3200);
+    EXPECT_EQ(1u, testbed.kernel.countLogged("AVG sta1: tx -> "));
+    EXPECT_EQ(0u, testbed.kernel.countLogged("AVG sta1: tx -> 0(0), rx -> 0(0)"));
+    EXPECT_EQ(0u, testbed.kernel.countLogged("pkt cnt")) << "no queue holds frames";
 
     // An average is that of the seconds counted, also when fewer are asked for meanwhile.
-    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=100"));
-    house.qchip.poke(0x2427C, 1000);
-    house.wait(4000);
-    house.qchip.poke(0x2427C, 1600);
-    EXPECT_EQ(0, house.set("vn0", "vow_avg_num=2"));
-    house.kernel.log.clear();
-    house.wait(1000);
-    EXPECT_EQ(1u, house.kernel.countLogged("Total Airtime"));
-    EXPECT_EQ(1u, house.kernel.countLogged("total interval -> 600, avg interval --> 120"));
+    EXPECT_EQ(0, testbed.set("vn0", "vow_avg_num=100"));
+    testbed.qchip.poke(0x2427C, 1000);
+    testbed.wait(4000);
+    testbed.qchip.poke(0x2427C, 1600);
+    EXPECT_EQ(0, testbed.set("vn0", "vow_avg_num=2"));
+    testbed.kernel.log.clear();
+    testbed.wait(1000);
+    EXPECT_EQ(1u, testbed.kernel.countLogged("Total Airtime"));
+    EXPECT_EQ(1u, testbed.kernel.countLogged("total interval -> 600, avg interval --> 120"));
 
     for (u32 word = 0x4C; word < 0x6C; word += 4) // the place has somebody else, who is counted from the start
-        house.qchip.poke(0x30100 + word, 3);
-    house.wait(1000);
-    EXPECT_EQ(1u, house.kernel.countLogged("sta1: tx -> 12, rx -> 12,"));
+        testbed.qchip.poke(0x30100 + word, 3);
+    testbed.wait(1000);
+    EXPECT_EQ(1u, testbed.kernel.countLogged("sta1: tx -> 12, rx -> 12,"));
 
-    EXPECT_EQ(0, house.set("vn0", "Channel=11"));
-    house.kernel.log.clear();
-    house.wait(2000);
-    EXPECT_EQ(0u, house.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=11"));
+    testbed.kernel.log.clear();
+    testbed.wait(2000);
+    EXPECT_EQ(0u, testbed.kernel.countLogged("Total Airtime")) << "stopping a band ends the display";
 }
 
 // The chip's counters begin with any number, and count on while the display is off.
 TEST(AirtimeDisplay, FirstAggregateCountsBeginAtSwitchOn)
 {
     constexpr u32 free_count = 0x2427C, ampdu_count = 0x24838;
-    AirtimeTestbed house;
-    ASSERT_EQ(0, house.open("vn0"));
+    AirtimeTestbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
     for (const u32 before : {5000u, 9000u}) {
-        house.qchip.poke(free_count, before);
-        house.qchip.poke(ampdu_count, before);
-        EXPECT_EQ(0, house.set("vn0", "vow_dvt_en=1"));
-        house.qchip.poke(free_count, before + 7);
-        house.kernel.log.clear();
-        house.wait(1000);
-        EXPECT_EQ(1u, house.kernel.countLogged("free count 7")) << before;
-        EXPECT_EQ(1u, house.kernel.countLogged("AMPU count 0")) << before;
-        EXPECT_EQ(0, house.set("vn0", "vow_dvt_en=0"));
+        testbed.qchip.poke(free_count, before);
+        testbed.qchip.poke(ampdu_count, before);
+        EXPECT_EQ(0, testbed.set("vn0", "vow_dvt_en=1"));
+        testbed.qchip.poke(free_count, before + 7);
+        testbed.kernel.log.clear();
+        testbed.wait(1000);
+        EXPECT_EQ(1u, testbed.kernel.countLogged("free count 7")) << before;
+        EXPECT_EQ(1u, testbed.kernel.countLogged("AMPU count 0")) << before;
+        EXPECT_EQ(0, testbed.set("vn0", "vow_dvt_en=0"));
     }
 }

@@ -33,12 +33,12 @@ constexpr u32 utilization(u32 busy_percent) { return busy_percent * 255 / 100; }
 
 TEST(ChannelLoad, BssLoadElementHasStationsAndUtilization)
 {
-    House house(kFirstChannel + "HT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_TRUE(house.station("phone").join("ci"));
-    house.air.busy[1] = 40;
-    house.wait(3000);
-    Station &tablet = house.station("tablet");
+    Testbed testbed(kFirstChannel + "HT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
+    testbed.air.busy[1] = 40;
+    testbed.wait(3000);
+    Station &tablet = testbed.station("tablet");
     ASSERT_TRUE(tablet.join("ci"));
     const LoadElement load = load_element(tablet);
     EXPECT_EQ(1u, load.stations);
@@ -48,31 +48,31 @@ TEST(ChannelLoad, BssLoadElementHasStationsAndUtilization)
 
 TEST(ChannelLoad, BusyTimeIsShownPerBeacon)
 {
-    House house(kFirstChannel + "HT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.air.busy[1] = 42;
-    house.wait(3000);
-    ASSERT_EQ(0, house.set("vn0", "qloadclr="));
-    house.wait(2048); // 20 beacons
-    EXPECT_EQ(0, house.show("vn0", "qload"));
-    EXPECT_TRUE(house.kernel.logged("\t40ms ~ 45ms\t\t20"));
+    Testbed testbed(kFirstChannel + "HT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.air.busy[1] = 42;
+    testbed.wait(3000);
+    ASSERT_EQ(0, testbed.set("vn0", "qloadclr="));
+    testbed.wait(2048); // 20 beacons
+    EXPECT_EQ(0, testbed.show("vn0", "qload"));
+    EXPECT_TRUE(testbed.kernel.logged("\t40ms ~ 45ms\t\t20"));
 }
 
 // Ten beacons are the default, so the alarm comes nine beacons later than with a limit of one.
 TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 {
     const auto beacons_until_alarm = [](u32 busy, const char *limit) {
-        House house(kFirstChannel + "HT_BW=1\n");
-        EXPECT_EQ(0, house.open("vn0"));
-        EXPECT_EQ(0, house.set("vn0", std::string("qloadalarmtimethres=50") + limit));
+        Testbed testbed(kFirstChannel + "HT_BW=1\n");
+        EXPECT_EQ(0, testbed.open("vn0"));
+        EXPECT_EQ(0, testbed.set("vn0", std::string("qloadalarmtimethres=50") + limit));
         u32 wide = 0; // an alarm narrows the network
-        house.air.tap = [&](const air::Frame &frame) {
+        testbed.air.tap = [&](const air::Frame &frame) {
             constexpr u8 ht_operation = 61;
             wide += frame.kind() == air::BEACON && air::element(frame.body().subspan(12), ht_operation)[1] & 0x04;
         };
-        house.air.busy[1] = busy;
-        house.wait(5000);
-        house.air.tap = nullptr;
+        testbed.air.busy[1] = busy;
+        testbed.wait(5000);
+        testbed.air.tap = nullptr;
         return wide;
     };
     EXPECT_EQ(beacons_until_alarm(60, ",qloadalarmnumthres=1") + 9, beacons_until_alarm(60, ""));
@@ -82,12 +82,12 @@ TEST(ChannelLoad, AlarmIsRaisedAfterTenBusyBeacons)
 // An alarm makes a network of 20 MHz choose another channel. The load is not measured until that is done.
 TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
 {
-    House house(kFirstChannel + "HT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
-    house.air.busy[1] = 60;
-    house.wait(15'000);
-    Station &phone = house.station("phone");
+    Testbed testbed(kFirstChannel + "HT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "qloadalarmtimethres=50"));
+    testbed.air.busy[1] = 60;
+    testbed.wait(15'000);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     EXPECT_NE(1, phone.channel());
     EXPECT_GT(utilization(10), load_element(phone).utilization) << "the new channel is quiet";
@@ -95,41 +95,41 @@ TEST(ChannelLoad, IsMeasuredAgainAfterAlarm)
 
 TEST(ChannelLoad, AlarmNarrowsWideBss)
 {
-    House house(kFirstChannel + "HT_BW=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    WDEV *wdev = &house.pAd->ApCfg.MBSSID[0].wdev;
+    Testbed testbed(kFirstChannel + "HT_BW=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    WDEV *wdev = &testbed.pAd->ApCfg.MBSSID[0].wdev;
     ASSERT_EQ(HT_BW_40M, wlan_operate_get_ht_bw(wdev));
-    house.station("phone").join("ci");
-    house.pAd->MacTab.Content[1].BssCoexistSupport = 1;
-    house.set("vn0", "qloadalarmtimethres=50");
-    house.air.busy[1] = 60;
-    house.wait(3000);
+    testbed.station("phone").join("ci");
+    testbed.pAd->MacTab.Content[1].BssCoexistSupport = 1;
+    testbed.set("vn0", "qloadalarmtimethres=50");
+    testbed.air.busy[1] = 60;
+    testbed.wait(3000);
     EXPECT_EQ(HT_BW_20M, wlan_operate_get_ht_bw(wdev));
-    EXPECT_FALSE(HcGetQloadCtrl(house.pAd)->FlgQloadAlarm);
-    EXPECT_EQ(0, house.pAd->MacTab.Size);
+    EXPECT_FALSE(HcGetQloadCtrl(testbed.pAd)->FlgQloadAlarm);
+    EXPECT_EQ(0, testbed.pAd->MacTab.Size);
 }
 
 TEST(GreenAp, SavesPowerUntilStationNeedsAllChains)
 {
-    House house("SSID=ci\nHT_BSSCoexistence=0\nGreenAP=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    const auto saves = [&] { return IsHcGreenAPActiveByBand(house.pAd, 0) == 1; };
+    Testbed testbed("SSID=ci\nHT_BSSCoexistence=0\nGreenAP=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const auto saves = [&] { return IsHcGreenAPActiveByBand(testbed.pAd, 0) == 1; };
     EXPECT_TRUE(saves());
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci")); // two streams
     EXPECT_FALSE(saves());
     phone.leave();
-    house.wait(100);
+    testbed.wait(100);
     EXPECT_TRUE(saves());
 
     // What its user says while it rests holds afterwards.
-    GREENAP_CTRL *green = &house.pAd->GreenAp;
-    greenap_suspend(house.pAd, green, GREENAP_REASON_BGND_SCAN);
+    GREENAP_CTRL *green = &testbed.pAd->GreenAp;
+    greenap_suspend(testbed.pAd, green, GREENAP_REASON_BGND_SCAN);
     EXPECT_FALSE(saves());
-    house.set("vn0", "GreenAP=0");
-    greenap_resume(house.pAd, green, GREENAP_REASON_BGND_SCAN);
+    testbed.set("vn0", "GreenAP=0");
+    greenap_resume(testbed.pAd, green, GREENAP_REASON_BGND_SCAN);
     EXPECT_FALSE(saves());
-    house.set("vn0", "GreenAP=1");
+    testbed.set("vn0", "GreenAP=1");
     EXPECT_TRUE(saves());
 }
 
@@ -137,50 +137,50 @@ namespace {
 
 constexpr const char *kBusy = "SSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nWmmCapable=1;1\nHT_BSSCoexistence=0\n";
 
-void raiseLoadAlarm(House &house, u64 ms)
+void raiseLoadAlarm(Testbed &testbed, u64 ms)
 {
-    house.air.busy[6] = 70;
-    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
-    house.wait(ms);
+    testbed.air.busy[6] = 70;
+    ASSERT_EQ(0, testbed.set("vn0", "qloadalarmtimethres=50"));
+    testbed.wait(ms);
 }
 
 } // namespace
 
 TEST(LoadAlarm, ClosedNetworkCausesNoRestart)
 {
-    House house(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.wait(3000);
+    Testbed testbed(std::string(kBusy) + "BssidNum=2\nHT_BW=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(3000);
     u64 last = kern::now_us(), longest = 0; // silence
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.tuned)
             longest = std::max(longest, kern::now_us() - std::exchange(last, kern::now_us()));
     };
-    raiseLoadAlarm(house, 8000); // a later one would find it narrow
-    house.air.tap = nullptr;
+    raiseLoadAlarm(testbed, 8000); // a later one would find it narrow
+    testbed.air.tap = nullptr;
     EXPECT_GT(1'000'000u, longest);
 }
 
 TEST(LoadAlarm, StationsAreDisconnectedBeforeChannelSwitch)
 {
-    House house(std::string(kBusy) + "HT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed(std::string(kBusy) + "HT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("a"));
-    raiseLoadAlarm(house, 20'000);
+    raiseLoadAlarm(testbed, 20'000);
     EXPECT_FALSE(phone.joined());
-    EXPECT_NE(6, house.qchip.state.bands[0].control_channel);
+    EXPECT_NE(6, testbed.qchip.state.bands[0].control_channel);
 }
 
 TEST(LoadAlarm, RepeaterStaysConnectedToRootAp)
 {
-    House house(std::string(kBusy) + "HT_BW=0\nApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "up"});
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    house.wait(10'000);
-    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
+    Testbed testbed(std::string(kBusy) + "HT_BW=0\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 6, {.ssid = "up"});
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    testbed.wait(10'000);
+    const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[0];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    raiseLoadAlarm(house, 80'000);
+    raiseLoadAlarm(testbed, 80'000);
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    EXPECT_LT(0u, HcGetQloadCtrl(house.pAd)->AlarmTotal);
+    EXPECT_LT(0u, HcGetQloadCtrl(testbed.pAd)->AlarmTotal);
 }

@@ -22,12 +22,12 @@ std::vector<CHANNELINFO> listOf2G() { return listOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 
 const air::Address NEIGHBOUR{0x02, 0xAA, 0, 0, 0, 1}, OTHER{0x02, 0xAA, 0, 0, 0, 2};
 
 // Strangers are busy on each channel of the band but one.
-void setQuietChannel(House &house, u8 quiet)
+void setQuietChannel(Testbed &testbed, u8 quiet)
 {
     constexpr u8 last_2g = 14;
     for (u8 channel = 1; channel <= 165; channel++)
         if ((channel > last_2g) == (quiet > last_2g))
-            house.air.busy[channel] = channel == quiet ? 5 : 50;
+            testbed.air.busy[channel] = channel == quiet ? 5 : 50;
 }
 
 } // namespace
@@ -87,63 +87,63 @@ TEST(ChannelChoice, WideChannelIsRatedByItsBusiestPart)
 
 TEST(AutoChannel, StartsOnChannelWithoutNeighbourAps)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
-    air::AccessPoint first{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
-    air::AccessPoint second{house.air, 6, air::beaconOf(OTHER, "upstairs", 6)};
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(11, house.pAd->ApCfg.MBSSID[0].wdev.channel);
-    EXPECT_EQ(2, house.pAd->AutoChCtrl.BssNr);
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=0\nAutoChannelSelect=1\nHT_BW=0\nHT_BSSCoexistence=0\n");
+    air::AccessPoint first{testbed.air, 1, air::makeBeacon(NEIGHBOUR, "next door", 1)};
+    air::AccessPoint second{testbed.air, 6, air::makeBeacon(OTHER, "upstairs", 6)};
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(11, testbed.pAd->ApCfg.MBSSID[0].wdev.channel);
+    EXPECT_EQ(2, testbed.pAd->AutoChCtrl.BssNr);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 TEST(AutoChannel, EachBandGetsItsOwnChannel)
 {
     for (const char *channels : {"Channel=0;0\n", "Channel=0\n"}) {
-        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
-                    "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n" +
-                    std::string(channels));
-        setQuietChannel(house, 8);
-        setQuietChannel(house, 153);
-        ASSERT_EQ(0, house.open("vn0"));
-        EXPECT_EQ(8, house.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nAutoChannelSelect=3\nHT_BW=1\nVHT_BW=1\n"
+                        "CountryRegionABand=7\nAutoChannelSkipList=36\nHT_BSSCoexistence=0\n" +
+                        std::string(channels));
+        setQuietChannel(testbed, 8);
+        setQuietChannel(testbed, 153);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_EQ(8, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << channels;
         // The block of 149 has the least busy channel, but each block is as busy as its busiest one: the first of
         // equals.
-        EXPECT_EQ(52, house.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
+        EXPECT_EQ(52, testbed.pAd->ApCfg.MBSSID[1].wdev.channel) << channels;
     }
 }
 
 TEST(AutoChannel, SwitchesToQuietestByCommandAndByTimer)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
-    setQuietChannel(house, 9);
-    EXPECT_NE(0, house.set("vn0", "AutoChannelSel=4"));
-    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
-    EXPECT_NE(0, house.set("vn0", "AutoChannelSel=1")) << "one is on its way";
-    EXPECT_EQ(3u, house.pAd->ApCfg.AutoChannelAlg) << "and goes on by its own rules";
-    house.wait(5000);
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=1\nHT_BW=0\nHT_BSSCoexistence=0\nAutoChannelSkipList=3\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const u8 &channel = testbed.pAd->ApCfg.MBSSID[0].wdev.channel;
+    setQuietChannel(testbed, 9);
+    EXPECT_NE(0, testbed.set("vn0", "AutoChannelSel=4"));
+    EXPECT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
+    EXPECT_NE(0, testbed.set("vn0", "AutoChannelSel=1")) << "one is on its way";
+    EXPECT_EQ(3u, testbed.pAd->ApCfg.AutoChannelAlg) << "and goes on by its own rules";
+    testbed.wait(5000);
     EXPECT_EQ(9, channel);
-    EXPECT_FALSE(house.pAd->ApScanRunning);
-    Station &phone = house.station("phone");
+    EXPECT_FALSE(testbed.pAd->ApScanRunning);
+    Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join("ci"));
 
     // Not while somebody is there; afterwards in the next turn.
-    setQuietChannel(house, 3);
-    house.set("vn0", "ACSCheckTime=1");
-    house.pAd->ApCfg.ACSCheckTime[0] = 10;
-    house.wait(15000);
+    setQuietChannel(testbed, 3);
+    testbed.set("vn0", "ACSCheckTime=1");
+    testbed.pAd->ApCfg.ACSCheckTime[0] = 10;
+    testbed.wait(15000);
     EXPECT_EQ(9, channel);
     phone.leave();
-    setQuietChannel(house, 4);
-    house.wait(15000);
+    setQuietChannel(testbed, 4);
+    testbed.wait(15000);
     EXPECT_EQ(4, channel);
 
     // A survey by access points.
-    air::AccessPoint here{house.air, 1, air::beaconOf(NEIGHBOUR, "next door", 1)};
-    house.set("vn0", "ACSCheckTime=0");
-    house.set("vn0", "AutoChannelSel=1");
-    house.wait(10000);
+    air::AccessPoint here{testbed.air, 1, air::makeBeacon(NEIGHBOUR, "next door", 1)};
+    testbed.set("vn0", "ACSCheckTime=0");
+    testbed.set("vn0", "AutoChannelSel=1");
+    testbed.wait(10000);
     EXPECT_EQ(6, channel);
     EXPECT_TRUE(phone.join("ci"));
 }
@@ -153,62 +153,62 @@ TEST(AutoChannel, RepeaterStaysOnChannelOfRootAp)
 {
     for (const bool is_away : {false, true})
         for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=3", "bgndscan=3"}) {
-            RootApTestbed house({.ssid = "next door"}, 149);
-            ASSERT_TRUE(house.join());
-            house.root.silent = is_away;
-            house.wait(30'000);
-            EXPECT_EQ(0, house.set("vn0", command));
-            house.wait(15'000);
-            if (std::exchange(house.root.silent, false))
-                house.root.forget();
-            EXPECT_TRUE(house.waitUntilUp()) << command << (is_away ? " while it starts anew" : "");
-            EXPECT_TRUE(house.station("phone").join("ci")) << command;
+            RootApTestbed testbed({.ssid = "next door"}, 149);
+            ASSERT_TRUE(testbed.join());
+            testbed.root.silent = is_away;
+            testbed.wait(30'000);
+            EXPECT_EQ(0, testbed.set("vn0", command));
+            testbed.wait(15'000);
+            if (std::exchange(testbed.root.silent, false))
+                testbed.root.forget();
+            EXPECT_TRUE(testbed.waitUntilUp()) << command << (is_away ? " while it starts anew" : "");
+            EXPECT_TRUE(testbed.station("phone").join("ci")) << command;
         }
 }
 
 // The search itself counted as a word from the access point, and the band never moved again.
 TEST(AutoChannel, RepeaterWithoutRootApSwitchesChannelAgain)
 {
-    RootApTestbed house({.ssid = "next door"}, 36);
-    ASSERT_TRUE(house.join());
-    house.root.silent = true;
-    house.air.busy[36] = 90;
-    house.wait(11 * 60'000);
-    const u8 &channel = house.pAd->ApCfg.MBSSID[0].wdev.channel;
-    EXPECT_EQ(0, house.set("apcli0", "AutoChannelSel=3"));
-    house.wait(15'000);
+    RootApTestbed testbed({.ssid = "next door"}, 36);
+    ASSERT_TRUE(testbed.join());
+    testbed.root.silent = true;
+    testbed.air.busy[36] = 90;
+    testbed.wait(11 * 60'000);
+    const u8 &channel = testbed.pAd->ApCfg.MBSSID[0].wdev.channel;
+    EXPECT_EQ(0, testbed.set("apcli0", "AutoChannelSel=3"));
+    testbed.wait(15'000);
     EXPECT_EQ(36, channel) << "a link only stores it";
-    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
-    house.wait(15'000);
+    EXPECT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
+    testbed.wait(15'000);
     EXPECT_NE(36, channel);
 }
 
 TEST(AutoChannel, InvalidScanParametersBecomeDefaults)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
-    const COMMON_CONFIG &cfg = house.pAd->CommonCfg;
-    house.set("vn0", "OBSSScanParam=30-20-400-300-40-6-26");
-    house.set("vn0", "OBSSScanParam=4-10-200-200-20-5-25");
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const COMMON_CONFIG &cfg = testbed.pAd->CommonCfg;
+    testbed.set("vn0", "OBSSScanParam=30-20-400-300-40-6-26");
+    testbed.set("vn0", "OBSSScanParam=4-10-200-200-20-5-25");
     EXPECT_EQ(30, cfg.Dot11OBssScanPassiveDwell);
     EXPECT_EQ(10, cfg.Dot11OBssScanActiveDwell);
     EXPECT_EQ(1000, cfg.Dot11BssWidthChanTranDelay);
-    house.set("vn0", "OBSSScanParam=30-20-400-300-40-6");
+    testbed.set("vn0", "OBSSScanParam=30-20-400-300-40-6");
     EXPECT_EQ(20, cfg.Dot11OBssScanPassiveDwell);
     EXPECT_EQ(1500, cfg.Dot11BssWidthChanTranDelay);
 }
 
 TEST(AutoChannel, PartialScanReturnsToOperatingChannel)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    const u8 centre = house.pAd->TunedChannel[0];
-    EXPECT_EQ(0, house.set("vn0", "AP2040Rescan=1"));
-    EXPECT_EQ(centre, house.pAd->TunedChannel[0]);
-    house.set("vn0", "PartialScan=1");
-    house.wait(20000);
-    house.set("vn0", "PartialScan=0");
-    house.wait(2000);
-    EXPECT_EQ(centre, house.pAd->TunedChannel[0]);
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=3\nHT_BW=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const u8 centre = testbed.pAd->TunedChannel[0];
+    EXPECT_EQ(0, testbed.set("vn0", "AP2040Rescan=1"));
+    EXPECT_EQ(centre, testbed.pAd->TunedChannel[0]);
+    testbed.set("vn0", "PartialScan=1");
+    testbed.wait(20000);
+    testbed.set("vn0", "PartialScan=0");
+    testbed.wait(2000);
+    EXPECT_EQ(centre, testbed.pAd->TunedChannel[0]);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }

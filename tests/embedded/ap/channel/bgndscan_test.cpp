@@ -13,8 +13,8 @@ namespace {
 constexpr u8 PATHS = 0x4E;
 constexpr u32 BUSY = 0x24A48; // of the second path
 
-struct BgndScanTestbed : RadarHouse {
-    explicit BgndScanTestbed(const std::string &profile) : RadarHouse(profile)
+struct BgndScanTestbed : RadarTestbed {
+    explicit BgndScanTestbed(const std::string &profile) : RadarTestbed(profile)
     {
         qchip.firmware->watcher = [this](const chip::Command &command) {
             if (command.ext != PATHS || command.byte(6) != 1)
@@ -40,59 +40,59 @@ const std::string kZeroWait = "WirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nDfsZe
 
 TEST(BackgroundScan, ScansChannelsOfCurrentBand)
 {
-    BgndScanTestbed house("WirelessMode=9\nChannel=6\nCountryRegionABand=6\nHT_BW=0\nVHT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "WirelessMode=14"));
-    house.set("vn0", "bgndscan=2");
-    house.pass(6);
-    EXPECT_EQ("36 40 44 48 ", house.scannedChannels);
+    BgndScanTestbed testbed("WirelessMode=9\nChannel=6\nCountryRegionABand=6\nHT_BW=0\nVHT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "WirelessMode=14"));
+    testbed.set("vn0", "bgndscan=2");
+    testbed.waitSeconds(6);
+    EXPECT_EQ("36 40 44 48 ", testbed.scannedChannels);
 }
 
 TEST(BackgroundScan, SwitchesToQuietestChannel)
 {
-    BgndScanTestbed house(
+    BgndScanTestbed testbed(
         "WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\nBgndScanSkipCh=40;157\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(1);
-    house.quietChannel = 153;
-    house.set("vn0", "bgndscan=2");
-    house.pass(6);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(1);
+    testbed.quietChannel = 153;
+    testbed.set("vn0", "bgndscan=2");
+    testbed.waitSeconds(6);
     EXPECT_EQ("36 44 48 52 56 60 64 100 104 108 112 116 120 124 128 132 136 140 149 153 161 165 ",
-              house.scannedChannels);
-    EXPECT_EQ(153, house.pAd->BgndScanCtrl.BestChannel);
-    EXPECT_TRUE(house.isRxPathBack());
-    EXPECT_EQ(36, house.channel());
+              testbed.scannedChannels);
+    EXPECT_EQ(153, testbed.pAd->BgndScanCtrl.BestChannel);
+    EXPECT_TRUE(testbed.isRxPathBack());
+    EXPECT_EQ(36, testbed.channel());
 
-    house.set("vn0", "bgndscan=3");
-    house.pass(8);
-    EXPECT_EQ(153, house.channel());
-    EXPECT_TRUE(house.serves());
+    testbed.set("vn0", "bgndscan=3");
+    testbed.waitSeconds(8);
+    EXPECT_EQ(153, testbed.channel());
+    EXPECT_TRUE(testbed.isBeaconing());
 
     // A step every ten seconds, and an end in the middle.
-    house.scannedChannels.clear();
-    house.set("vn0", "bgndscan=1");
-    house.pass(22);
-    EXPECT_EQ("36 44 48 ", house.scannedChannels);
-    house.kernel.run(50 * MS);
-    house.set("vn0", "bgndscan=2");
-    house.set("vn0", "bgndscan=0");
-    house.pass(1);
-    EXPECT_TRUE(house.isRxPathBack());
-    EXPECT_EQ(0, house.pAd->BgndScanCtrl.ScanType);
+    testbed.scannedChannels.clear();
+    testbed.set("vn0", "bgndscan=1");
+    testbed.waitSeconds(22);
+    EXPECT_EQ("36 44 48 ", testbed.scannedChannels);
+    testbed.kernel.run(50 * MS);
+    testbed.set("vn0", "bgndscan=2");
+    testbed.set("vn0", "bgndscan=0");
+    testbed.waitSeconds(1);
+    EXPECT_TRUE(testbed.isRxPathBack());
+    EXPECT_EQ(0, testbed.pAd->BgndScanCtrl.ScanType);
 }
 
 TEST(BackgroundScan, RxPathReturnsThoughFirmwareLosesCommand)
 {
     constexpr u8 come_back = 8;
-    BgndScanTestbed house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.qchip.firmware->watcher = [&, calls = 0](const chip::Command &command) mutable {
+    BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.qchip.firmware->watcher = [&, calls = 0](const chip::Command &command) mutable {
         if (command.ext == PATHS && command.byte(5) == come_back && !calls++)
-            house.qchip.firmware->treat(PATHS, {.times = 1, .mute = true, .status = 1});
+            testbed.qchip.firmware->setReplyQuirk(PATHS, {.times = 1, .mute = true, .status = 1});
     };
-    house.set("vn0", "bgndscan=2");
-    house.pass(12);
-    EXPECT_TRUE(house.isRxPathBack());
+    testbed.set("vn0", "bgndscan=2");
+    testbed.waitSeconds(12);
+    EXPECT_TRUE(testbed.isRxPathBack());
 }
 
 // A number of the chip's table is lent: who comes while the path is away never had the beam that rests.
@@ -100,30 +100,30 @@ TEST(BackgroundScan, BeamformingIsRestoredForSameStationOnly)
 {
     constexpr u8 BEAMFORMING = 0x1E, APPLY = 2;
     constexpr u32 third_word = 0x30108, explicit_beam = 1u << 26; // of the first station
-    BgndScanTestbed house("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(1);
+    BgndScanTestbed testbed("WirelessMode=14\nChannel=36\nCountryRegionABand=7\nHT_BW=0\nVHT_BW=0\n");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(1);
     ASSERT_TRUE(phone.join("ql5290"));
     std::vector<int> beams; // that were switched on or off
-    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext == BEAMFORMING && command.byte(0) == APPLY)
             beams.push_back(command.byte(2));
     };
     const auto scan = [&](auto meanwhile) {
         beams.clear();
-        house.qchip.poke(third_word, explicit_beam);
-        house.set("vn0", "bgndscan=2");
-        house.wait(300);
-        house.qchip.poke(third_word, 0);
+        testbed.qchip.poke(third_word, explicit_beam);
+        testbed.set("vn0", "bgndscan=2");
+        testbed.wait(300);
+        testbed.qchip.poke(third_word, 0);
         meanwhile();
-        house.pass(6);
+        testbed.waitSeconds(6);
     };
     scan([] {});
     EXPECT_EQ((std::vector<int>{FALSE, TRUE}), beams);
     scan([&] {
-        phone.quit();
-        house.wait(100);
+        phone.deauthenticate();
+        testbed.wait(100);
         ASSERT_TRUE(tablet.join("ql5290"));
     });
     EXPECT_EQ((std::vector<int>{FALSE}), beams);
@@ -158,62 +158,62 @@ TEST(BackgroundScan, WideChannelIsRatedByItsBusiestPart)
 // The access point serves at once, and goes to its channel when that has been listened to.
 TEST(ZeroWait, ServesOnOtherChannelDuringCac)
 {
-    BgndScanTestbed house(kZeroWait + "Channel=52\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_TRUE(house.serves());
-    EXPECT_FALSE(may_have_radar(house.channel()));
-    house.pass(80);
-    EXPECT_EQ(52, house.channel());
-    EXPECT_TRUE(house.serves());
+    BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_FALSE(may_have_radar(testbed.channel()));
+    testbed.waitSeconds(80);
+    EXPECT_EQ(52, testbed.channel());
+    EXPECT_TRUE(testbed.isBeaconing());
 
     // Radar there: away, while the next channel is checked; and radar on that one.
-    house.radar();
-    house.pass(5);
-    EXPECT_TRUE(house.serves());
-    EXPECT_FALSE(may_have_radar(house.channel()));
-    if (const u8 checked = house.qchip.firmware->asked.background.channel) {
-        house.radar(checked);
-        house.pass(5);
-        EXPECT_NE(checked, house.qchip.firmware->asked.background.channel);
-        EXPECT_TRUE(house.serves());
+    testbed.radar();
+    testbed.waitSeconds(5);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_FALSE(may_have_radar(testbed.channel()));
+    if (const u8 checked = testbed.qchip.firmware->asked.background.channel) {
+        testbed.radar(checked);
+        testbed.waitSeconds(5);
+        EXPECT_NE(checked, testbed.qchip.firmware->asked.background.channel);
+        EXPECT_TRUE(testbed.isBeaconing());
     }
-    house.pass(90);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(90);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // A second BSS joins the first one where it serves, and the check goes on afterwards.
 TEST(ZeroWait, OpeningSecondBssDoesNotEndCac)
 {
-    BgndScanTestbed house(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(20);
-    const u8 meanwhile = house.channel();
+    BgndScanTestbed testbed(kZeroWait + "Channel=52\nBssidNum=2\nSSID1=one\nSSID2=two\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(20);
+    const u8 meanwhile = testbed.channel();
     EXPECT_FALSE(may_have_radar(meanwhile));
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(5);
-    EXPECT_EQ(meanwhile, house.channel());
-    EXPECT_EQ(52, house.qchip.firmware->asked.background.channel);
-    house.pass(80);
-    EXPECT_EQ(52, house.channel());
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(5);
+    EXPECT_EQ(meanwhile, testbed.channel());
+    EXPECT_EQ(52, testbed.qchip.firmware->asked.background.channel);
+    testbed.waitSeconds(80);
+    EXPECT_EQ(52, testbed.channel());
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 TEST(ZeroWait, NewChannelSettingEndsCac)
 {
-    BgndScanTestbed house(kZeroWait + "Channel=52\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(20);
-    house.set("vn0", "Channel=100");
-    house.pass(10);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(100, house.qchip.firmware->asked.background.channel);
-    const std::string other = house.channel() == 44 ? "48" : "44";
-    house.set("vn0", "Channel=" + other);
-    house.pass(10);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(other, std::to_string(house.channel()));
-    EXPECT_EQ(0, house.qchip.firmware->asked.background.channel);
-    EXPECT_EQ("", house.wrong);
+    BgndScanTestbed testbed(kZeroWait + "Channel=52\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(20);
+    testbed.set("vn0", "Channel=100");
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(100, testbed.qchip.firmware->asked.background.channel);
+    const std::string other = testbed.channel() == 44 ? "48" : "44";
+    testbed.set("vn0", "Channel=" + other);
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(other, std::to_string(testbed.channel()));
+    EXPECT_EQ(0, testbed.qchip.firmware->asked.background.channel);
+    EXPECT_EQ("", testbed.wrong);
 }

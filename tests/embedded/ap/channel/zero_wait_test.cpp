@@ -22,8 +22,8 @@ constexpr struct {
     const char *off, *on;
 } kRadioOffCommands[] = {{"RadioOn=0", "RadioOn=1"}, {"ATE=ATESTART", "ATE=ATESTOP"}, {"Lp=1", "Lp=0"}};
 
-struct ZeroWaitTestbed : RadarHouse {
-    explicit ZeroWaitTestbed(const std::string &profile) : RadarHouse(kZeroWait + profile)
+struct ZeroWaitTestbed : RadarTestbed {
+    explicit ZeroWaitTestbed(const std::string &profile) : RadarTestbed(kZeroWait + profile)
     {
         EXPECT_EQ(0, open("vn0"));
     }
@@ -38,16 +38,16 @@ TEST(ZeroWait, AutomaticallyChosenChannelNeedsCac)
 {
     for (const char *command : {"AutoChannelSel=1", "AutoChannelSel=2", "qloadalarmtimethres=50"}) {
         SCOPED_TRACE(command);
-        ZeroWaitTestbed house(kNarrow + "Channel=36\n");
-        house.pass(3);
+        ZeroWaitTestbed testbed(kNarrow + "Channel=36\n");
+        testbed.waitSeconds(3);
         std::vector<std::unique_ptr<air::RootAp>> crowd;
         for (const u8 channel : {36, 40, 44, 48, 149, 153, 157, 161, 165}) {
-            house.air.busy[channel] = 80;
-            crowd.push_back(std::make_unique<air::RootAp>(house.air, air::Address{2, 0, 0, 0, 7, channel}, channel,
+            testbed.air.busy[channel] = 80;
+            crowd.push_back(std::make_unique<air::RootAp>(testbed.air, air::Address{2, 0, 0, 0, 7, channel}, channel,
                                                           air::Network{.ssid = "other"}));
         }
-        house.type(command);
-        house.pass(40);
+        testbed.type(command);
+        testbed.waitSeconds(40);
     }
 }
 
@@ -55,14 +55,14 @@ TEST(ZeroWait, CacIsRepeatedAfterRadioWasOff)
 {
     for (const auto &pause : kRadioOffCommands) {
         SCOPED_TRACE(pause.off);
-        ZeroWaitTestbed house(kWide + "Channel=52\n");
-        house.pass(90);
-        ASSERT_EQ(52, house.channel());
-        house.type(pause.off);
-        house.wait(100'000);
-        house.type(pause.on);
-        house.pass(10);
-        EXPECT_TRUE(house.serves()) << "elsewhere";
+        ZeroWaitTestbed testbed(kWide + "Channel=52\n");
+        testbed.waitSeconds(90);
+        ASSERT_EQ(52, testbed.channel());
+        testbed.type(pause.off);
+        testbed.wait(100'000);
+        testbed.type(pause.on);
+        testbed.waitSeconds(10);
+        EXPECT_TRUE(testbed.isBeaconing()) << "elsewhere";
     }
 }
 
@@ -71,14 +71,14 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
 {
     for (const auto &pause : kRadioOffCommands) {
         SCOPED_TRACE(pause.off);
-        ZeroWaitTestbed house(kWide + "Channel=52\n");
-        house.pass(10);
-        house.type(pause.off);
-        EXPECT_EQ(0, house.qchip.firmware->asked.background.channel);
-        house.wait(80'000);
-        house.type(pause.on);
-        house.pass(150);
-        EXPECT_EQ(52, house.channel());
+        ZeroWaitTestbed testbed(kWide + "Channel=52\n");
+        testbed.waitSeconds(10);
+        testbed.type(pause.off);
+        EXPECT_EQ(0, testbed.qchip.firmware->asked.background.channel);
+        testbed.wait(80'000);
+        testbed.type(pause.on);
+        testbed.waitSeconds(150);
+        EXPECT_EQ(52, testbed.channel());
     }
 }
 
@@ -87,32 +87,32 @@ TEST(ZeroWait, CacInterruptedByRadioOffStartsAgain)
 TEST(ZeroWait, CacCoversWholeBandwidth)
 {
     {
-        ZeroWaitTestbed house(kNarrow + "Channel=36\n");
-        house.pass(3);
+        ZeroWaitTestbed testbed(kNarrow + "Channel=36\n");
+        testbed.waitSeconds(3);
         for (const char *command : {"HtBw=1", "VhtBw=1", "Channel=52"})
-            house.type(command);
-        house.pass(30);
-        house.radar(64);
-        house.pass(60);
+            testbed.type(command);
+        testbed.waitSeconds(30);
+        testbed.radar(64);
+        testbed.waitSeconds(60);
     }
-    ZeroWaitTestbed house("HT_BW=1\nVHT_BW=0\nChannel=52\n");
-    house.pass(90);
-    house.type("VhtBw=1");
-    house.pass(3);
-    EXPECT_TRUE(house.serves() && house.channel() != 52);
-    house.pass(90);
-    EXPECT_TRUE(house.serves() && house.channel() == 52 && house.qchip.state.bands[0].bandwidth == 2);
+    ZeroWaitTestbed testbed("HT_BW=1\nVHT_BW=0\nChannel=52\n");
+    testbed.waitSeconds(90);
+    testbed.type("VhtBw=1");
+    testbed.waitSeconds(3);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
+    testbed.waitSeconds(90);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 52 && testbed.qchip.state.bands[0].bandwidth == 2);
 }
 
 // It still serves on channel 36, and 160 MHz of that have radar, too.
 TEST(ZeroWait, WiderRadioIsSilentDuringCac)
 {
-    ZeroWaitTestbed house(kWide + "Channel=52\n");
-    house.pass(20);
-    house.type("VhtBw=2");
-    EXPECT_FALSE(house.serves());
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
+    ZeroWaitTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(20);
+    testbed.type("VhtBw=2");
+    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // Refused once, the second path listens all the same. Refused for good, the band stays on a free channel.
@@ -121,15 +121,15 @@ TEST(ZeroWait, ServesThoughFirmwareRefusesRxPath)
     constexpr u8 paths = 0x4E;
     for (const bool for_good : {false, true}) {
         SCOPED_TRACE(for_good);
-        ZeroWaitTestbed house(kWide + "Channel=36\n");
-        house.pass(3);
-        house.qchip.firmware->treat(paths, {.times = for_good ? 100u : 1u, .status = 1});
-        house.type("Channel=52");
-        house.pass(30);
-        EXPECT_TRUE(house.serves());
-        house.pass(60);
-        EXPECT_TRUE(house.serves());
-        EXPECT_EQ(for_good, !may_have_radar(house.channel()));
+        ZeroWaitTestbed testbed(kWide + "Channel=36\n");
+        testbed.waitSeconds(3);
+        testbed.qchip.firmware->setReplyQuirk(paths, {.times = for_good ? 100u : 1u, .status = 1});
+        testbed.type("Channel=52");
+        testbed.waitSeconds(30);
+        EXPECT_TRUE(testbed.isBeaconing());
+        testbed.waitSeconds(60);
+        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_EQ(for_good, !may_have_radar(testbed.channel()));
     }
 }
 
@@ -137,43 +137,43 @@ TEST(ZeroWait, RadarDuringChannelSwitchDoesNotSkipCac)
 {
     for (const u64 later_ms : {20, 400}) {
         SCOPED_TRACE(later_ms);
-        ZeroWaitTestbed house(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
-        house.pass(90);
-        house.type("Channel=60");
-        house.wait(later_ms);
-        house.radar();
-        house.pass(90);
-        EXPECT_FALSE(house.qchip.firmware->asked.bands[0].hushed) << "data may leave again";
+        ZeroWaitTestbed testbed(kWide + "Channel=52\nAutoChannelSkipList=40;44;48;149;153;157;161;165\n");
+        testbed.waitSeconds(90);
+        testbed.type("Channel=60");
+        testbed.wait(later_ms);
+        testbed.radar();
+        testbed.waitSeconds(90);
+        EXPECT_FALSE(testbed.qchip.firmware->asked.bands[0].silenced_by_radar) << "data may leave again";
     }
 }
 
 TEST(ZeroWait, EndsWhenDfsIsSwitchedOff)
 {
-    ZeroWaitTestbed house(kWide + "Channel=52\n");
-    house.pass(90);
-    house.type("IEEE80211H=0");
-    house.pass(3);
-    EXPECT_TRUE(house.serves());
-    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
+    ZeroWaitTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(90);
+    testbed.type("IEEE80211H=0");
+    testbed.waitSeconds(3);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]) << "what it hears would stop all data";
 }
 
 // The second receive path uses the third and fourth antenna. A card without them received nothing in its CAC, and then
 // sent on a channel that may have radar.
 TEST(ZeroWait, CardWithTwoAntennasIsSilentDuringItsCac)
 {
-    RadarHouse house(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");
+    RadarTestbed testbed(kZeroWait + kWide + "Channel=52\nE2pAccessMode=4\n");
     constexpr u32 antennas = 0x34;
     std::vector<u8> image = chip::Efuse::defaultImage(0);
     image[antennas] = 0x22;
-    std::filesystem::create_directories(house.root + "/etc/wlan");
-    std::ofstream(house.root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary)
+    std::filesystem::create_directories(testbed.root + "/etc/wlan");
+    std::ofstream(testbed.root + "/etc/wlan/QL5290E_EEPROM1.bin", std::ios::binary)
         .write(reinterpret_cast<const char *>(image.data()), long(image.size()));
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0x22, house.pAd->Antenna & 0xFF);
-    house.pass(5);
-    EXPECT_FALSE(house.serves());
-    house.pass(90);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(52, house.channel());
-    EXPECT_EQ("", house.wrong);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0x22, testbed.pAd->Antenna & 0xFF);
+    testbed.waitSeconds(5);
+    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.waitSeconds(90);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(52, testbed.channel());
+    EXPECT_EQ("", testbed.wrong);
 }

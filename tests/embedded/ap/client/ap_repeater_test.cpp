@@ -51,7 +51,7 @@ struct RepeaterClientTable : testing::Test {
         std::ranges::copy(from, frame + 6);
         NDIS_PACKET *pkt = nullptr;
         VSMPAllocateNdisPacket(pAd, &pkt, frame, sizeof frame, nullptr, 0);
-        BhOff guard;
+        BhOff pmf_mode;
         const int result = ReptTxPktCheckHandler(pAd, &link.wdev, pkt, wcid ? wcid : &ignored);
         VSMPFreeNdisPacket(pAd, pkt);
         return result;

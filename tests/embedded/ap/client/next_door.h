@@ -1,6 +1,6 @@
 // A router whose link joins the access point next door.
 //
-//     RootApTestbed house({.ssid = "next door", .passphrase = "open sesame"});
+//     RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
 //     ASSERT_TRUE(house.join());
 //     house.expectTrafficBothWays();
 #pragma once
@@ -11,11 +11,11 @@
 
 #include <gtest/gtest.h>
 
-struct RootApTestbed : House {
+struct RootApTestbed : Testbed {
     static constexpr air::Address ROOT{2, 0, 0, 0, 0, 9}, WIRED{2, 0, 0, 0, 1, 1};
 
     explicit RootApTestbed(air::Network network, u8 channel = 36, const std::string &more = "")
-        : House(profileFor(network, channel) + more), root(air, ROOT, channel, network)
+        : Testbed(profileFor(network, channel) + more), root(air, ROOT, channel, network)
     {
     }
 
@@ -38,15 +38,15 @@ struct RootApTestbed : House {
     // Each way, and what is for all.
     void expectTrafficBothWays()
     {
-        root.heard(), up.heard();
+        root.receivedMessages(), up.receivedMessages();
         EXPECT_TRUE(up.send(ROOT, "up"));
-        up.send(air::EVERYONE, "all");
+        up.send(air::BROADCAST_ADDRESS, "all");
         wait(5);
-        EXPECT_EQ((Texts{"up", "all"}), root.heard());
+        EXPECT_EQ((Texts{"up", "all"}), root.receivedMessages());
         root.send(air::ethernet(up.address(), WIRED, "down"));
-        root.send(air::ethernet(air::EVERYONE, WIRED, "to all"));
+        root.send(air::ethernet(air::BROADCAST_ADDRESS, WIRED, "to all"));
         wait(5);
-        EXPECT_EQ((Texts{"down", "to all"}), up.heard()) << "and no echo";
+        EXPECT_EQ((Texts{"down", "to all"}), up.receivedMessages()) << "and no echo";
     }
 
     static std::string profileFor(const air::Network &network, u8 channel)
@@ -58,7 +58,7 @@ struct RootApTestbed : House {
             text += std::string("ApCliAuthMode=") + (network.wpa2 ? "WPA2PSK" : "WPAPSK") +
                     "\nApCliEncrypType=" + (network.ciphers[0] == air::Cipher::Tkip ? "TKIP" : "AES") +
                     "\nApCliWPAPSK=" + network.passphrase + "\n";
-        if (network.guard != air::Network::Guard::Never)
+        if (network.pmf_mode != air::Network::Pmf::Never)
             text += "ApCliPMFMFPC=1\n";
         if (!network.wep_key.empty())
             text += std::string("ApCliAuthMode=") + (network.wep_shared ? "SHARED" : "OPEN") +

@@ -5,7 +5,7 @@
 #include "platform/air/passphrase.h"
 
 using namespace air;
-using Guard = Network::Guard;
+using Pmf = Network::Pmf;
 
 namespace {
 
@@ -20,14 +20,14 @@ struct ConnectedRepeaterTestbed : RepeaterTestbed {
         EXPECT_TRUE(join());
         addHosts(2);
     }
-    explicit ConnectedRepeaterTestbed(Guard guard = Guard::Never, const std::string &more = "")
-        : ConnectedRepeaterTestbed(Network{.ssid = "next door", .passphrase = SECRET, .guard = guard}, more)
+    explicit ConnectedRepeaterTestbed(Pmf pmf_mode = Pmf::Never, const std::string &more = "")
+        : ConnectedRepeaterTestbed(Network{.ssid = "next door", .passphrase = SECRET, .pmf_mode = pmf_mode}, more)
     {
     }
-    bool answered(const Party &who) { return answers(who, arp(1, who, server)); }
+    bool answered(const Endpoint &who) { return answers(who, arp(1, who, server)); }
 };
 
-Party hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
+Endpoint hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
 
 Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
 {
@@ -40,15 +40,16 @@ Bytes management(u8 kind, const Address &to, const Address &from, const char *bo
 TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
 {
     for (const char *more : {"", "MACRepeaterEn=1\n", "NoForwardingBTNBSSID=1\n"}) {
-        RootApTestbed house({.ssid = "next door"}, 36, more);
-        ASSERT_TRUE(house.join());
-        Station &phone = house.station("phone");
+        RootApTestbed testbed({.ssid = "next door"}, 36, more);
+        ASSERT_TRUE(testbed.join());
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        house.stack("vn0").heard();
-        phone.say(WIRED, "to a host behind it");
-        phone.say(ROOT, "to the router itself");
-        house.wait(5);
-        EXPECT_EQ((Texts{"to a host behind it", "to the router itself"}), house.stack("vn0").heard()) << more;
+        testbed.stack("vn0").receivedMessages();
+        phone.sendMessage(WIRED, "to a host behind it");
+        phone.sendMessage(ROOT, "to the router itself");
+        testbed.wait(5);
+        EXPECT_EQ((Texts{"to a host behind it", "to the router itself"}), testbed.stack("vn0").receivedMessages())
+            << more;
     }
 }
 
@@ -56,23 +57,24 @@ TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
 TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
-        ConnectedRepeaterTestbed house({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
-        Station &phone = house.station("phone"), &tablet = house.station("tablet");
+        ConnectedRepeaterTestbed testbed({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
         ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-        ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
+        ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
         phone.vanish();
         ASSERT_TRUE(phone.join("next door"));
-        house.wait(5000);
-        house.up.heard();
-        phone.say(EVERYONE, "where is the printer");
-        house.wait(5);
-        EXPECT_EQ(Texts{"where is the printer"}, house.up.heard()) << mode;
-        house.stack("vn0").heard();
-        tablet.say(phone.address(), "hello");
-        house.wait(5);
-        EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard()) << "from where the bridge takes it to the link";
-        house.wait(1000);
-        EXPECT_TRUE(house.root.client(phone.address())) << "its old client said goodbye in its name";
+        testbed.wait(5000);
+        testbed.up.receivedMessages();
+        phone.sendMessage(BROADCAST_ADDRESS, "where is the printer");
+        testbed.wait(5);
+        EXPECT_EQ(Texts{"where is the printer"}, testbed.up.receivedMessages()) << mode;
+        testbed.stack("vn0").receivedMessages();
+        tablet.sendMessage(phone.address(), "hello");
+        testbed.wait(5);
+        EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages())
+            << "from where the bridge takes it to the link";
+        testbed.wait(1000);
+        EXPECT_TRUE(testbed.root.client(phone.address())) << "its old client said goodbye in its name";
     }
 }
 
@@ -81,18 +83,18 @@ TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
 TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 {
     for (const char *mode : {"0", "1"}) {
-        ConnectedRepeaterTestbed house(Guard::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
-        Station &phone = house.station("phone");
+        ConnectedRepeaterTestbed testbed(Pmf::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
-        ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
-        const Address there = house.clientAddressOf(hostOfStation(phone));
+        ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+        const Address there = testbed.clientAddressOf(hostOfStation(phone));
         phone.vanish();
-        Station as_seen_there(house.air, "the same", there);
+        Station as_seen_there(testbed.air, "the same", there);
         as_seen_there.supplicant = std::make_unique<Passphrase>(SECRET);
         ASSERT_TRUE(as_seen_there.join("next door"));
         as_seen_there.vanish();
         ASSERT_TRUE(phone.join("ci"));
-        EXPECT_GT(30u, house.secondsUntilReply(hostOfStation(phone))) << mode;
+        EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone))) << mode;
     }
 }
 
@@ -100,102 +102,102 @@ TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
 // until its old place was forgotten, for eight minutes.
 TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
 {
-    ConnectedRepeaterTestbed house;
-    Station &phone = house.station("phone");
+    ConnectedRepeaterTestbed testbed;
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
-    const Address there = house.clientAddressOf(hostOfStation(phone));
+    ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+    const Address there = testbed.clientAddressOf(hostOfStation(phone));
     phone.vanish();
     phone.become(there);
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
+    EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
 }
 
 // It went there without a word, and its old neighbours talk to it. It is heard from the bridge.
 TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
 {
-    House house;
-    house.open("vn0");
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
     phone.vanish();
-    house.wait(500);
-    house.stack("vn0").heard();
-    house.stack("vn0").send(ethernet(EVERYONE, phone.address(), "where is the printer"));
-    tablet.say(phone.address(), "hello");
-    house.wait(5);
-    EXPECT_EQ(Texts{"hello"}, house.stack("vn0").heard());
+    testbed.wait(500);
+    testbed.stack("vn0").receivedMessages();
+    testbed.stack("vn0").send(ethernet(BROADCAST_ADDRESS, phone.address(), "where is the printer"));
+    tablet.sendMessage(phone.address(), "hello");
+    testbed.wait(5);
+    EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
 }
 
 // One that leaves by itself takes its client along. One that was sent away left it there for good.
 TEST(RepeaterClient, DisconnectedStationLosesItsClient)
 {
-    ConnectedRepeaterTestbed house;
-    Station &phone = house.station("phone");
+    ConnectedRepeaterTestbed testbed;
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    ASSERT_GT(30u, house.secondsUntilReply(hostOfStation(phone)));
-    ASSERT_EQ(2u, house.root.clients.size());
-    house.set("vn0", "DisConnectSta=" + name(phone.address()));
-    house.wait(20 * 60 * 1000);
-    EXPECT_EQ(1u, house.root.clients.size());
+    ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+    ASSERT_EQ(2u, testbed.root.clients.size());
+    testbed.set("vn0", "DisConnectSta=" + name(phone.address()));
+    testbed.wait(20 * 60 * 1000);
+    EXPECT_EQ(1u, testbed.root.clients.size());
 }
 
 // The link is sent away alone. Its clients say goodbye, or their access point would doubt them when they return.
 TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
 {
-    ConnectedRepeaterTestbed house(Guard::Offered);
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    house.root.farewell(house.up.address());
-    house.wait(10);
-    EXPECT_GT(7u, house.secondsUntilReply(house.hosts[0]));
+    ConnectedRepeaterTestbed testbed(Pmf::Offered);
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    testbed.root.deauth(testbed.up.address());
+    testbed.wait(10);
+    EXPECT_GT(7u, testbed.secondsUntilReply(testbed.hosts[0]));
 }
 
 // With automatic channels both networks got the second link: no phone on 2.4 GHz had a client of its own.
 TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
-                "MACRepeaterEn=1\nChannel=0;0\n");
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
+                    "MACRepeaterEn=1\nChannel=0;0\n");
     for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-        ASSERT_EQ(0, house.open(device)) << device;
+        ASSERT_EQ(0, testbed.open(device)) << device;
     for (u32 i = 0; i < 2; i++)
-        EXPECT_EQ(&house.pAd->ApCfg.ApCliTab[i].wdev, house.pAd->CliLinkMap[i].pCliWdev) << i;
+        EXPECT_EQ(&testbed.pAd->ApCfg.ApCliTab[i].wdev, testbed.pAd->CliLinkMap[i].pCliWdev) << i;
 }
 
 // All that speak over the link have the same access point: a question and an answer belong to one of them.
 TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
 {
-    ConnectedRepeaterTestbed house(Guard::Offered);
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    const Address client = house.clientAddressOf(house.hosts[0]);
-    house.root.query(client);
-    house.wait(1500);
-    EXPECT_TRUE(house.root.client(client)) << "it did not answer";
+    ConnectedRepeaterTestbed testbed(Pmf::Offered);
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    const Address client = testbed.clientAddressOf(testbed.hosts[0]);
+    testbed.root.query(client);
+    testbed.wait(1500);
+    EXPECT_TRUE(testbed.root.client(client)) << "it did not answer";
 
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    house.kernel.log.clear();
-    Station &stranger = house.station("stranger");
-    stranger.follow(36);
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    testbed.kernel.log.clear();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
     stranger.raw(management(DEAUTHENTICATION, client, ROOT, "0700"));
-    house.wait(1500);
-    EXPECT_FALSE(house.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
+    testbed.wait(1500);
+    EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
 }
 
 // Two forged frames under the address of a host on the wire, and it was off the network for a second.
 TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
 {
-    ConnectedRepeaterTestbed house;
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    const Address own = house.stack("vn0").address();
-    Station &stranger = house.station("stranger");
-    stranger.follow(36);
-    house.air.watcher.watches = false;
+    ConnectedRepeaterTestbed testbed;
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    const Address own = testbed.stack("vn0").address();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
+    testbed.air.watcher.watches = false;
     u32 answers = 0;
     for (u32 i = 0; i < 10; i++) {
-        stranger.raw(management(AUTHENTICATION, own, house.hosts[0].address, "000001000000"));
-        house.wait(20);
-        stranger.raw(management(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, house.hosts[0].address, "0300"));
-        house.wait(500);
-        answers += house.answered(house.hosts[0]);
+        stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        testbed.wait(20);
+        stranger.raw(management(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
+        testbed.wait(500);
+        answers += testbed.answered(testbed.hosts[0]);
     }
     EXPECT_EQ(10u, answers);
 }
@@ -203,17 +205,17 @@ TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
 // Nor can somebody who begins to log in under its address, and gets no further, keep it from having one.
 TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
 {
-    ConnectedRepeaterTestbed house(Guard::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    const Address own = house.stack("vn0").address();
-    Station &stranger = house.station("stranger");
-    stranger.follow(36);
-    house.air.watcher.watches = false;
+    ConnectedRepeaterTestbed testbed(Pmf::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    const Address own = testbed.stack("vn0").address();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
+    testbed.air.watcher.watches = false;
     u32 answers = 0;
-    for (u32 s = 0; s < 30; s++, house.wait(1000)) {
+    for (u32 s = 0; s < 30; s++, testbed.wait(1000)) {
         if (s % 3 == 0)
-            stranger.raw(management(AUTHENTICATION, own, house.hosts[0].address, "000001000000"));
-        house.wait(20);
-        answers += house.answered(house.hosts[0]);
+            stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        testbed.wait(20);
+        answers += testbed.answered(testbed.hosts[0]);
     }
     EXPECT_LT(25u, answers);
 }
@@ -221,35 +223,35 @@ TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
 // One packet under a neighbour's IP address, and all that came for him went to the thief.
 TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
 {
-    ConnectedRepeaterTestbed house;
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[1]));
-    const Party there{.address = house.clientAddressOf(house.hosts[0]), .ip = house.hosts[0].ip},
-        posing{.address = house.hosts[1].address, .ip = house.hosts[0].ip};
-    house.up.send(udp(posing, house.server, 5, 6, Bytes(20)));
-    house.up.received();
-    house.wire.send(udp(house.server, there, 6, 5, Bytes(20)));
-    house.wait(5);
-    const std::vector<Bytes> came = house.up.received();
+    ConnectedRepeaterTestbed testbed;
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[1]));
+    const Endpoint there{.address = testbed.clientAddressOf(testbed.hosts[0]), .ip = testbed.hosts[0].ip},
+        posing{.address = testbed.hosts[1].address, .ip = testbed.hosts[0].ip};
+    testbed.up.send(udp(posing, testbed.server, 5, 6, Bytes(20)));
+    testbed.up.received();
+    testbed.wire.send(udp(testbed.server, there, 6, 5, Bytes(20)));
+    testbed.wait(5);
+    const std::vector<Bytes> came = testbed.up.received();
     ASSERT_EQ(1u, came.size());
-    EXPECT_TRUE(std::equal(house.hosts[0].address.begin(), house.hosts[0].address.end(), came[0].begin()));
+    EXPECT_TRUE(std::equal(testbed.hosts[0].address.begin(), testbed.hosts[0].address.end(), came[0].begin()));
 }
 
 // A long frame leaves in parts, and the driver makes its proof. Two wrong ones within a minute, and a real access point
 // sends all its clients away.
 TEST(RepeaterClient, TkipMicOfFragmentsCoversTheClientAddress)
 {
-    ConnectedRepeaterTestbed house({.ssid = "next door",
-                                    .passphrase = SECRET,
-                                    .wpa = true,
-                                    .wpa2 = false,
-                                    .ciphers = {Cipher::Tkip},
-                                    .group = Cipher::Tkip});
-    ASSERT_GT(30u, house.secondsUntilReply(house.hosts[0]));
-    ASSERT_EQ(0, house.set("apcli0", "FragThreshold=600"));
-    house.root.heard();
-    house.up.send(ethernet(ROOT, house.hosts[0].address, PLAIN_TEXT, Bytes(900, 'x')));
-    house.wait(50);
-    EXPECT_EQ(0u, house.root.counted.unreadable);
-    EXPECT_EQ(1u, house.root.heard().size());
+    ConnectedRepeaterTestbed testbed({.ssid = "next door",
+                                      .passphrase = SECRET,
+                                      .wpa = true,
+                                      .wpa2 = false,
+                                      .ciphers = {Cipher::Tkip},
+                                      .group = Cipher::Tkip});
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    ASSERT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
+    testbed.root.receivedMessages();
+    testbed.up.send(ethernet(ROOT, testbed.hosts[0].address, TEST_ETHERTYPE, Bytes(900, 'x')));
+    testbed.wait(50);
+    EXPECT_EQ(0u, testbed.root.counted.unreadable);
+    EXPECT_EQ(1u, testbed.root.receivedMessages().size());
 }

@@ -14,10 +14,10 @@
 using namespace air;
 
 // The ways of a host to get going: an address, its neighbours in both protocols, a session.
-static void expectFullConnectivity(RepeaterTestbed &street, const Party &host)
+static void expectFullConnectivity(RepeaterTestbed &street, const Endpoint &host)
 {
     SCOPED_TRACE(int(host.address[5]));
-    Party nobody_yet{.address = host.address};
+    Endpoint nobody_yet{.address = host.address};
     const std::size_t leases = street.wire.leases.size();
     for (const u8 type : {1, 3})
         EXPECT_TRUE(street.receivesReply(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
@@ -25,9 +25,9 @@ static void expectFullConnectivity(RepeaterTestbed &street, const Party &host)
     EXPECT_EQ(leases + 1, street.wire.leases.size());
     EXPECT_TRUE(street.answers(host, arp(1, host, street.server)));
     EXPECT_TRUE(street.answers(host, echo(host, street.printer, false, Bytes(40))));
-    EXPECT_TRUE(street.answers(host, solicitation(host, street.server.ip6)));
-    EXPECT_TRUE(street.answers(host, echo6(host, street.server, false, Bytes(40))));
-    EXPECT_TRUE(street.answers(host, pppoe(host, EVERYONE, 0x09, 0, {{0x0101, {}}})));
+    EXPECT_TRUE(street.answers(host, neighbourSolicitation(host, street.server.ip6)));
+    EXPECT_TRUE(street.answers(host, icmpv6Echo(host, street.server, false, Bytes(40))));
+    EXPECT_TRUE(street.answers(host, pppoe(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
 }
 
 TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
@@ -35,7 +35,7 @@ TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
     RepeaterTestbed street;
     ASSERT_TRUE(street.join());
     street.addHosts(5);
-    for (const Party &host : street.hosts)
+    for (const Endpoint &host : street.hosts)
         expectFullConnectivity(street, host);
     street.expectRepliesForEach(street.hosts);
     EXPECT_EQ(1u, street.root.clients.size());
@@ -51,10 +51,10 @@ TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
     const Address &host = street.hosts[0].address;
     for (u32 i = 0; i < 300; i++)
         street.kernel.send("apcli0", ethernet(street.server.address, host, std::string(1400, '.')));
-    street.kernel.send("apcli0", ethernet(EVERYONE, host, "anybody there?"));
+    street.kernel.send("apcli0", ethernet(BROADCAST_ADDRESS, host, "anybody there?"));
     street.wait(100);
-    EXPECT_EQ(301u, street.server.heard().size());
-    EXPECT_EQ(Texts{"anybody there?"}, street.printer.heard());
+    EXPECT_EQ(301u, street.server.receivedMessages().size());
+    EXPECT_EQ(Texts{"anybody there?"}, street.printer.receivedMessages());
     street.qchip.data->hold_tokens = false;
     street.qchip.data->wake();
 }
@@ -79,10 +79,10 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
         Network network;
     } cases[] = {
         {"", 6, {.ssid = "next door"}},
-        {"", 36, {.ssid = "next door", .passphrase = secret, .guard = Network::Guard::Demanded}},
+        {"", 36, {.ssid = "next door", .passphrase = secret, .pmf_mode = Network::Pmf::Demanded}},
         {"MACRepeaterOuiMode=1\n", 36, {.ssid = "next door", .passphrase = secret}},
         {"MACRepeaterOuiMode=1\n", 6, {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}},
-        {"MACRepeaterOuiMode=2\n", 6, {.ssid = "next door", .passphrase = secret, .guard = Network::Guard::Offered}},
+        {"MACRepeaterOuiMode=2\n", 6, {.ssid = "next door", .passphrase = secret, .pmf_mode = Network::Pmf::Offered}},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -91,7 +91,7 @@ TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
         street.addHosts(3);
         street.sendFromEachHost();
         EXPECT_EQ(4u, street.root.clients.size());
-        for (const Party &host : street.hosts)
+        for (const Endpoint &host : street.hosts)
             expectFullConnectivity(street, host);
         street.expectRepliesForEach(street.hosts);
         EXPECT_EQ(Texts{}, street.root.refused);
@@ -106,7 +106,7 @@ TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
     ASSERT_TRUE(street.join());
     street.addHosts(1);
     street.sendFromEachHost();
-    const Party machine{.address = {2, 0x0C, 0, 0, 0, 7}};
+    const Endpoint machine{.address = {2, 0x0C, 0, 0, 0, 7}};
     Bytes question = dhcp(machine, 1, 7);
     std::ranges::copy(street.hosts[0].address, question.begin() + 6);
     EXPECT_TRUE(street.receivesReply(machine, question, 2));
@@ -114,7 +114,7 @@ TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
     constexpr std::size_t client_at = 28;
     Bytes renewed(240);
     std::ranges::copy(machine.address, renewed.begin() + client_at);
-    const Party client{.address = street.clientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
+    const Endpoint client{.address = street.clientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
     street.root.send(udp(street.server, client, 67, 68, renewed));
     const std::vector<Bytes> answers = street.up.received();
     ASSERT_EQ(1u, answers.size());
@@ -157,7 +157,7 @@ TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
         street.expectRepliesForEach(street.hosts);
         street.up.received();
         street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
-        const Party asks{.address = street.clientAddressOf(street.hosts[0])};
+        const Endpoint asks{.address = street.clientAddressOf(street.hosts[0])};
         Bytes is_address_free = arp(1, asks, street.hosts[0]);
         for (const Address &station : {street.up.address(), street.clientAddressOf(street.hosts[1])}) {
             std::ranges::copy(station, is_address_free.begin());
@@ -180,12 +180,12 @@ TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
         RepeaterTestbed street("MACRepeaterEn=1\n");
         ASSERT_TRUE(street.join());
         street.addHosts(3);
-        street.root.manners.refuses_authentication = c.authentication;
-        street.root.manners.refuses_association = c.association;
-        street.root.manners.silent_from = c.silent_from;
+        street.root.quirks.refuses_authentication = c.authentication;
+        street.root.quirks.refuses_association = c.association;
+        street.root.quirks.silent_from = c.silent_from;
         street.sendFromEachHost(8000);
         street.expectRepliesForEach(street.hosts);
-        street.root.manners = {};
+        street.root.quirks = {};
         EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
         ASSERT_TRUE(street.waitUntilUp());
         street.sendFromEachHost();
@@ -209,9 +209,9 @@ TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
         street.expectRepliesForEach(street.hosts);
     };
     back("the start");
-    street.root.farewell(street.root.clients.rbegin()->first);
+    street.root.deauth(street.root.clients.rbegin()->first);
     back("a farewell to one");
-    street.root.farewell(EVERYONE);
+    street.root.deauth(BROADCAST_ADDRESS);
     street.root.forget();
     back("a farewell to all");
     street.root.forget();
@@ -243,7 +243,7 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItLeaves)
     ASSERT_TRUE(street.join());
     Station &phone = street.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    const Party caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
+    const Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
     const auto bridge = [&](u64 ms) {
         for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
             for (const Bytes &frame : street.stack(from).received())
@@ -274,20 +274,20 @@ TEST(RepeaterClient, AssociatedStationHasAClientUntilItLeaves)
 
 TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
 {
-    RootApTestbed house({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
-    ASSERT_TRUE(house.join());
+    RootApTestbed testbed({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
+    ASSERT_TRUE(testbed.join());
     const auto txop = [&] {
-        const u8 set = house.qchip.state.bsses[house.link.wdev.bss_info_argument.BssIndex].wmm_set;
-        return int(house.qchip.firmware->asked.queues[4 * set + 1].txop);
+        const u8 set = testbed.qchip.state.bsses[testbed.link.wdev.bss_info_argument.BssIndex].wmm_set;
+        return int(testbed.qchip.firmware->asked.queues[4 * set + 1].txop);
     };
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    house.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, phone.address(), "hello"));
-    house.wait(2000);
-    ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{house.root.clients.size(), txop()}));
+    testbed.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, phone.address(), "hello"));
+    testbed.wait(2000);
+    ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{testbed.root.clients.size(), txop()}));
     phone.leave();
-    house.wait(2000);
-    EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{house.root.clients.size(), txop()}));
+    testbed.wait(2000);
+    EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{testbed.root.clients.size(), txop()}));
 }
 
 // A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
@@ -296,35 +296,35 @@ TEST(RepeaterClient, HostIsReachableOverBothLinks)
 {
     for (const char *mode : {"0", "1", "2"}) {
         SCOPED_TRACE(mode);
-        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nMACRepeaterEn=1\n"
-                    "ApCliEnable=1;1\nApCliSsid=low;high\nMACRepeaterOuiMode=" +
-                    std::string(mode) + "\n");
-        RootAp low(house.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
-            high(house.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high"});
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nMACRepeaterEn=1\n"
+                        "ApCliEnable=1;1\nApCliSsid=low;high\nMACRepeaterOuiMode=" +
+                        std::string(mode) + "\n");
+        RootAp low(testbed.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+            high(testbed.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high"});
         air::Wire wires[] = {air::Wire(low), air::Wire(high, 8)};
-        Stack links[] = {house.stack("apcli0"), house.stack("apcli1")};
+        Stack links[] = {testbed.stack("apcli0"), testbed.stack("apcli1")};
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-            ASSERT_EQ(0, house.open(device)) << device;
-        house.wait(4000);
+            ASSERT_EQ(0, testbed.open(device)) << device;
+        testbed.wait(4000);
 
-        const Party host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
-        const Party neighbours[] = {wires[0].add("low"), wires[1].add("high")};
+        const Endpoint host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
+        const Endpoint neighbours[] = {wires[0].add("low"), wires[1].add("high")};
         for (const u64 pause_ms : {1000, 5})
             for (u32 i = 0; i < 2; i++) {
                 SCOPED_TRACE(i);
-                const Party &neighbour = neighbours[i], &other = neighbours[1 - i];
+                const Endpoint &neighbour = neighbours[i], &other = neighbours[1 - i];
                 links[i].received();
                 links[i].send(arp(1, host, neighbour));
-                links[i].send(ethernet(EVERYONE, other.address, "from the other network"));
-                house.wait(pause_ms);
+                links[i].send(ethernet(BROADCAST_ADDRESS, other.address, "from the other network"));
+                testbed.wait(pause_ms);
                 if (pause_ms == 1000) // each gets a client
                     continue;
                 const std::vector<Bytes> answers = links[i].received();
                 ASSERT_EQ(1u, answers.size());
                 EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), answers[0].begin()));
-                wires[i].say(*wires[i].all()[0], EVERYONE, "to all");
-                house.wait(5);
-                EXPECT_EQ(Texts{"to all"}, links[i].heard());
+                wires[i].sendMessage(*wires[i].all()[0], BROADCAST_ADDRESS, "to all");
+                testbed.wait(5);
+                EXPECT_EQ(Texts{"to all"}, links[i].receivedMessages());
             }
     }
 }
@@ -337,7 +337,7 @@ TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
     Station &phone = street.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     street.addHosts(2);
-    const Party wired = street.hosts[0], bridge = street.hosts[1];
+    const Endpoint wired = street.hosts[0], bridge = street.hosts[1];
     std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
     street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
     street.sendFromEachHost();
@@ -345,7 +345,7 @@ TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
     for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
         entry.Activity = 8 * 60;
     street.wait(2000);
-    const auto is_in = [&](const Party &host) {
+    const auto is_in = [&](const Endpoint &host) {
         return VSMPLookupRepeaterCliEntry(street.pAd, TRUE, host.address.data(), TRUE) != nullptr;
     };
     EXPECT_FALSE(is_in(wired));
@@ -408,17 +408,17 @@ TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
         [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
     };
     for (const auto deed : deeds) {
-        RepeaterTestbed house("MACRepeaterEn=1\n");
-        ASSERT_TRUE(house.join());
-        house.addHosts(2);
-        house.sendFromEachHost();
-        house.qchip.recovery->start();
+        RepeaterTestbed testbed("MACRepeaterEn=1\n");
+        ASSERT_TRUE(testbed.join());
+        testbed.addHosts(2);
+        testbed.sendFromEachHost();
+        testbed.qchip.recovery->start();
         const u8 rf = RF_CAP_5G;
-        VSEnqueueInternalCmd(house.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
-        house.wait(1);
-        deed(house);
-        EXPECT_TRUE(house.waitUntilUp());
-        EXPECT_TRUE(house.station("phone").join("ci"));
+        VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        testbed.wait(1);
+        deed(testbed);
+        EXPECT_TRUE(testbed.waitUntilUp());
+        EXPECT_TRUE(testbed.station("phone").join("ci"));
     }
 }
 
@@ -426,20 +426,20 @@ TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
 // next answers to the link passed for his.
 TEST(RepeaterClient, ClientRemovedWhileAssociatingTakesNoStationEntry)
 {
-    RepeaterTestbed house("MACRepeaterEn=1\n");
-    ASSERT_TRUE(house.join());
-    house.addHosts(1);
-    house.sendFromEachHost();
+    RepeaterTestbed testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(testbed.join());
+    testbed.addHosts(1);
+    testbed.sendFromEachHost();
     MLME_ASSOC_REQ request;
-    AssocParmFill(house.pAd, &request, RootApTestbed::ROOT.data(), 1, 300, 3);
-    MlmeEnqueue(house.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, REPT_PRIV_BASE);
-    MlmeEnqueue(house.pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, sizeof request, &request,
+    AssocParmFill(testbed.pAd, &request, RootApTestbed::ROOT.data(), 1, 300, 3);
+    MlmeEnqueue(testbed.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, REPT_PRIV_BASE);
+    MlmeEnqueue(testbed.pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, sizeof request, &request,
                 REPT_PRIV_BASE);
-    MlmeWakeUp(house.pAd);
-    house.wait(100);
-    EXPECT_EQ(0, house.set("vn0", "SSID=ci"));
-    house.wait(5000);
-    EXPECT_TRUE(house.waitUntilUp());
+    MlmeWakeUp(testbed.pAd);
+    testbed.wait(100);
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
+    testbed.wait(5000);
+    EXPECT_TRUE(testbed.waitUntilUp());
 }
 
 // A link has its port before the chip has heard everything about it.
@@ -448,17 +448,17 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
     RepeaterTestbed street("", {.ssid = "next door"});
     ASSERT_TRUE(street.join());
     street.addHosts(1);
-    const Party &host = street.hosts[0];
+    const Endpoint &host = street.hosts[0];
     ASSERT_TRUE(street.answers(host, arp(1, host, street.server)));
 
-    Party as_seen = host; // from next door
+    Endpoint as_seen = host; // from next door
     as_seen.address = street.up.address();
     u32 sent = 0, found = 0;
     street.qchip.firmware->watcher = [&](const chip::Command &) {
         if (street.link.bValid)
             sent += street.root.send(echo(street.server, as_seen, false, Bytes(40)));
     };
-    street.root.farewell(street.up.address());
+    street.root.deauth(street.up.address());
     street.wait(10);
     ASSERT_TRUE(street.waitUntilUp());
     street.wait(10);
@@ -472,31 +472,31 @@ TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
 // Two hosts that dial in: both call themselves the same, and later they get each other's old sessions.
 TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
 {
-    RootApTestbed house({.ssid = "next door"});
-    ASSERT_TRUE(house.join());
-    const Address hosts[] = {{2, 0x0A, 0, 0, 1, 7}, {2, 0x0A, 0, 0, 1, 8}}, own = house.up.address();
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    const Address hosts[] = {{2, 0x0A, 0, 0, 1, 7}, {2, 0x0A, 0, 0, 1, 8}}, own = testbed.up.address();
     const auto packet = [](const Address &to, const Address &from, const std::string &body) {
         Bytes frame(to.begin(), to.end());
         add(frame, from);
         return frame + hex(body);
     };
     const auto comesTo = [&](const std::string &body) {
-        house.up.received();
-        house.root.send(packet(own, RootApTestbed::WIRED, body));
-        house.wait(5);
-        const auto came = house.up.received();
+        testbed.up.received();
+        testbed.root.send(packet(own, RootApTestbed::WIRED, body));
+        testbed.wait(5);
+        const auto came = testbed.up.received();
         Address to{};
         if (came.size() == 1)
             std::copy_n(came[0].begin(), 6, to.begin());
         return to;
     };
     for (const u32 who : {0, 1, 0, 1}) {
-        house.up.send(packet(EVERYONE, hosts[who], "8863 1109 0000 0008 0103 0004 00000001"));
+        testbed.up.send(packet(BROADCAST_ADDRESS, hosts[who], "8863 1109 0000 0008 0103 0004 00000001"));
         EXPECT_EQ(hosts[who], comesTo("8863 1107 0000 0008 0103 0004 00000001"));
     }
     const std::string tags[] = {"0103 0006 020A00000107", "0103 0006 020A00000108"};
     for (const auto &[who, session] : {std::pair{0, "01"}, {1, "02"}, {1, "01"}, {0, "02"}, {0, "01"}, {1, "02"}}) {
-        house.up.send(packet(RootApTestbed::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
+        testbed.up.send(packet(RootApTestbed::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
         comesTo(std::string("8863 1165 00") + session + "000A" + tags[who]);
         EXPECT_EQ(hosts[who], comesTo(std::string("8864 1100 00") + session + "0004 C0210901")) << session;
     }
@@ -505,18 +505,18 @@ TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
 // Only a network can be told to keep tags: a link took them off what it cuts, and off nothing else.
 TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
 {
-    RootApTestbed house({.ssid = "next door"});
-    ASSERT_TRUE(house.join());
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
     std::vector<std::pair<std::size_t, u16>> came; // length and type
-    house.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
-    EXPECT_EQ(0, house.set("apcli0", "FragThreshold=600"));
+    testbed.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
+    EXPECT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
     for (const std::size_t size : {100u, 1400u}) {
         Bytes frame(RootApTestbed::WIRED.begin(), RootApTestbed::WIRED.end());
-        add(frame, house.up.address());
+        add(frame, testbed.up.address());
         frame = frame + hex("81000005 88B5");
         frame.resize(size, 7);
-        house.up.send(frame);
+        testbed.up.send(frame);
     }
-    house.wait(20);
+    testbed.wait(20);
     EXPECT_EQ((std::vector<std::pair<std::size_t, u16>>{{100, 0x8100}, {1400, 0x8100}}), came);
 }

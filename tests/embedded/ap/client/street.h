@@ -14,7 +14,7 @@
 struct RepeaterTestbed : RootApTestbed {
     air::Wire wire{root};
     air::Wire::Host &server = wire.add("server"), &printer = wire.add("printer");
-    std::vector<air::Party> hosts;
+    std::vector<air::Endpoint> hosts;
 
     explicit RepeaterTestbed(const std::string &more = "",
                              air::Network network = {.ssid = "next door", .passphrase = "open sesame"}, u8 channel = 36)
@@ -29,7 +29,7 @@ struct RepeaterTestbed : RootApTestbed {
                              .ip6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, u8(i)}});
     }
     // Something comes back, and all of it for this host alone.
-    bool answers(const air::Party &host, const air::Bytes &question)
+    bool answers(const air::Endpoint &host, const air::Bytes &question)
     {
         up.received();
         up.send(question);
@@ -41,7 +41,7 @@ struct RepeaterTestbed : RootApTestbed {
         return !answers.empty();
     }
     // The host's DHCP message gets an answer of this type, to the host's own address and name.
-    bool receivesReply(const air::Party &host, const air::Bytes &question, u8 type)
+    bool receivesReply(const air::Endpoint &host, const air::Bytes &question, u8 type)
     {
         constexpr std::size_t client_at = 14 + 20 + 8 + 28;
         up.received();
@@ -54,7 +54,7 @@ struct RepeaterTestbed : RootApTestbed {
         return false;
     }
     // A host that was away, or whose client has to begin anew, asks every second.
-    u32 secondsUntilReply(const air::Party &host, u32 patience = 60)
+    u32 secondsUntilReply(const air::Endpoint &host, u32 patience = 60)
     {
         u32 s = 0;
         for (; s < patience && !answers(host, air::arp(1, host, server)); s++)
@@ -62,7 +62,7 @@ struct RepeaterTestbed : RootApTestbed {
         return s;
     }
     // Under which the host is a client next door.
-    air::Address clientAddressOf(const air::Party &host) const
+    air::Address clientAddressOf(const air::Endpoint &host) const
     {
         const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
         EXPECT_TRUE(client && client->bValid);
@@ -73,20 +73,20 @@ struct RepeaterTestbed : RootApTestbed {
     }
     void sendFromEachHost(u64 ms = 5000)
     {
-        for (const air::Party &host : hosts)
+        for (const air::Endpoint &host : hosts)
             up.send(air::ethernet(server.address, host.address, "knock knock"));
         wait(ms);
     }
     bool areAllClientsConnected() const
     {
-        return std::ranges::all_of(hosts, [this](const air::Party &host) {
+        return std::ranges::all_of(hosts, [this](const air::Endpoint &host) {
             const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(pAd, TRUE, host.address.data(), TRUE);
             return client && client->bValid && pAd->MacTab.tr_entry[client->RootWcid].PortSecured == PORT_SECURED;
         });
     }
-    void expectRepliesForEach(std::span<const air::Party> some)
+    void expectRepliesForEach(std::span<const air::Endpoint> some)
     {
-        for (const air::Party &host : some) {
+        for (const air::Endpoint &host : some) {
             SCOPED_TRACE(int(host.address[5]));
             EXPECT_TRUE(answers(host, air::arp(1, host, server)));
             EXPECT_TRUE(answers(host, air::echo(host, printer, false, air::Bytes(40))));

@@ -56,11 +56,11 @@ struct State {
 class RepeaterMain {
   public:
     RepeaterMain(int line, const std::string &profile, int cards)
-        : house(profile, {.cards = cards}), relay(house.air, line)
+        : testbed(profile, {.cards = cards}), relay(testbed.air, line)
     {
         for (int card = 1; card < cards; card++)
-            house.chip(card).listenTo(house.air);
-        bridge.ports.push_back([this](const air::Bytes &frame) { heard.push_back(frame); });
+            testbed.chip(card).listenTo(testbed.air);
+        bridge.ports.push_back([this](const air::Bytes &frame) { receivedMessages.push_back(frame); });
     }
 
     bool live() // until its power is cut. False: it ends
@@ -74,7 +74,7 @@ class RepeaterMain {
             if (word[0] == OPEN)
                 open(words);
             else if (word[0] == TYPE)
-                house.set(words.substr(0, space), words.substr(space + 1));
+                testbed.set(words.substr(0, space), words.substr(space + 1));
             else if (word[0] == SAY)
                 bridge.pass(0, more);
             else
@@ -86,38 +86,38 @@ class RepeaterMain {
   private:
     void open(const std::string &device)
     {
-        house.open(device);
-        house.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
+        testbed.open(device);
+        testbed.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
         devices.push_back(device);
-        bridge.ports.push_back([this, device](const air::Bytes &frame) { house.kernel.send(device, frame); });
+        bridge.ports.push_back([this, device](const air::Bytes &frame) { testbed.kernel.send(device, frame); });
     }
     void wait()
     {
-        house.wait(MOMENT_MS);
+        testbed.wait(MOMENT_MS);
         for (std::size_t i = 0; i < devices.size(); i++)
-            for (const air::Bytes &frame : house.kernel.received(devices[i]))
+            for (const air::Bytes &frame : testbed.kernel.received(devices[i]))
                 bridge.pass(1 + i, frame);
-        const State state{std::to_array(house.pAd->ApCfg.MBSSID[0].wdev.if_addr), rootOf(0), rootOf(1)};
+        const State state{std::to_array(testbed.pAd->ApCfg.MBSSID[0].wdev.if_addr), rootOf(0), rootOf(1)};
         air::Bytes all(sizeof state);
         std::memcpy(all.data(), &state, sizeof state);
-        for (const air::Bytes &frame : std::exchange(heard, {})) {
+        for (const air::Bytes &frame : std::exchange(receivedMessages, {})) {
             air::add16(all, u16(frame.size()));
             air::add(all, frame);
         }
-        relay.say(DONE, all);
+        relay.sendMessage(DONE, all);
     }
     air::Address rootOf(u32 number) const
     {
-        const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[number];
-        const bool in = link.bValid && house.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
+        const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[number];
+        const bool in = link.bValid && testbed.pAd->MacTab.tr_entry[link.RootWcid].PortSecured == PORT_SECURED;
         return in ? std::to_array(link.wdev.bssid) : air::Address{};
     }
 
-    House house;
+    Testbed testbed;
     AirRelay relay;
     Bridge bridge;
     std::vector<std::string> devices;
-    std::vector<air::Bytes> heard;
+    std::vector<air::Bytes> receivedMessages;
 };
 
 } // namespace
@@ -135,9 +135,9 @@ void Bridge::pass(std::size_t from, const air::Bytes &frame)
 }
 
 // --- the line --------------------------------------------------------------------------------------------------------
-void AirRelay::say(u8 word, air::Bytes more)
+void AirRelay::sendMessage(u8 word, air::Bytes more)
 {
-    for (const air::Frame &frame : std::exchange(heard, {})) {
+    for (const air::Frame &frame : std::exchange(receivedMessages, {})) {
         const air::Bytes all = packed(frame);
         ::send(line, all.data(), all.size(), MSG_NOSIGNAL);
     }
@@ -158,7 +158,7 @@ air::Bytes AirRelay::listen()
     }
 }
 
-bool AirRelay::is(const air::Address &who) const
+bool AirRelay::hasAddress(const air::Address &who) const
 {
     const auto found = senders.find(who);
     return found != senders.end() && kern::now_us() - found->second < 1'000'000;
@@ -204,29 +204,32 @@ RepeaterNetwork::RepeaterNetwork(const std::vector<std::string> &profiles, int c
     : repeaters(begin(profiles, cards))
 {
     for (auto &repeater : repeaters)
-        relays.emplace_back(house.air, repeater->line);
+        relays.emplace_back(testbed.air, repeater->line);
 }
 
 void RepeaterNetwork::open(u32 repeater, const std::string &device)
 {
-    relays[repeater].say(OPEN, {device.begin(), device.end()});
+    relays[repeater].sendMessage(OPEN, {device.begin(), device.end()});
 }
 
 void RepeaterNetwork::type(u32 repeater, const std::string &device, const std::string &command)
 {
     const std::string all = device + ' ' + command;
-    relays[repeater].say(TYPE, {all.begin(), all.end()});
+    relays[repeater].sendMessage(TYPE, {all.begin(), all.end()});
 }
 
-void RepeaterNetwork::say(u32 repeater, const air::Bytes &ethernet) { relays[repeater].say(SAY, ethernet); }
-void RepeaterNetwork::cut(u32 repeater) { relays[repeater].say(CUT); }
+void RepeaterNetwork::sendMessage(u32 repeater, const air::Bytes &ethernet)
+{
+    relays[repeater].sendMessage(SAY, ethernet);
+}
+void RepeaterNetwork::cut(u32 repeater) { relays[repeater].sendMessage(CUT); }
 
 void RepeaterNetwork::wait(u64 ms)
 {
     for (; ms >= MOMENT_MS; ms -= MOMENT_MS) {
         for (AirRelay &relay : relays) // all at once
-            relay.say(WAIT);
-        house.wait(MOMENT_MS);
+            relay.sendMessage(WAIT);
+        testbed.wait(MOMENT_MS);
         for (u32 i = 0; i < relays.size(); i++) {
             const air::Bytes all = relays[i].listen();
             ASSERT_LT(sizeof(State), all.size()) << "it has ended";
@@ -237,7 +240,7 @@ void RepeaterNetwork::wait(u64 ms)
             for (auto at = all.begin() + 1 + sizeof state; at != all.end();) {
                 const auto begin = at + 2;
                 at = begin + (at[0] | at[1] << 8);
-                its.heard.emplace_back(begin, at);
+                its.receivedMessages.emplace_back(begin, at);
             }
         }
     }

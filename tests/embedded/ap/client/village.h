@@ -4,7 +4,7 @@
 //     Village village({"MacAddress=...\n", ...});
 //     village.wait(1000);
 //     village.repeaters[1]->root;       whom its link has joined
-//     village.say(1, arp(...));         from a host on its wire, whose bridge joins all that is open
+//     village.sendMessage(1, arp(...));         from a host on its wire, whose bridge joins all that is open
 #pragma once
 
 #include "tests/embedded/ap/client/next_door.h"
@@ -18,18 +18,18 @@ class AirRelay final : public air::Listener {
     AirRelay(air::Medium &its_medium, int its_line) : medium(its_medium), line(its_line) { medium.join(*this); }
     ~AirRelay() override { medium.leave(*this); }
 
-    void say(u8 word, air::Bytes more = {}); // after what was heard since the last one
-    air::Bytes listen();                     // to the next word. Empty: nobody is there any more
+    void sendMessage(u8 word, air::Bytes more = {}); // after what was heard since the last one
+    air::Bytes listen();                             // to the next word. Empty: nobody is there any more
 
-    bool listens(u8) const override { return true; }
-    bool is(const air::Address &) const override; // who has just been heard from there
-    void hear(const air::Frame &frame) override { heard.push_back(frame); }
+    bool isTunedTo(u8) const override { return true; }
+    bool hasAddress(const air::Address &) const override; // who has just been heard from there
+    void receiveFrame(const air::Frame &frame) override { receivedMessages.push_back(frame); }
     bool isWatched() const override { return false; }
 
   private:
     air::Medium &medium;
     int line;
-    std::vector<air::Frame> heard;
+    std::vector<air::Frame> receivedMessages;
     std::map<air::Address, u64> senders; // and when
 };
 
@@ -48,22 +48,22 @@ struct RepeaterProcess {
     ~RepeaterProcess();
 
     int line, process;
-    air::Address address{}, root{}; // of its network, and of the access point that its link has logged in to
-    air::Address other_root{};      // over its link on the other band, if it serves both
-    std::vector<air::Bytes> heard;  // by the host on its wire
+    air::Address address{}, root{};           // of its network, and of the access point that its link has logged in to
+    air::Address other_root{};                // over its link on the other band, if it serves both
+    std::vector<air::Bytes> receivedMessages; // by the host on its wire
 };
 
 struct RepeaterNetwork {
     explicit RepeaterNetwork(const std::vector<std::string> &profiles, int cards = 1);
 
     std::vector<std::unique_ptr<RepeaterProcess>> repeaters;
-    House house; // for the air and its clock
-    air::RootAp router{house.air, RootApTestbed::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
+    Testbed testbed; // for the air and its clock
+    air::RootAp router{testbed.air, RootApTestbed::ROOT, 36, {.ssid = "home", .passphrase = "open sesame"}};
     std::deque<AirRelay> relays; // of each repeater
 
     void open(u32 repeater, const std::string &device);
     void type(u32 repeater, const std::string &device, const std::string &command);
-    void say(u32 repeater, const air::Bytes &ethernet);
+    void sendMessage(u32 repeater, const air::Bytes &ethernet);
     void cut(u32 repeater); // its power: then nothing is open
     void wait(u64 ms);
     // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.

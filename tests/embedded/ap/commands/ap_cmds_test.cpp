@@ -9,8 +9,8 @@
 #include <cstring>
 #include <gtest/gtest.h>
 
-struct ApCommands : testing::Test, House {
-    ApCommands() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n")
+struct ApCommands : testing::Test, Testbed {
+    ApCommands() : Testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n")
     {
         EXPECT_EQ(0, open("vn0"));
         EXPECT_EQ(0, open("vn1"));
@@ -201,23 +201,23 @@ TEST_F(ApCommands, AclAndDisconnectCommandsRemoveStations)
 // A closed interface of the other band has no radio: the one that serves must not stop for it.
 TEST(ClosedInterface, SiteSurveyIsRefused)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;guests\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     for (const char *survey : {"SiteSurvey=", "AutoChannelSel=1", "AutoChannelSel=3"})
-        EXPECT_NE(0, house.set("vn1", survey)) << survey;
-    house.wait(5000);
-    EXPECT_TRUE(house.station("phone").join("ci"));
+        EXPECT_NE(0, testbed.set("vn1", survey)) << survey;
+    testbed.wait(5000);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 TEST(RadioOff, SettingsApplyWhenRadioIsSwitchedOn)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
-    EXPECT_EQ(0, house.set("vn0", "SSID=house"));
-    EXPECT_FALSE(house.station("phone").join("house"));
-    EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
-    EXPECT_TRUE(house.station("phone").join("house"));
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(0, testbed.set("vn0", "RadioOn=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=house"));
+    EXPECT_FALSE(testbed.station("phone").join("house"));
+    EXPECT_EQ(0, testbed.set("vn0", "RadioOn=1"));
+    EXPECT_TRUE(testbed.station("phone").join("house"));
 }
 
 TEST(RadioOff, RadioOnRestoresEachNetwork)
@@ -228,14 +228,14 @@ TEST(RadioOff, RadioOnRestoresEachNetwork)
     } cases[] = {{"vn1", "WirelessMode=14", false}, {"vn1", "WirelessMode=4", true}, {"vn0", "WirelessMode=14", true}};
     for (const auto &c : cases) {
         SCOPED_TRACE(std::string(c.device) + " " + c.mode);
-        House house("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nChannel=6\nCountryRegionABand=7\n");
-        ASSERT_EQ(0, house.open("vn0"));
-        ASSERT_EQ(0, house.open("vn1"));
-        EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
-        EXPECT_EQ(c.taken, house.set(c.device, c.mode) == 0);
-        EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
-        EXPECT_TRUE(house.station("phone").join("ci"));
-        EXPECT_TRUE(house.station("tablet").join("guests"));
+        Testbed testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nChannel=6\nCountryRegionABand=7\n");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn1"));
+        EXPECT_EQ(0, testbed.set("vn0", "RadioOn=0"));
+        EXPECT_EQ(c.taken, testbed.set(c.device, c.mode) == 0);
+        EXPECT_EQ(0, testbed.set("vn0", "RadioOn=1"));
+        EXPECT_TRUE(testbed.station("phone").join("ci"));
+        EXPECT_TRUE(testbed.station("tablet").join("guests"));
     }
 }
 
@@ -244,13 +244,13 @@ TEST(RadioOff, NetworkCanSwitchToOtherRadio)
 {
     for (const auto &[device, mode, ssid] :
          {std::tuple{"vn0", "WirelessMode=14", "two"}, {"vn1", "WirelessMode=9", "five"}}) {
-        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=two;five\nIEEE80211H=0\n");
-        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-        EXPECT_EQ(0, house.set(device, "RadioOn=0"));
-        EXPECT_EQ(0, house.set(device, mode));
-        Station &phone = house.station("phone");
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=two;five\nIEEE80211H=0\n");
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        EXPECT_EQ(0, testbed.set(device, "RadioOn=0"));
+        EXPECT_EQ(0, testbed.set(device, mode));
+        Station &phone = testbed.station("phone");
         EXPECT_TRUE(phone.join(ssid)) << device;
-        house.stack(device).send(phone.address(), "hello");
-        EXPECT_EQ(Texts{"hello"}, phone.heard()) << device;
+        testbed.stack(device).send(phone.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, phone.receivedMessages()) << device;
     }
 }

@@ -9,9 +9,9 @@
 
 using Bytes = std::vector<u8>;
 
-struct ApIoctl : testing::Test, House {
+struct ApIoctl : testing::Test, Testbed {
     enum : int { OID = 0x8BE1, SET_OOB = 0x8BF9, E2P = 0x8BE7, STAT = 0x8BE9, BA_TABLE = 0x8BF6 };
-    ApIoctl() : House("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nWscOobPassphrase=FreshFromTheBox\n")
+    ApIoctl() : Testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\nWscOobPassphrase=FreshFromTheBox\n")
     {
         EXPECT_EQ(0, open("vn0"));
         EXPECT_EQ(0, open("vn1"));
@@ -20,7 +20,7 @@ struct ApIoctl : testing::Test, House {
     u8 *user = kernel.userMap(4096, 4096, 4096);
     Bytes answer;
 
-    int ask(int number, u16 code, const Bytes &payload = {}, u16 length = 0, const char *device = "vn0")
+    int sendRequest(int number, u16 code, const Bytes &payload = {}, u16 length = 0, const char *device = "vn0")
     {
         std::memset(user, 0, 4096);
         std::copy(payload.begin(), payload.end(), user);
@@ -30,7 +30,7 @@ struct ApIoctl : testing::Test, House {
         answer.assign(user, user + request.u.data.length);
         return result;
     }
-    int text(int number, const std::string &words) { return ask(number, 0, Bytes(words.begin(), words.end())); }
+    int text(int number, const std::string &words) { return sendRequest(number, 0, Bytes(words.begin(), words.end())); }
     std::string replyText() const { return {answer.begin(), answer.end()}; }
     SEC_CONFIG &sec = pAd->ApCfg.MBSSID[0].wdev.SecConfig;
 };
@@ -66,13 +66,13 @@ TEST_F(ApIoctl, ShortLengthStillReturnsWholeRecord)
         {0x8969, -T_EOPNOTSUPP, 1},
     };
     for (const auto &c : cases) {
-        EXPECT_EQ(c.result, ask(OID, c.code, {}, 1)) << std::hex << c.code;
+        EXPECT_EQ(c.result, sendRequest(OID, c.code, {}, 1)) << std::hex << c.code;
         EXPECT_EQ(c.length, answer.size()) << std::hex << c.code;
     }
-    EXPECT_EQ(0, ask(OID, 0x608, {}, 1));
+    EXPECT_EQ(0, sendRequest(OID, 0x608, {}, 1));
     EXPECT_EQ("4.4.1.2", replyText());
     EXPECT_EQ(0, set("vn0", "Channel=11"));
-    EXPECT_EQ(0, ask(OID, 0x712, {}, 1));
+    EXPECT_EQ(0, sendRequest(OID, 0x712, {}, 1));
     EXPECT_EQ(Bytes{11}, answer);
 }
 
@@ -81,10 +81,10 @@ TEST_F(ApIoctl, ScanStatusIsOneUntilScanEnds)
 {
     constexpr u16 SCAN_STATUS = 0x8536;
     ASSERT_EQ(0, set("vn0", "SiteSurvey="));
-    EXPECT_EQ(0, ask(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(0, sendRequest(OID, SCAN_STATUS, {}, 1));
     EXPECT_EQ(Bytes{1}, answer);
     wait(10'000);
-    EXPECT_EQ(0, ask(OID, SCAN_STATUS, {}, 1));
+    EXPECT_EQ(0, sendRequest(OID, SCAN_STATUS, {}, 1));
     EXPECT_EQ(Bytes{0}, answer);
 }
 
@@ -103,7 +103,7 @@ TEST_F(ApIoctl, WpsPinIsReportedPerInterface)
         u32 pin;
     } questions[] = {{0x752, "vn0", 1111}, {0x752, "vn1", 2222}, {0x74A, "vn0", 3333}, {0x74A, "apcli0", 3333}};
     for (const auto &[code, device, pin] : questions) {
-        EXPECT_EQ(0, ask(OID, code, {}, 0, device));
+        EXPECT_EQ(0, sendRequest(OID, code, {}, 0, device));
         EXPECT_EQ((Bytes{u8(pin), u8(pin >> 8), 0, 0}), answer) << std::hex << code << device;
     }
 }
@@ -115,43 +115,43 @@ TEST_F(ApIoctl, InvalidRecordChangesNothing)
         record.insert(record.end(), text.begin(), text.end());
         return record;
     };
-    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8511, {10, 0, 0, 0}));
-    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8510, {2, 0, 0, 0}));
+    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8511, {10, 0, 0, 0}));
+    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8510, {2, 0, 0, 0}));
     EXPECT_EQ(u32(AKM_OPEN), sec.AuthMode);
-    EXPECT_EQ(0, ask(OID, 0x852B, key("a good passphrase")));
-    EXPECT_EQ(-T_EINVAL, ask(OID, 0x852B, key("short")));
-    EXPECT_EQ(-T_EINVAL, ask(OID, 0x852B, Bytes(69, 'x')));
+    EXPECT_EQ(0, sendRequest(OID, 0x852B, key("a good passphrase")));
+    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x852B, key("short")));
+    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x852B, Bytes(69, 'x')));
     EXPECT_STREQ("a good passphrase", sec.PSK);
     EXPECT_FALSE(kernel.logged("a good passphrase"));
-    EXPECT_EQ(-T_EINVAL, ask(OID, 0x8753, Bytes(20, 'u')));
-    EXPECT_EQ(-T_EFAULT, ask(OID, 0x8405, {1, 2}));
+    EXPECT_EQ(-T_EINVAL, sendRequest(OID, 0x8753, Bytes(20, 'u')));
+    EXPECT_EQ(-T_EFAULT, sendRequest(OID, 0x8405, {1, 2}));
 
     Station &phone = station("phone"), &tablet = station("tablet");
     ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
-    EXPECT_EQ(0, ask(OID, 0x8406, Bytes(phone.address().begin(), phone.address().end())));
-    Bytes farewell(tablet.address().begin(), tablet.address().end());
-    farewell.insert(farewell.end(), {5, 0});
-    EXPECT_EQ(0, ask(OID, 0x8526, farewell));
+    EXPECT_EQ(0, sendRequest(OID, 0x8406, Bytes(phone.address().begin(), phone.address().end())));
+    Bytes deauth(tablet.address().begin(), tablet.address().end());
+    deauth.insert(deauth.end(), {5, 0});
+    EXPECT_EQ(0, sendRequest(OID, 0x8526, deauth));
     wait(100);
     EXPECT_FALSE(phone.joined() || tablet.joined());
-    EXPECT_EQ(5, tablet.farewell);
+    EXPECT_EQ(5, tablet.deauth);
 }
 
 TEST_F(ApIoctl, WepAcceptsOpenAndSharedKeyAuthentication)
 {
     constexpr u8 automatic = 2;
     EXPECT_EQ(0, set("vn0", "Key1=abcde") | set("vn0", "EncrypType=WEP"));
-    EXPECT_EQ(0, ask(OID, 0x8511, {automatic, 0, 0, 0}));
+    EXPECT_EQ(0, sendRequest(OID, 0x8511, {automatic, 0, 0, 0}));
     wait(1000);
     for (const bool proves : {false, true}) {
         Station &guest = station(proves ? "proves" : "does not");
-        guest.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
-        guest.habits.wep_shared = proves;
+        guest.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        guest.behaviour.wep_shared = proves;
         EXPECT_TRUE(guest.join("ci"));
         wait(20);
-        guest.say(stack("vn0").address(), "hello");
+        guest.sendMessage(stack("vn0").address(), "hello");
         wait(20);
-        EXPECT_EQ(Texts{"hello"}, stack("vn0").heard()) << proves;
+        EXPECT_EQ(Texts{"hello"}, stack("vn0").receivedMessages()) << proves;
     }
 }
 
@@ -164,18 +164,18 @@ TEST_F(ApIoctl, UnicastMulticastAndBroadcastAreCountedSeparately)
     Stack lan = stack("vn0");
     const auto counts = [&] {
         std::array<u32, 6> words;
-        EXPECT_EQ(0, ask(OID, 0x67D));
+        EXPECT_EQ(0, sendRequest(OID, 0x67D));
         std::memcpy(words.data(), &answer[28], sizeof words);
         return words;
     };
     std::array<u32, 6> passed{};
     const auto before = counts();
     for (const auto &[to, down, up] :
-         {std::tuple{lan.address(), 0, 6}, {phone.address(), 3, 0}, {group, 2, 5}, {air::EVERYONE, 1, 4}}) {
+         {std::tuple{lan.address(), 0, 6}, {phone.address(), 3, 0}, {group, 2, 5}, {air::BROADCAST_ADDRESS, 1, 4}}) {
         for (int i = 0; i < down; i++)
             lan.send(to, "down");
         for (int i = 0; i < up; i++)
-            phone.say(to, "up");
+            phone.sendMessage(to, "up");
     }
     wait(5);
     const auto after = counts();
@@ -189,17 +189,17 @@ TEST_F(ApIoctl, ReportsListAssociatedStations)
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("ci"));
     stack("vn0").send(phone.address(), "hello");
-    EXPECT_EQ(0, ask(OID, 0x534, {}, 2000));
+    EXPECT_EQ(0, sendRequest(OID, 0x534, {}, 2000));
     EXPECT_NE(std::string::npos, replyText().find("02:57:A0:00:00:01  1   0   0   1   ")) << replyText();
-    EXPECT_EQ(0, ask(OID, 0x534, {}, 200));
+    EXPECT_EQ(0, sendRequest(OID, 0x534, {}, 200));
     EXPECT_EQ(std::string::npos, replyText().find("02:57")) << "a row that does not fit";
 
     EXPECT_EQ(0, text(STAT, "0"));
     EXPECT_EQ(std::string::npos, replyText().find("Tx success                      = 0\n")) << replyText();
     EXPECT_NE(std::string::npos, replyText().find("Last TX Rate                    = ")) << replyText();
-    phone.proposeAgreement(5, 32);
+    phone.startBlockAck(5, 32);
     wait(10);
-    EXPECT_EQ(0, ask(BA_TABLE, 0, {}, 1));
+    EXPECT_EQ(0, sendRequest(BA_TABLE, 0, {}, 1));
     EXPECT_EQ((std::pair<u8, u8>{1, 32}), (std::pair{user[3073], user[1536 + 8 + 5]})) << "received in TID 5";
 }
 
@@ -266,7 +266,7 @@ TEST_F(ApIoctl, NewSsidReachesBeacon)
 {
     Bytes record = {3, 0, 0, 0, 'n', 'e', 'w'};
     record.resize(36);
-    ASSERT_EQ(0, ask(OID, 0x8509, record));
+    ASSERT_EQ(0, sendRequest(OID, 0x8509, record));
     wait(1000);
     Station &phone = station("phone");
     ASSERT_TRUE(phone.join("new"));

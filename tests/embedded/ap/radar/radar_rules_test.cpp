@@ -15,10 +15,10 @@ namespace {
 
 const std::string kNarrow = "HT_BW=0\nVHT_BW=0\n", kWide = "HT_BW=1\nVHT_BW=1\n";
 
-struct DfsTestbed : RadarHouse {
+struct DfsTestbed : RadarTestbed {
     explicit DfsTestbed(const std::string &profile)
-        : RadarHouse(profile + "SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
-                               "CountryRegionABand=7\n")
+        : RadarTestbed(profile + "SSID=a\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegion=1\n"
+                                 "CountryRegionABand=7\n")
     {
         EXPECT_EQ(0, open("vn0"));
     }
@@ -31,29 +31,29 @@ struct DfsTestbed : RadarHouse {
 TEST(Radar, ChannelIsLeftThoughBssOpensMeanwhile)
 {
     for (const char *device : {"vn0", "vn1"}) {
-        DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-        ASSERT_EQ(0, house.open("vn1"));
-        house.pass(70);
-        ASSERT_TRUE(house.serves());
-        house.close(device);
-        house.qchip.later(60, [&] { house.radar(); });
-        house.open(device);
-        house.pass(75);
-        EXPECT_TRUE(house.serves());
-        house.air.watcher.complaints.clear(); // they say the same
+        DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.waitSeconds(70);
+        ASSERT_TRUE(testbed.isBeaconing());
+        testbed.close(device);
+        testbed.qchip.later(60, [&] { testbed.radar(); });
+        testbed.open(device);
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.isBeaconing());
+        testbed.air.watcher.violations.clear(); // they say the same
     }
 }
 
 // They count from their start when they are composed anew.
 TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
 {
-    DfsTestbed house(kWide + "BeaconPeriod=1000\nChannel=52\n");
-    house.pass(75);
-    house.radar();
-    house.pass(5);
-    house.type("DtimPeriod=2");
-    house.pass(15);
-    EXPECT_NE(52, house.channel());
+    DfsTestbed testbed(kWide + "BeaconPeriod=1000\nChannel=52\n");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(5);
+    testbed.type("DtimPeriod=2");
+    testbed.waitSeconds(15);
+    EXPECT_NE(52, testbed.channel());
 }
 
 // The last beacon has announced the move, and its networks stop for it. The new channel was closed in its place, or
@@ -61,93 +61,93 @@ TEST(Radar, ChannelIsLeftInTenSecondsAtLongBeaconPeriod)
 TEST(Radar, DetectionDuringSwitchClosesOldChannel)
 {
     for (const char *where : {"VHT_BW=1\nChannel=52\n", "VHT_BW=2\nChannel=36\n"}) {
-        DfsTestbed house("HT_BW=1\n" + std::string(where));
-        house.pass(75);
-        house.type("Channel=100");
-        house.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
+        DfsTestbed testbed("HT_BW=1\n" + std::string(where));
+        testbed.waitSeconds(75);
+        testbed.type("Channel=100");
+        testbed.qchip.firmware->watcher = [&, is_heard = false](const chip::Command &command) mutable {
             if (command.ext == EXT_CMD_ID_DEVINFO_UPDATE && !std::exchange(is_heard, true))
-                house.radar(52);
+                testbed.radar(52);
         };
-        house.pass(75);
-        EXPECT_TRUE(house.serves());
-        EXPECT_NE(0, house.set("vn0", "Channel=52")) << where;
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.isBeaconing());
+        EXPECT_NE(0, testbed.set("vn0", "Channel=52")) << where;
     }
 }
 
 TEST(Radar, WideChannelIncludingClosedOneIsRefused)
 {
-    DfsTestbed house(kNarrow + "Channel=60\n");
-    house.pass(75);
-    house.radar();
-    house.pass(75);
+    DfsTestbed testbed(kNarrow + "Channel=60\n");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(75);
     for (const char *command : {"Channel=149", "HtBw=1", "VhtBw=1"}) {
-        house.type(command);
-        house.pass(3);
+        testbed.type(command);
+        testbed.waitSeconds(3);
     }
-    EXPECT_NE(0, house.set("vn0", "Channel=52"));
-    house.pass(3);
-    EXPECT_TRUE(house.serves() && house.channel() == 149);
+    EXPECT_NE(0, testbed.set("vn0", "Channel=52"));
+    testbed.waitSeconds(3);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 149);
 }
 
 TEST(Radar, ClosedRangeIsLimitedToBandwidthOfMode)
 {
-    DfsTestbed house(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
-    house.pass(75);
-    house.type("VhtBw=2");
-    house.radar();
-    house.pass(75);
-    EXPECT_EQ(0, house.set("vn0", "Channel=60"));
-    house.pass(75);
+    DfsTestbed testbed(kWide + "WirelessMode=8\nChannel=52\n"); // 40 MHz at most
+    testbed.waitSeconds(75);
+    testbed.type("VhtBw=2");
+    testbed.radar();
+    testbed.waitSeconds(75);
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=60"));
+    testbed.waitSeconds(75);
 }
 
 TEST(Radar, NetworkBesideClosedChannelStaysNarrow)
 {
-    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.close("vn1");
-    house.type("HtBw=0");
-    house.pass(75);
-    house.radar();
-    house.pass(75);
-    house.type("Channel=52");
-    house.pass(75);
-    ASSERT_EQ(0, house.open("vn1")); // 80 MHz would reach channel 60
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
-    EXPECT_TRUE(house.serves());
-    house.pass(1); // its beacons don't promise them either, or the house complains
-    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
+    DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=60\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.close("vn1");
+    testbed.type("HtBw=0");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(75);
+    testbed.type("Channel=52");
+    testbed.waitSeconds(75);
+    ASSERT_EQ(0, testbed.open("vn1")); // 80 MHz would reach channel 60
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.waitSeconds(1); // its beacons don't promise them either, or the house complains
+    EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
 
-    house.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
-    house.reopen();
-    house.type("AP2040Rescan=1");
-    EXPECT_EQ(1, house.qchip.state.bands[0].bandwidth);
-    house.type("HtExtcha=0");
-    EXPECT_FALSE(house.serves());
+    testbed.type("DfsNOPClean=0"); // half an hour later nobody has listened there yet
+    testbed.reopen();
+    testbed.type("AP2040Rescan=1");
+    EXPECT_EQ(1, testbed.qchip.state.bands[0].bandwidth);
+    testbed.type("HtExtcha=0");
+    EXPECT_FALSE(testbed.isBeaconing());
 }
 
 // A guest there had asked for 20 MHz. When that was over all networks promised 40 MHz again, and stations of 5 GHz
 // would have sent where radar was.
 TEST(Radar, CoexistenceOnOtherBandDoesNotReopenClosedChannel)
 {
-    RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
-                             "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
-                     1);
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1") | house.set("vn1", "HtBw=0"));
-    house.pass(75);
-    house.radar();
-    house.pass(75);
-    ASSERT_EQ(0, house.set("vn1", "Channel=64"));
-    house.pass(75);
-    ASSERT_EQ(0, house.open("vn2")); // 40 MHz would reach channel 60
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    Station &guest = house.station("guest");
+    RadarTestbed testbed(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;60;60\nSSID1=a\nSSID2=b\n"
+                                 "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n",
+                         1);
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1") | testbed.set("vn1", "HtBw=0"));
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(75);
+    ASSERT_EQ(0, testbed.set("vn1", "Channel=64"));
+    testbed.waitSeconds(75);
+    ASSERT_EQ(0, testbed.open("vn2")); // 40 MHz would reach channel 60
+    testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    Station &guest = testbed.station("guest");
     ASSERT_TRUE(guest.join("a"));
     guest.action({4, 0, 72, 1, 4});
-    house.pass(10); // its beacons are watched
-    EXPECT_EQ(64, house.channel());
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(10); // its beacons are watched
+    EXPECT_EQ(64, testbed.channel());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // 160 MHz are left nowhere. What remains needs no check, but the band stayed mute for half an hour, or did so behind
@@ -156,25 +156,25 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 {
     for (const char *meanwhile : {"nothing", "a factory test", "another network"}) {
         SCOPED_TRACE(meanwhile);
-        DfsTestbed house(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
-        ASSERT_EQ(0, house.open("vn1"));
-        house.type("VhtBw=2");
+        DfsTestbed testbed(kWide + "BssidNum=3\nSSID1=a\nSSID2=b\nSSID3=c\nChannel=52\n");
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.type("VhtBw=2");
         for (u32 i = 0; i < 2; i++) {
-            house.pass(75);
-            house.radar();
+            testbed.waitSeconds(75);
+            testbed.radar();
         }
-        house.wait(200);
+        testbed.wait(200);
         if (meanwhile[2] == 'f') {
-            house.type("ATE=ATESTART");
-            house.type("ATE=ATESTOP");
+            testbed.type("ATE=ATESTART");
+            testbed.type("ATE=ATESTOP");
         } else if (*meanwhile == 'a') {
-            EXPECT_EQ(0, house.open("vn2"));
+            EXPECT_EQ(0, testbed.open("vn2"));
         }
-        house.pass(75);
-        EXPECT_TRUE(house.station("guest").join("b"));
-        house.type("SSID=a");
-        house.pass(75);
-        EXPECT_TRUE(house.serves());
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.station("guest").join("b"));
+        testbed.type("SSID=a");
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.isBeaconing());
     }
 }
 
@@ -182,43 +182,43 @@ TEST(Radar, NetworkOf160MHzFallsBackToNarrowChannel)
 TEST(Radar, NetworkOf160MHzSwitchesToOpenChannel)
 {
     for (const char *region : {"0", "3"}) { // the first channel is 36, or 52
-        RadarHouse house("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
-                         "CountryRegionABand=" +
-                         std::string(region) + '\n');
-        ASSERT_EQ(0, house.open("vn0"));
-        house.pass(75);
-        house.radar();
-        house.pass(10);
-        EXPECT_TRUE(house.serves()) << region;
-        EXPECT_EQ(2, house.qchip.state.bands[0].bandwidth) << region;
-        EXPECT_EQ("", house.wrong);
+        RadarTestbed testbed("HT_BW=1\nVHT_BW=2\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\n"
+                             "CountryRegionABand=" +
+                             std::string(region) + '\n');
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.waitSeconds(75);
+        testbed.radar();
+        testbed.waitSeconds(10);
+        EXPECT_TRUE(testbed.isBeaconing()) << region;
+        EXPECT_EQ(2, testbed.qchip.state.bands[0].bandwidth) << region;
+        EXPECT_EQ("", testbed.wrong);
     }
 }
 
 // The network that used it is closed. The other one's channel was closed for it, and the band mute for half an hour.
 TEST(Radar, DetectionInSecondSegmentKeepsFirstOneOpen)
 {
-    DfsTestbed house(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    ASSERT_EQ(0, house.set("vn1", "VhtBw=3"));
-    house.pass(70);
-    house.close("vn1");
-    house.radar(108);
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
+    DfsTestbed testbed(kWide + "VHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "VhtBw=3"));
+    testbed.waitSeconds(70);
+    testbed.close("vn1");
+    testbed.radar(108);
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // The second half that somebody asks for lies in the first. A link that opened beside it claimed both, the wrong one
 // was closed, and the band stayed mute where radar was.
 TEST(Radar, ClosedRangeIsThatOfRadioNotOfClientLink)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
-    house.pass(75);
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.radar();
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
-    EXPECT_NE(0, house.set("vn0", "Channel=112"));
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=112\nApCliEnable=1\nApCliSsid=up\n");
+    testbed.waitSeconds(75);
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.radar();
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_NE(0, testbed.set("vn0", "Channel=112"));
 }
 
 // The band was about to leave one half, and went on in the other.
@@ -226,125 +226,125 @@ TEST(Radar, DetectionInBothSegmentsClosesBoth)
 {
     for (const u64 ms : {0, 500, 1000})
         for (const bool own_first : {false, true}) {
-            DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
-            house.pass(75);
-            house.radar(own_first ? 52 : 104);
-            house.wait(ms);
-            house.radar(own_first ? 104 : 52);
-            house.pass(75);
-            EXPECT_TRUE(house.serves()) << ms << own_first;
+            DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=52\n");
+            testbed.waitSeconds(75);
+            testbed.radar(own_first ? 52 : 104);
+            testbed.wait(ms);
+            testbed.radar(own_first ? 104 : 52);
+            testbed.waitSeconds(75);
+            EXPECT_TRUE(testbed.isBeaconing()) << ms << own_first;
         }
 }
 
 // No channel was left for 160 MHz. The one that was to do instead went with the old region.
 TEST(Radar, RegionChangeDuringSwitchFindsNewChannel)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=2\nChannel=52\n");
-    house.pass(75);
-    house.radar();
-    house.wait(1000);
-    house.type("CountryRegionABand=0");
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nChannel=52\n");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.wait(1000);
+    testbed.type("CountryRegionABand=0");
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // Also for a card that serves 2.4 GHz meanwhile, and opens anew.
 TEST(Radar, NonOccupancyPeriodSurvivesReopening)
 {
-    DfsTestbed house(kWide + "Channel=52\n");
-    house.pass(75);
-    house.radar();
-    house.pass(5);
-    house.type("WirelessMode=9");
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.type("WirelessMode=14");
-    EXPECT_NE(0, house.set("vn0", "Channel=52"));
-    house.pass(75);
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(5);
+    testbed.type("WirelessMode=9");
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.type("WirelessMode=14");
+    EXPECT_NE(0, testbed.set("vn0", "Channel=52"));
+    testbed.waitSeconds(75);
 }
 
 // It was the region's first one. Who had tried 2.4 GHz came back there, and was mute for half an hour.
 TEST(Radar, ReturnTo5GHzUsesOpenChannel)
 {
-    DfsTestbed house(kWide + "Channel=52\n");
-    house.type("CountryRegionABand=3");
-    house.pass(75);
-    house.radar();
-    house.pass(5);
-    house.type("WirelessMode=9");
-    house.type("WirelessMode=14");
-    house.pass(5);
-    EXPECT_TRUE(house.serves());
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    testbed.type("CountryRegionABand=3");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.waitSeconds(5);
+    testbed.type("WirelessMode=9");
+    testbed.type("WirelessMode=14");
+    testbed.waitSeconds(5);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // It has no beacons to announce the move, and its owner overtakes that: it searched where nobody had listened.
 TEST(Radar, ClientLinkAloneNeedsCacOnNewChannel)
 {
-    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(75);
-    house.close("vn0");
-    house.radar();
-    house.pass(1);
-    EXPECT_EQ(0, house.set("apcli0", "Channel=100"));
-    house.pass(10);
-    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]);
+    DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.waitSeconds(75);
+    testbed.close("vn0");
+    testbed.radar();
+    testbed.waitSeconds(1);
+    EXPECT_EQ(0, testbed.set("apcli0", "Channel=100"));
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]);
 }
 
 // The network with 160 MHz closes and opens during the check. In between, a router with 80 MHz is as wide as what is
 // open.
 TEST(Radar, CacCoversWholeRadioThoughRootApIsNarrower)
 {
-    DfsTestbed house(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("vn1") | house.open("apcli0"));
-    house.type("VhtBw=2");
-    house.pass(10);
-    air::RootAp router{house.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "up", .bandwidth = 2}};
-    house.close("vn0");
-    house.pass(1);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
+    DfsTestbed testbed(kWide + "BssidNum=2\nSSID2=b\nChannel=36\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, testbed.open("vn1") | testbed.open("apcli0"));
+    testbed.type("VhtBw=2");
+    testbed.waitSeconds(10);
+    air::RootAp router{testbed.air, {2, 0, 0, 0, 0, 9}, 36, {.ssid = "up", .bandwidth = 2}};
+    testbed.close("vn0");
+    testbed.waitSeconds(1);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
 }
 
 // It stayed on a channel that the new region lacks, which counted as free of radar.
 TEST(Radar, ClientLinkAloneNeedsCacInNewRegion)
 {
-    DfsTestbed house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(75);
-    house.close("vn0");
+    DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.waitSeconds(75);
+    testbed.close("vn0");
     for (const char *command : {"CountryRegionABand=0", "Lp=1", "Lp=0"})
-        EXPECT_EQ(0, house.set("apcli0", command));
-    house.pass(15);
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.waitSeconds(15);
 }
 
 // The closed network's mode took the band's channel away from the link: radar there went unheeded.
 TEST(Radar, ClientLinkLeavesChannelThoughModeOfClosedBssChanged)
 {
-    DfsTestbed house(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.close("vn0");
+    DfsTestbed testbed(kWide + "Channel=100\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.close("vn0");
     for (const char *command : {"CountryRegionABand=0", "WirelessMode=8"})
-        house.type(command);
-    house.radar();
-    house.pass(75);
+        testbed.type(command);
+    testbed.radar();
+    testbed.waitSeconds(75);
 }
 
 // Both hear the same radar, and it says where it goes a moment later than we do.
 TEST(Radar, RepeaterFollowsChannelSwitchOfRootAp)
 {
-    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(90);
-    const APCLI_ENTRY &link = house.pAd->ApCfg.ApCliTab[0];
+    DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up"});
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.waitSeconds(90);
+    const APCLI_ENTRY &link = testbed.pAd->ApCfg.ApCliTab[0];
     ASSERT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
-    house.wrong.clear(); // its access point was heard there, and ended the check
-    house.radar();
-    house.wait(50);
+    testbed.wrong.clear(); // its access point was heard there, and ended the check
+    testbed.radar();
+    testbed.wait(50);
     root.move(149, 10);
-    house.pass(100);
-    EXPECT_EQ(149, house.channel());
+    testbed.waitSeconds(100);
+    EXPECT_EQ(149, testbed.channel());
     EXPECT_EQ(APCLI_LINK_CONNECTED, link.CtrlState);
 }
 
@@ -354,49 +354,49 @@ TEST(Radar, RepeaterReturnsToRootApAfterNonOccupancyPeriod)
 {
     for (const std::string what : {"", "it starts late", "all restarts"}) {
         SCOPED_TRACE(what);
-        DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-        air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+        DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+        air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
         root.silent = what == "it starts late";
-        ASSERT_EQ(0, house.open("apcli0"));
-        house.pass(10);
-        house.radar();
+        ASSERT_EQ(0, testbed.open("apcli0"));
+        testbed.waitSeconds(10);
+        testbed.radar();
         root.silent = false;
-        house.pass(30);
-        EXPECT_NE(52, house.channel());
-        house.close("apcli0");
+        testbed.waitSeconds(30);
+        EXPECT_NE(52, testbed.channel());
+        testbed.close("apcli0");
         if (what == "all restarts") {
-            house.close("vn0");
-            ASSERT_EQ(0, house.open("vn0"));
+            testbed.close("vn0");
+            ASSERT_EQ(0, testbed.open("vn0"));
         }
-        ASSERT_EQ(0, house.open("apcli0"));
-        house.pass(10);
-        house.type("DfsNOPClean=1"); // the half hour is over
-        house.pass(100);             // the channel where it went may still be checked
-        EXPECT_TRUE(house.serves() && house.channel() == 52);
-        EXPECT_EQ(APCLI_LINK_CONNECTED, house.pAd->ApCfg.ApCliTab[0].CtrlState);
-        house.wrong.clear(); // its access point was heard there, and ended the checks
+        ASSERT_EQ(0, testbed.open("apcli0"));
+        testbed.waitSeconds(10);
+        testbed.type("DfsNOPClean=1"); // the half hour is over
+        testbed.waitSeconds(100);      // the channel where it went may still be checked
+        EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() == 52);
+        EXPECT_EQ(APCLI_LINK_CONNECTED, testbed.pAd->ApCfg.ApCliTab[0].CtrlState);
+        testbed.wrong.clear(); // its access point was heard there, and ended the checks
     }
 }
 
 TEST(Cac, StartsAndEndsWithDfsSetting)
 {
-    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(20);
-    house.type("IEEE80211H=0");
-    house.pass(3);
-    EXPECT_TRUE(house.serves());
-    house.type("DfsPulseRead=1");
-    house.close("vn1");
-    ASSERT_EQ(0, house.open("vn1"));
-    EXPECT_TRUE(house.serves()) << "a check that nobody would end";
-    house.wrong.clear(); // nobody asked for silence
-    house.type("IEEE80211H=1");
-    house.pass(3);
-    EXPECT_FALSE(house.serves());
-    house.radar();
-    house.pass(75);
-    EXPECT_TRUE(house.serves() && house.channel() != 52);
+    DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(20);
+    testbed.type("IEEE80211H=0");
+    testbed.waitSeconds(3);
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.type("DfsPulseRead=1");
+    testbed.close("vn1");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    EXPECT_TRUE(testbed.isBeaconing()) << "a check that nobody would end";
+    testbed.wrong.clear(); // nobody asked for silence
+    testbed.type("IEEE80211H=1");
+    testbed.waitSeconds(3);
+    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.radar();
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
 }
 
 // It listened to 20 MHz there, or its second half is elsewhere: the rest had nobody's word.
@@ -407,101 +407,101 @@ TEST(Cac, NarrowerRootApDoesNotShortenIt)
         {"VHT_BW=2\n", {.ssid = "up", .bandwidth = 1, .vht = false, .more_elements = {192, 5, 3, 58, 106, 0, 0}}},
     };
     for (const auto &[width, network] : cases) {
-        DfsTestbed house("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
-        const air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, network);
-        ASSERT_EQ(0, house.open("apcli0"));
-        house.pass(75);
-        EXPECT_TRUE(house.serves()) << width;
+        DfsTestbed testbed("HT_BW=1\nChannel=52\nApCliEnable=1\nApCliSsid=up\n" + std::string(width));
+        const air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, network);
+        ASSERT_EQ(0, testbed.open("apcli0"));
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.isBeaconing()) << width;
     }
 }
 
 // It has left while the radio was off, maybe because of radar.
 TEST(Cac, VanishedRootApDoesNotShortenIt)
 {
-    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    air::RootAp root(house.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.wait(300);
-    house.type("RadioOn=0");
+    DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 9}, 52, {.ssid = "up", .bandwidth = 2});
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.wait(300);
+    testbed.type("RadioOn=0");
     root.silent = true;
-    house.pass(15);
-    house.type("RadioOn=1");
-    house.pass(10);
+    testbed.waitSeconds(15);
+    testbed.type("RadioOn=1");
+    testbed.waitSeconds(10);
 }
 
 // A link's width starts the detectors anew. While the radio was elsewhere they stayed off, and radar went unheard.
 TEST(Cac, RadarIsDetectedAfterBandwidthCommandDuringScan)
 {
-    DfsTestbed house(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
-    ASSERT_EQ(0, house.open("apcli0"));
-    house.pass(10);
-    house.type("SiteSurvey=");
-    house.wait(500);
-    ASSERT_EQ(0, house.set("apcli0", "HtBw=1"));
-    house.pass(10);
-    house.radar();
-    house.pass(75);
-    EXPECT_TRUE(house.serves() && house.channel() != 52);
+    DfsTestbed testbed(kWide + "Channel=52\nApCliEnable=1\nApCliSsid=up\n");
+    ASSERT_EQ(0, testbed.open("apcli0"));
+    testbed.waitSeconds(10);
+    testbed.type("SiteSurvey=");
+    testbed.wait(500);
+    ASSERT_EQ(0, testbed.set("apcli0", "HtBw=1"));
+    testbed.waitSeconds(10);
+    testbed.radar();
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
 }
 
 // The network that wanted 160 MHz is closed, and the radio still has them. A command ended the listening.
 TEST(Cac, ContinuesWhileRadioCoversRadarChannel)
 {
     for (const char *channel : {"36", "48"}) { // lowest and highest channel of the 80 MHz that need no CAC
-        DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
-        ASSERT_EQ(0, house.open("vn1"));
-        house.pass(75);
-        EXPECT_EQ(0, house.set("vn1", "VhtBw=1"));
-        house.close("vn0");
-        house.type("VhtBw=1");
-        house.pass(15);
+        DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=" + std::string(channel) + '\n');
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.waitSeconds(75);
+        EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1"));
+        testbed.close("vn0");
+        testbed.type("VhtBw=1");
+        testbed.waitSeconds(15);
     }
 }
 
 // Who opens beside others needs no silence, unless the radio gets wider: then all of it is listened to.
 TEST(Cac, BssOpenedBesideOthersNeedsItOnlyIfWider)
 {
-    DfsTestbed house(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(70);
+    DfsTestbed testbed(kWide + "RDRegion=JAP\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=100\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(70);
     for (const char *device : {"vn1", "vn0"}) {
-        house.close(device);
-        ASSERT_EQ(0, house.open(device));
-        EXPECT_TRUE(house.serves()) << device;
+        testbed.close(device);
+        ASSERT_EQ(0, testbed.open(device));
+        EXPECT_TRUE(testbed.isBeaconing()) << device;
     }
-    house.close("vn1");
-    house.set("vn1", "VhtBw=2"); // 160 MHz
-    ASSERT_EQ(0, house.open("vn1"));
-    EXPECT_FALSE(house.serves());
-    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0] && house.qchip.firmware->asked.detectors[1]);
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
+    testbed.close("vn1");
+    testbed.set("vn1", "VhtBw=2"); // 160 MHz
+    ASSERT_EQ(0, testbed.open("vn1"));
+    EXPECT_FALSE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0] && testbed.qchip.firmware->asked.detectors[1]);
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // The region has changed, and there are 160 MHz where the channels are now: half of them may have radar.
 TEST(Cac, CoversWholeChannelAfterRegionChange)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
-    house.pass(3);
-    house.type("CountryRegionABand=1");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(3);
-    EXPECT_EQ(std::pair(u8{36}, u8{3}), std::pair(house.channel(), house.qchip.state.bands[0].bandwidth));
-    EXPECT_FALSE(house.serves());
-    house.pass(65);
-    EXPECT_TRUE(house.serves());
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=149\n");
+    testbed.waitSeconds(3);
+    testbed.type("CountryRegionABand=1");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(3);
+    EXPECT_EQ(std::pair(u8{36}, u8{3}), std::pair(testbed.channel(), testbed.qchip.state.bands[0].bandwidth));
+    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.waitSeconds(65);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // The card chooses two quiet segments. Until it moves, its radio stays where it has listened.
 TEST(Cac, CoversBothSegments)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
-    house.pass(3);
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=155\nChannel=36\n");
+    testbed.waitSeconds(3);
     for (u8 channel = 36; channel <= 165; channel++)
-        house.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
-    house.type("AutoChannelSel=3");
-    const chip::Band &radio = house.qchip.state.bands[0];
-    for (u32 i = 0; i < 80; i++, house.wait(100))
+        testbed.air.busy[channel] = channel >= 52 && channel <= 112 ? 1 : 60;
+    testbed.type("AutoChannelSel=3");
+    const chip::Band &radio = testbed.qchip.state.bands[0];
+    for (u32 i = 0; i < 80; i++, testbed.wait(100))
         EXPECT_FALSE(radio.control_channel == 36 && radio.central_channel2 == 106);
     EXPECT_EQ((std::set<u8>{58, 106}), (std::set<u8>{radio.central_channel, radio.central_channel2}));
 }
@@ -509,44 +509,44 @@ TEST(Cac, CoversBothSegments)
 // Another network has twice 80 MHz. Beacons that promise what the radio lacks are watched.
 TEST(Cac, BandwidthSetInOtherModeDoesNotSkipIt)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
-    ASSERT_EQ(0, house.open("vn1"));
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
     for (const char *command : {"WirelessMode=8", "VhtBw=2", "WirelessMode=14"})
-        EXPECT_EQ(0, house.set("vn1", command));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+        EXPECT_EQ(0, testbed.set("vn1", command));
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // The survey's end brought the beacons back, with the new width.
 TEST(Cac, PrecedesBandwidthSetDuringScan)
 {
-    DfsTestbed house(kWide + "Channel=36\n");
-    house.pass(3);
-    house.type("AutoChannelSel=1");
-    house.pass(2);
+    DfsTestbed testbed(kWide + "Channel=36\n");
+    testbed.waitSeconds(3);
+    testbed.type("AutoChannelSel=1");
+    testbed.waitSeconds(2);
     u32 wide = 0;
-    house.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
-    house.type("VhtBw=2");
-    house.pass(10);
+    testbed.air.tap = [&](const air::Frame &frame) { wide += frame.tuned.bandwidth == 3; };
+    testbed.type("VhtBw=2");
+    testbed.waitSeconds(10);
     EXPECT_EQ(0u, wide);
-    EXPECT_EQ(3, house.qchip.state.bands[0].bandwidth);
+    EXPECT_EQ(3, testbed.qchip.state.bands[0].bandwidth);
 }
 
 // The firmware refuses twice to let the band talk again.
 TEST(Cac, BandSendsAgainWhenItEndsEarly)
 {
-    DfsTestbed house(kWide + "Channel=52\n");
-    house.pass(5);
-    chip::Firmware &firmware = *house.qchip.firmware;
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(5);
+    chip::Firmware &firmware = *testbed.qchip.firmware;
     u32 refused = 0;
     firmware.watcher = [&](const chip::Command &command) {
         const bool lets_send = command.ext == EXT_CMD_ID_RDD_CTRL && command.byte(0) == RDD_CTRL_NORMAL_START;
         if (lets_send && refused < 2 && ++refused)
-            firmware.treat(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
+            firmware.setReplyQuirk(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
     };
-    house.type("Channel=36");
-    house.pass(10);
-    EXPECT_TRUE(house.serves());
+    testbed.type("Channel=36");
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.isBeaconing());
     EXPECT_EQ(2u, refused);
     firmware.watcher = nullptr;
 }
@@ -555,25 +555,25 @@ TEST(Cac, BandSendsAgainWhenItEndsEarly)
 TEST(RadarDetectors, ResumeAfterDetectorTest)
 {
     for (const bool is_refused : {true, false}) {
-        DfsTestbed house(kWide + "Channel=52\n");
-        house.pass(75);
-        chip::Firmware &firmware = *house.qchip.firmware;
+        DfsTestbed testbed(kWide + "Channel=52\n");
+        testbed.waitSeconds(75);
+        chip::Firmware &firmware = *testbed.qchip.firmware;
         if (is_refused) {
             firmware.watcher = [&, commands = 0](const chip::Command &command) mutable {
                 if (command.ext == EXT_CMD_ID_RDD_CTRL && ++commands == 2) // behind the stop
-                    firmware.treat(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
+                    firmware.setReplyQuirk(EXT_CMD_ID_RDD_CTRL, {.times = 1, .status = 1});
             };
-            EXPECT_NE(0, house.set("vn0", "RadarDetectStart=0"));
+            EXPECT_NE(0, testbed.set("vn0", "RadarDetectStart=0"));
             firmware.watcher = nullptr;
         } else {
-            house.type("RadarDetectStart=2");
-            house.type("RadarDetectStop=0");
-            house.type("RadarDetectStop=0");
+            testbed.type("RadarDetectStart=2");
+            testbed.type("RadarDetectStop=0");
+            testbed.type("RadarDetectStop=0");
         }
-        house.pass(10);
-        house.radar();
-        house.pass(15);
-        EXPECT_NE(52, house.channel()) << is_refused;
+        testbed.waitSeconds(10);
+        testbed.radar();
+        testbed.waitSeconds(15);
+        EXPECT_NE(52, testbed.channel()) << is_refused;
     }
 }
 
@@ -581,20 +581,21 @@ TEST(RadarDetectors, ResumeAfterDetectorTest)
 TEST(RadarDetectors, StartBeforeScanOfOtherBand)
 {
     for (const std::vector<const char *> &commands : {std::vector{"Lp=1", "Lp=0"}, {"WirelessMode=9"}}) {
-        RadarHouse house(kWide + "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;52;52\nSSID1=a\nSSID2=b\n"
+        RadarTestbed testbed(kWide +
+                                 "BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;52;52\nSSID1=a\nSSID2=b\n"
                                  "SSID3=c\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n"
                                  "ApCliEnable=1;1\nApCliWirelessMode=9;14\nApCliSsid=down;up\n",
-                         1);
+                             1);
         for (const char *device : {"vn0", "vn1", "vn2", "apcli1"})
-            ASSERT_EQ(0, house.open(device));
-        house.pass(75);
+            ASSERT_EQ(0, testbed.open(device));
+        testbed.waitSeconds(75);
         u32 unheard = 0;
-        house.air.tap = [&](const air::Frame &frame) {
-            unheard += frame.tuned && frame.channel == 52 && !house.qchip.firmware->listensOn(52);
+        testbed.air.tap = [&](const air::Frame &frame) {
+            unheard += frame.tuned && frame.channel == 52 && !testbed.qchip.firmware->listensOn(52);
         };
         for (const char *command : commands)
-            EXPECT_EQ(0, house.set("vn1", command));
-        house.pass(5);
+            EXPECT_EQ(0, testbed.set("vn1", command));
+        testbed.waitSeconds(5);
         EXPECT_EQ(0u, unheard) << commands[0];
     }
 }
@@ -605,54 +606,54 @@ TEST(RadarDetectors, StartBeforeScanOfOtherBand)
 TEST(RadarDetectors, CoverWholeBandwidthOfRadio)
 {
     for (const bool opens_again : {false, true}) {
-        DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-        ASSERT_EQ(0, house.open("vn1"));
-        house.type("VhtBw=1");
-        house.pass(75);
-        house.close("vn1");
+        DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.type("VhtBw=1");
+        testbed.waitSeconds(75);
+        testbed.close("vn1");
         if (opens_again)
-            EXPECT_EQ(0, house.set("vn1", "VhtBw=1") | house.open("vn1"));
+            EXPECT_EQ(0, testbed.set("vn1", "VhtBw=1") | testbed.open("vn1"));
         else
-            house.type("TxPower=50");
-        house.radar();
-        house.pass(15);
-        EXPECT_NE(52, house.channel()) << opens_again;
+            testbed.type("TxPower=50");
+        testbed.radar();
+        testbed.waitSeconds(15);
+        EXPECT_NE(52, testbed.channel()) << opens_again;
     }
 }
 
 // The radio hears 36 to 48 and 100 to 112. 160 MHz reach 52 to 64, though they are no wider.
 TEST(RadarDetectors, Cover160MHzAfterTwoSegments)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
-    house.pass(75);
-    ASSERT_TRUE(house.serves());
-    house.type("VhtBw=2");
-    EXPECT_FALSE(house.serves());
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(50, house.qchip.state.bands[0].central_channel);
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\n");
+    testbed.waitSeconds(75);
+    ASSERT_TRUE(testbed.isBeaconing());
+    testbed.type("VhtBw=2");
+    EXPECT_FALSE(testbed.isBeaconing());
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(50, testbed.qchip.state.bands[0].central_channel);
 }
 
 // The quietest channel is 132, which may not be 80 MHz wide: the band stays. A second segment was chosen along with it.
 TEST(RadarDetectors, CoverAutomaticallyChosenSecondSegment)
 {
-    RadarHouse house("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
-                     "DfsEnable=1\nRDRegion=FCC\nCountryCode=US\nCountryRegionABand=14\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
+    RadarTestbed testbed("HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nChannel=36\nSSID=a\nWirelessMode=14\nIEEE80211H=1\n"
+                         "DfsEnable=1\nRDRegion=FCC\nCountryCode=US\nCountryRegionABand=14\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
     for (const u8 channel : {36, 40, 44, 48, 100, 104, 108, 112, 149, 153, 157, 161})
-        house.air.busy[channel] = 80;
+        testbed.air.busy[channel] = 80;
     for (const u8 channel : {52, 56, 60, 64})
-        house.air.busy[channel] = 20;
-    EXPECT_EQ(0, house.set("vn0", "AutoChannelSel=3"));
-    house.pass(15);
-    ASSERT_EQ(36, house.channel());
-    EXPECT_EQ(0, house.set("vn0", "DtimPeriod=2"));
-    house.pass(1); // its beacons name the old one, or the house complains
-    EXPECT_EQ(0, house.set("vn0", "HtExtcha=1"));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong.substr(0, 60));
+        testbed.air.busy[channel] = 20;
+    EXPECT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
+    testbed.waitSeconds(15);
+    ASSERT_EQ(36, testbed.channel());
+    EXPECT_EQ(0, testbed.set("vn0", "DtimPeriod=2"));
+    testbed.waitSeconds(1); // its beacons name the old one, or the house complains
+    EXPECT_EQ(0, testbed.set("vn0", "HtExtcha=1"));
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong.substr(0, 60));
 }
 
 // The band stays on a channel that its new region lacks, as wide as it is until somebody types a width.
@@ -663,62 +664,62 @@ TEST(RadarDetectors, ContinueAfterRegionChange)
         {kWide, 52, "CountryRegionABand=4", "DtimPeriod=2", "Channel=56"},
         {"HT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=36\n", 100, "CountryRegionABand=0", "VhtBw=3", "Channel=100"},
     };
-    for (const auto &[widths, channel, region, typed, heard] : cases) {
-        DfsTestbed house(widths + "Channel=" + std::to_string(channel) + "\n");
-        house.pass(75);
-        house.type(region);
-        house.type(typed);
-        house.radar();
-        house.pass(15);
-        EXPECT_NE(channel, house.channel()) << typed;
-        house.type("CountryRegionABand=7");
-        house.type("HtBw=0");
-        EXPECT_NE(0, house.set("vn0", heard)) << typed;
+    for (const auto &[widths, channel, region, typed, receivedMessages] : cases) {
+        DfsTestbed testbed(widths + "Channel=" + std::to_string(channel) + "\n");
+        testbed.waitSeconds(75);
+        testbed.type(region);
+        testbed.type(typed);
+        testbed.radar();
+        testbed.waitSeconds(15);
+        EXPECT_NE(channel, testbed.channel()) << typed;
+        testbed.type("CountryRegionABand=7");
+        testbed.type("HtBw=0");
+        EXPECT_NE(0, testbed.set("vn0", receivedMessages)) << typed;
     }
 }
 
 // There is no radar for those who are left, but the radio is as wide as before. Who widens again needs no silence.
 TEST(RadarDetectors, StayOnBesideNarrowerNetwork)
 {
-    DfsTestbed house("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.type("VhtBw=1");
-    house.pass(75);
-    house.close("vn1");
-    house.type("TxPower=50");
-    EXPECT_TRUE(house.serves());
-    house.type("VhtBw=2");
-    EXPECT_TRUE(house.serves());
-    house.pass(15);
+    DfsTestbed testbed("HT_BW=1\nVHT_BW=2\nBssidNum=2\nSSID1=a\nSSID2=b\nChannel=36\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.type("VhtBw=1");
+    testbed.waitSeconds(75);
+    testbed.close("vn1");
+    testbed.type("TxPower=50");
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.type("VhtBw=2");
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.waitSeconds(15);
 }
 
 // The test took back the move that it found.
 TEST(RadarDetectors, DetectorTestDoesNotCancelChannelSwitch)
 {
-    DfsTestbed house(kWide + "Channel=52\n");
-    house.pass(75);
-    house.radar();
-    house.wait(400);
-    house.type("RadarDetectStart=0");
-    house.pass(2);
-    house.type("RadarDetectStop=0");
-    house.pass(75);
-    EXPECT_TRUE(house.serves() && house.channel() != 52);
+    DfsTestbed testbed(kWide + "Channel=52\n");
+    testbed.waitSeconds(75);
+    testbed.radar();
+    testbed.wait(400);
+    testbed.type("RadarDetectStart=0");
+    testbed.waitSeconds(2);
+    testbed.type("RadarDetectStop=0");
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing() && testbed.channel() != 52);
 }
 
 // They were interrupted by a survey, or rested while somebody was busy. A false alarm elsewhere would stop all data.
 TEST(RadarDetectors, StayOffOnChannelWithoutRadar)
 {
-    DfsTestbed house(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
-    ASSERT_EQ(0, house.open("vn1"));
-    house.close("vn1");
-    house.pass(75);
+    DfsTestbed testbed(kWide + "BssidNum=2\nSSID1=a\nSSID2=b\nChannel=52\n");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.close("vn1");
+    testbed.waitSeconds(75);
     for (u8 channel = 52; channel <= 165; channel++)
-        house.air.busy[channel] = 50;
-    house.type("AutoChannelSel=3");
-    house.wait(200);
-    house.set("vn1", "HtExtcha=0"); // it is closed
-    house.pass(10);
-    EXPECT_GT(52, house.channel());
-    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]);
+        testbed.air.busy[channel] = 50;
+    testbed.type("AutoChannelSel=3");
+    testbed.wait(200);
+    testbed.set("vn1", "HtExtcha=0"); // it is closed
+    testbed.waitSeconds(10);
+    EXPECT_GT(52, testbed.channel());
+    EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]);
 }

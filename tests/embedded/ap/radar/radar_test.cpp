@@ -26,12 +26,12 @@ namespace {
 const std::string k5G = "WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nRDRegion=FCC\n"
                         "CountryRegionABand=7\nAutoChannelSkipList=36;40;44;48;149;153;157;161;144\n";
 
-struct TwoBandRadarTestbed : RadarHouse {
+struct TwoBandRadarTestbed : RadarTestbed {
     explicit TwoBandRadarTestbed(const std::string &more = "")
-        : RadarHouse("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
-                     "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
-                         more,
-                     1)
+        : RadarTestbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;52\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
+                       "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
+                           more,
+                       1)
     {
         for (const char *device : {"vn0", "vn1"})
             EXPECT_EQ(0, open(device));
@@ -39,13 +39,13 @@ struct TwoBandRadarTestbed : RadarHouse {
 };
 
 // The firmware holds data back since it heard radar.
-void expect_data(House &house, const char *device, const char *ssid)
+void expect_data(Testbed &testbed, const char *device, const char *ssid)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join(ssid));
-    house.stack(device).send(phone.address(), "hello");
-    house.wait(100);
-    EXPECT_EQ(Texts{"hello"}, phone.heard());
+    testbed.stack(device).send(phone.address(), "hello");
+    testbed.wait(100);
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
 void setNonOccupancyOfAll(VSMP_ADAPTER *pAd, u16 seconds)
@@ -58,79 +58,79 @@ void setNonOccupancyOfAll(VSMP_ADAPTER *pAd, u16 seconds)
 
 TEST(Radar, AccessPointSwitchesChannelAndRunsCac)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(50);
-    EXPECT_FALSE(house.serves()) << "in its first check";
-    house.radar(); // no beacon has to announce anything
-    house.pass(2);
-    EXPECT_EQ(106, DfsGetCentCh(house.pAd, house.channel(), BW_80));
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
-    house.radar();
-    house.pass(3);
-    EXPECT_TRUE(house.serves()) << "skipped channels are better than none";
-    EXPECT_FALSE(may_have_radar(house.channel()));
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(50);
+    EXPECT_FALSE(testbed.isBeaconing()) << "in its first check";
+    testbed.radar(); // no beacon has to announce anything
+    testbed.waitSeconds(2);
+    EXPECT_EQ(106, DfsGetCentCh(testbed.pAd, testbed.channel(), BW_80));
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.radar();
+    testbed.waitSeconds(3);
+    EXPECT_TRUE(testbed.isBeaconing()) << "skipped channels are better than none";
+    EXPECT_FALSE(may_have_radar(testbed.channel()));
 
     // Where every channel is closed the band is silent until one opens.
-    house.set("vn0", "DfsNOPClean=0");
-    house.reopen();
-    house.set("vn0", "Channel=52");
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
-    house.set("vn0", "DfsNOPClean=600");
-    Station &phone = house.station("phone");
+    testbed.set("vn0", "DfsNOPClean=0");
+    testbed.reopen();
+    testbed.set("vn0", "Channel=52");
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
+    testbed.set("vn0", "DfsNOPClean=600");
+    Station &phone = testbed.station("phone");
     EXPECT_TRUE(phone.join("ql5290"));
-    house.radar();
-    house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "late"));
-    house.pass(10);
+    testbed.radar();
+    testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "late"));
+    testbed.waitSeconds(10);
     const char *const restarts[] = {"SSID=ci", "HtTxStream=1", "RadioOn=2", "WirelessMode=8"};
-    for (u32 i = 0; i < 9; i++, house.pass(60)) {
-        EXPECT_FALSE(house.serves());
-        house.set("vn0", restarts[i % std::size(restarts)]); // and no command begins before
+    for (u32 i = 0; i < 9; i++, testbed.waitSeconds(60)) {
+        EXPECT_FALSE(testbed.isBeaconing());
+        testbed.set("vn0", restarts[i % std::size(restarts)]); // and no command begins before
     }
-    house.pass(120);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(120);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The firmware says it once, here into rings that the chip's next error takes down unread.
 TEST(Radar, DetectionSurvivesRepeatedChipRecovery)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    ASSERT_TRUE(house.serves());
-    house.qchip.recovery->start();
-    house.kernel.run(110 * MS + 50);
-    house.radar();
-    house.kernel.run(100);
-    house.qchip.recovery->start();
-    house.pass(15);
-    EXPECT_EQ("", house.wrong);
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    ASSERT_TRUE(testbed.isBeaconing());
+    testbed.qchip.recovery->start();
+    testbed.kernel.run(110 * MS + 50);
+    testbed.radar();
+    testbed.kernel.run(100);
+    testbed.qchip.recovery->start();
+    testbed.waitSeconds(15);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 TEST(Radar, ClosedChannelsOf5GHzLeave2GHzUsable)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    house.set("vn0", "DfsNOPClean=600");
-    house.radar();
-    house.pass(10);
-    ASSERT_FALSE(house.serves());
-    EXPECT_EQ(0, house.set("vn0", "WirelessMode=9"));
-    EXPECT_TRUE(house.station("phone").join("ql5290"));
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    testbed.set("vn0", "DfsNOPClean=600");
+    testbed.radar();
+    testbed.waitSeconds(10);
+    ASSERT_FALSE(testbed.isBeaconing());
+    EXPECT_EQ(0, testbed.set("vn0", "WirelessMode=9"));
+    EXPECT_TRUE(testbed.station("phone").join("ql5290"));
 }
 
 // No data after 200 ms, and beacons that say where to go.
 TEST(Radar, ChannelSwitchIsAnnouncedToStations)
 {
     constexpr u8 channel_switch = 37;
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    Station &phone = house.station("phone");
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ql5290"));
     std::set<u8> announced;
     phone.onFrame = [&](const air::Frame &frame) {
@@ -138,16 +138,16 @@ TEST(Radar, ChannelSwitchIsAnnouncedToStations)
             if (frame.bytes[at] == channel_switch)
                 announced.insert(frame.bytes[at + 3]);
     };
-    EXPECT_TRUE(house.stack("vn0").send(phone.address(), "before"));
-    EXPECT_EQ(Texts{"before"}, phone.heard());
-    house.radar();
+    EXPECT_TRUE(testbed.stack("vn0").send(phone.address(), "before"));
+    EXPECT_EQ(Texts{"before"}, phone.receivedMessages());
+    testbed.radar();
     for (u32 i = 0; i < 200; i++) {
-        house.stack("vn0").send(phone.address(), "after");
-        house.kernel.run(10 * MS);
+        testbed.stack("vn0").send(phone.address(), "after");
+        testbed.kernel.run(10 * MS);
     }
-    house.pass(5);
-    EXPECT_EQ(std::set<u8>{house.channel()}, announced);
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(5);
+    EXPECT_EQ(std::set<u8>{testbed.channel()}, announced);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The chip still has data for the closed channel. Once a second the driver lets it send if the band may: here in each
@@ -156,28 +156,28 @@ TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
 {
     for (const int zero_wait : {0, 1}) {
         SCOPED_TRACE(zero_wait);
-        RadarHouse house(
+        RadarTestbed testbed(
             "BssidNum=2\nSSID1=ours\nSSID2=guests\nWirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\n"
             "RDRegion=FCC\nCountryRegionABand=7\nDfsZeroWait=" +
             std::to_string(zero_wait) + "\n");
         for (const char *device : {"vn0", "vn1"})
-            ASSERT_EQ(0, house.open(device));
-        house.pass(100);
-        ASSERT_EQ(52, house.channel());
-        Station &phone = house.station("phone");
+            ASSERT_EQ(0, testbed.open(device));
+        testbed.waitSeconds(100);
+        ASSERT_EQ(52, testbed.channel());
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ours"));
-        house.radar();
-        house.kernel.send("vn0", air::ethernet(phone.address(), house.stack("vn0").address(), "late"));
+        testbed.radar();
+        testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "late"));
         u32 ms = 0;
-        for (; house.channel() == 52 && ms < 5000; ms++) {
-            MlmeEnqueue(house.pAd, DFS_STATE_MACHINE, DFS_MSG_START_AGAIN, 0, nullptr, 0);
-            MlmeWakeUp(house.pAd);
-            house.kernel.run(MS);
+        for (; testbed.channel() == 52 && ms < 5000; ms++) {
+            MlmeEnqueue(testbed.pAd, DFS_STATE_MACHINE, DFS_MSG_START_AGAIN, 0, nullptr, 0);
+            MlmeWakeUp(testbed.pAd);
+            testbed.kernel.run(MS);
         }
         EXPECT_GT(1500u, ms) << "it waited for data that can't leave";
-        house.pass(70);
-        expect_data(house, "vn0", "ours");
-        EXPECT_EQ("", house.wrong);
+        testbed.waitSeconds(70);
+        expect_data(testbed, "vn0", "ours");
+        EXPECT_EQ("", testbed.wrong);
     }
 }
 
@@ -185,188 +185,188 @@ TEST(Radar, DataWaitsInChipUntilChannelSwitchEnds)
 TEST(Radar, InterruptedStreamDoesNotBlockOtherBand)
 {
     for (const std::size_t length : {100u, 1000u}) { // the longer texts leave in parts
-        TwoBandRadarTestbed house("FragThreshold=600;600\n");
-        house.pass(75);
-        Station &tv = house.station("tv"), &phone = house.station("phone");
+        TwoBandRadarTestbed testbed("FragThreshold=600;600\n");
+        testbed.waitSeconds(75);
+        Station &tv = testbed.station("tv"), &phone = testbed.station("phone");
         ASSERT_TRUE(tv.join("five") && phone.join("two"));
-        house.qchip.data->air_us = 400'000; // slow, so that frames queue up
+        testbed.qchip.data->air_us = 400'000; // slow, so that frames queue up
         for (u32 i = 0; i < 5000; i++) {
-            house.kernel.send("vn1", air::ethernet(tv.address(), house.stack("vn1").address(), "a film"));
+            testbed.kernel.send("vn1", air::ethernet(tv.address(), testbed.stack("vn1").address(), "a film"));
             if (i % 64 == 0)
-                house.kernel.run(20);
+                testbed.kernel.run(20);
         }
-        house.radar();
-        house.qchip.data->air_us = 20;
-        house.pass(5);
-        EXPECT_LT(1000u, house.qchip.data->inside());
+        testbed.radar();
+        testbed.qchip.data->air_us = 20;
+        testbed.waitSeconds(5);
+        EXPECT_LT(1000u, testbed.qchip.data->heldFrames());
         const std::string text(length, 'x');
-        house.stack("vn0").send(phone.address(), text);
-        EXPECT_EQ(Texts{text}, phone.heard());
-        EXPECT_TRUE(house.station("laptop").join("two"));
-        house.pass(65);
-        EXPECT_EQ(0u, house.qchip.data->inside());
-        EXPECT_EQ("", house.wrong);
+        testbed.stack("vn0").send(phone.address(), text);
+        EXPECT_EQ(Texts{text}, phone.receivedMessages());
+        EXPECT_TRUE(testbed.station("laptop").join("two"));
+        testbed.waitSeconds(65);
+        EXPECT_EQ(0u, testbed.qchip.data->heldFrames());
+        EXPECT_EQ("", testbed.wrong);
     }
 }
 
 TEST(Radar, WpaHandshakeWaitsUntilChannelSwitchEnds)
 {
-    RadarHouse house(k5G + "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    Station &phone = house.station("phone");
+    RadarTestbed testbed(k5G + "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
-    house.air.fate = [](const air::Frame &frame) { return frame.data() ? air::Fate::IsLost : air::Fate::Arrives; };
+    testbed.air.fate = [](const air::Frame &frame) { return frame.data() ? air::Fate::IsLost : air::Fate::Arrives; };
     EXPECT_FALSE(phone.join("ql5290", 500));
     ASSERT_EQ(Station::State::Associated, phone.state());
-    house.radar();
-    house.pass(5);
-    EXPECT_EQ("", house.wrong);
+    testbed.radar();
+    testbed.waitSeconds(5);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // With two bands the other one never notices.
 TEST(Radar, OtherBandKeepsSending)
 {
-    TwoBandRadarTestbed house;
-    house.pass(70);
-    house.longest_gap_on_2g = 0;
-    EXPECT_TRUE(house.serves());
-    Station &phone = house.station("phone"), &stranger = house.station("stranger");
+    TwoBandRadarTestbed testbed;
+    testbed.waitSeconds(70);
+    testbed.longest_gap_on_2g = 0;
+    EXPECT_TRUE(testbed.isBeaconing());
+    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
     ASSERT_TRUE(phone.join("two"));
-    const air::Address five = house.stack("vn1").address(), its = stranger.address();
+    const air::Address five = testbed.stack("vn1").address(), its = stranger.address();
     air::Bytes data = air::header(air::DATA, air::TO_DS, {five, its, five});
     data.insert(data.end(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5});
     for (u32 i = 0; i < 3; i++) {
-        house.radar();
-        house.pass(5);
-        stranger.follow(house.channel());
+        testbed.radar();
+        testbed.waitSeconds(5);
+        stranger.tuneTo(testbed.channel());
         for (u32 frames = 0; frames < 5000; frames++) { // each would be answered with a farewell
             stranger.raw(data);
-            house.kernel.run(MS / 10);
+            testbed.kernel.run(MS / 10);
         }
-        house.stack("vn0").send(phone.address(), "still here");
-        house.pass(1);
-        EXPECT_EQ(Texts{"still here"}, phone.heard());
-        for (u32 minutes = 0; minutes < 10 && !house.serves(); minutes++) { // those of the weather take as long
-            house.pass(60);
-            phone.say(air::EVERYONE, "here"); // or it is sent away
+        testbed.stack("vn0").send(phone.address(), "still here");
+        testbed.waitSeconds(1);
+        EXPECT_EQ(Texts{"still here"}, phone.receivedMessages());
+        for (u32 minutes = 0; minutes < 10 && !testbed.isBeaconing(); minutes++) { // those of the weather take as long
+            testbed.waitSeconds(60);
+            phone.sendMessage(air::BROADCAST_ADDRESS, "here"); // or it is sent away
         }
-        EXPECT_TRUE(house.serves());
-        house.set("vn1", "Channel=100");
-        house.pass(75);
+        EXPECT_TRUE(testbed.isBeaconing());
+        testbed.set("vn1", "Channel=100");
+        testbed.waitSeconds(75);
     }
-    EXPECT_EQ(6, house.qchip.state.bands[0].control_channel);
-    EXPECT_GT(SECOND / 4, house.longest_gap_on_2g);
-    EXPECT_EQ("", house.wrong);
+    EXPECT_EQ(6, testbed.qchip.state.bands[0].control_channel);
+    EXPECT_GT(SECOND / 4, testbed.longest_gap_on_2g);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // Its owner types one setting after the other. No second ever ended, and 5 GHz stayed mute.
 TEST(Radar, CacCompletesWhileOtherBandRestarts)
 {
-    TwoBandRadarTestbed house;
+    TwoBandRadarTestbed testbed;
     for (u32 i = 0; i < 100; i++) {
-        house.set("vn0", "SSID=two");
-        house.wait(700);
-        house.look();
+        testbed.set("vn0", "SSID=two");
+        testbed.wait(700);
+        testbed.look();
     }
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // Each BSS reports its last beacon: one restart is enough for all.
 TEST(Radar, AllBssesSwitchChannelTogether)
 {
-    RadarHouse house(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
+    RadarTestbed testbed(k5G + "BssidNum=3\nSSID1=one\nSSID2=two\nSSID3=three\n");
     for (const char *device : {"vn0", "vn1", "vn2"})
-        ASSERT_EQ(0, house.open(device));
-    house.pass(75);
+        ASSERT_EQ(0, testbed.open(device));
+    testbed.waitSeconds(75);
     u32 restarts = 0;
-    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         restarts += command.ext == 0x46 && command.byte(0) == 2; // may send again
     };
-    house.radar();
-    house.pass(75);
+    testbed.radar();
+    testbed.waitSeconds(75);
     EXPECT_EQ(1u, restarts);
     for (u32 idx = 0; idx < 3; idx++)
-        EXPECT_EQ(house.channel(), house.pAd->ApCfg.MBSSID[idx].wdev.channel);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+        EXPECT_EQ(testbed.channel(), testbed.pAd->ApCfg.MBSSID[idx].wdev.channel);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // Its radio goes to the new channel, and the other BSSs can't go on saying that they will.
 TEST(Radar, OpeningBssEndsAnnouncedChannelSwitch)
 {
-    RadarHouse house("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(1);
-    EXPECT_EQ(0, house.set("vn0", "Channel=52"));
-    house.wait(3);
-    ASSERT_EQ(0, house.open("vn1"));
-    house.pass(20);
-    EXPECT_EQ(RD_SILENCE_MODE, house.pAd->Dot11_H.RDMode);
-    house.radar();
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+    RadarTestbed testbed("Channel=36\nBssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(1);
+    EXPECT_EQ(0, testbed.set("vn0", "Channel=52"));
+    testbed.wait(3);
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(20);
+    EXPECT_EQ(RD_SILENCE_MODE, testbed.pAd->Dot11_H.RDMode);
+    testbed.radar();
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
     for (const char *network : {"one", "two"})
-        EXPECT_TRUE(house.station(network).join(network));
-    EXPECT_EQ("", house.wrong);
+        EXPECT_TRUE(testbed.station(network).join(network));
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The firmware's answer to one of the commands is lost: for three seconds nobody checked the new channel.
 TEST(Radar, OpeningBssDoesNotSkipCac)
 {
-    RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    house.qchip.firmware->watcher = [&house, is_heard = false](const chip::Command &) mutable {
+    RadarTestbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    testbed.qchip.firmware->watcher = [&testbed, is_heard = false](const chip::Command &) mutable {
         if (!std::exchange(is_heard, true))
-            house.radar();
+            testbed.radar();
     };
-    house.qchip.firmware->muteNth(10);
-    EXPECT_EQ(0, house.open("vn1"));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+    testbed.qchip.firmware->dropNthReply(10);
+    EXPECT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 TEST(Radar, OpeningBssWaitsUntilChannelIsAvailable)
 {
-    RadarHouse house("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    house.set("vn0", "DfsNOPClean=600");
-    house.radar();
-    house.pass(10);
+    RadarTestbed testbed("BssidNum=2\nSSID1=one\nSSID2=two\n" + k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    testbed.set("vn0", "DfsNOPClean=600");
+    testbed.radar();
+    testbed.waitSeconds(10);
     for (u32 again = 0; again < 2; again++) { // it may also close before it has begun
-        EXPECT_EQ(0, house.open("vn1"));
-        house.pass(50);
-        EXPECT_FALSE(house.serves());
+        EXPECT_EQ(0, testbed.open("vn1"));
+        testbed.waitSeconds(50);
+        EXPECT_FALSE(testbed.isBeaconing());
         if (!again) {
-            EXPECT_EQ(0, house.close("vn1"));
+            EXPECT_EQ(0, testbed.close("vn1"));
         }
     }
-    house.pass(600);
-    EXPECT_TRUE(house.serves());
-    EXPECT_TRUE(house.station("phone").join("two"));
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(600);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_TRUE(testbed.station("phone").join("two"));
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // With two bands the other one keeps the card up, and the detector listens on.
 TEST(Radar, DetectionCountsWhileAllNetworksAreClosed)
 {
     for (const u64 seconds : {20, 70}) { // during the check, and in service
-        TwoBandRadarTestbed house;
-        house.pass(seconds);
-        house.close("vn1");
-        house.radar();
-        house.pass(3);
+        TwoBandRadarTestbed testbed;
+        testbed.waitSeconds(seconds);
+        testbed.close("vn1");
+        testbed.radar();
+        testbed.waitSeconds(3);
         for (u32 closed = 52; closed <= 64; closed += 4) // as wide as the radio listened
-            EXPECT_FALSE(CheckNonOccupancyChannel(house.pAd, u8(closed))) << closed;
-        ASSERT_EQ(0, house.open("vn1"));
-        house.pass(610); // it may have found a channel that the weather's radar uses
-        EXPECT_TRUE(house.serves());
-        expect_data(house, "vn1", "five");
-        EXPECT_EQ("", house.wrong);
+            EXPECT_FALSE(CheckNonOccupancyChannel(testbed.pAd, u8(closed))) << closed;
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.waitSeconds(610); // it may have found a channel that the weather's radar uses
+        EXPECT_TRUE(testbed.isBeaconing());
+        expect_data(testbed, "vn1", "five");
+        EXPECT_EQ("", testbed.wrong);
     }
 }
 
@@ -375,76 +375,76 @@ TEST(Radar, RadioLeavesChannelWhileAllNetworksAreClosed)
 {
     for (const bool in_check : {true, false}) {
         SCOPED_TRACE(in_check);
-        TwoBandRadarTestbed house;
-        house.pass(70);
-        Station &phone = house.station("phone");
+        TwoBandRadarTestbed testbed;
+        testbed.waitSeconds(70);
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("five"));
         if (in_check) {
             phone.doze();
-            ASSERT_EQ(0, house.set("vn1", "Channel=100"));
-            house.pass(10);
-            house.close("vn1");
-            house.radar();
+            ASSERT_EQ(0, testbed.set("vn1", "Channel=100"));
+            testbed.waitSeconds(10);
+            testbed.close("vn1");
+            testbed.radar();
         } else {
-            house.radar();
-            house.kernel.send("vn1", air::ethernet(phone.address(), house.stack("vn1").address(), "late"));
-            house.close("vn1");
+            testbed.radar();
+            testbed.kernel.send("vn1", air::ethernet(phone.address(), testbed.stack("vn1").address(), "late"));
+            testbed.close("vn1");
         }
         EXPECT_TRUE(phone.join("two"));
-        house.pass(70);
-        EXPECT_EQ("", house.wrong);
+        testbed.waitSeconds(70);
+        EXPECT_EQ("", testbed.wrong);
     }
 }
 
 // The profile names the closed channel again.
 TEST(Radar, ReopenedCardServesOnOtherChannel)
 {
-    TwoBandRadarTestbed house;
-    house.pass(70);
-    house.radar();
-    house.pass(5);
+    TwoBandRadarTestbed testbed;
+    testbed.waitSeconds(70);
+    testbed.radar();
+    testbed.waitSeconds(5);
     for (const char *device : {"vn0", "vn1"})
-        house.close(device);
+        testbed.close(device);
     for (const char *device : {"vn0", "vn1"})
-        ASSERT_EQ(0, house.open(device));
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ("", house.wrong);
+        ASSERT_EQ(0, testbed.open(device));
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The firmware may lose a report, or refuse a command while it recovers.
 TEST(Radar, LostReportsAndRefusedCommandsAreRepeated)
 {
     constexpr u8 detectors = 0x3A, mac_switch = 0x46;
-    RadarHouse house(k5G);
-    house.qchip.firmware->treat(detectors, {.status = 1});
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_FALSE(house.qchip.firmware->asked.detectors[0]);
-    house.qchip.firmware->treat(detectors, {.times = 0});
-    house.pass(10);
-    EXPECT_TRUE(house.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
-    EXPECT_TRUE(house.qchip.firmware->beacons.holds(0)) << "and is silent as long as it checks";
-    house.pass(50);
-    house.qchip.firmware->treat(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
-    house.pass(20);
-    EXPECT_TRUE(house.serves());
+    RadarTestbed testbed(k5G);
+    testbed.qchip.firmware->setReplyQuirk(detectors, {.status = 1});
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_FALSE(testbed.qchip.firmware->asked.detectors[0]);
+    testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 0});
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.qchip.firmware->asked.detectors[0]) << "it listens, though it refused at first";
+    EXPECT_TRUE(testbed.qchip.firmware->beacons.holds(0)) << "and is silent as long as it checks";
+    testbed.waitSeconds(50);
+    testbed.qchip.firmware->setReplyQuirk(detectors, {.times = 2, .mute = true, .status = 1}); // the end of the check
+    testbed.waitSeconds(20);
+    EXPECT_TRUE(testbed.isBeaconing());
 
-    VSMP_ADAPTER *pAd = house.pAd;
-    house.radar();
-    for (auto &beacon : house.qchip.firmware->asked.beacons)
+    VSMP_ADAPTER *pAd = testbed.pAd;
+    testbed.radar();
+    for (auto &beacon : testbed.qchip.firmware->asked.beacons)
         beacon.csa_count = 0; // the last beacon with an announcement never comes
-    house.kernel.run(100 * MS);
-    for (auto &beacon : house.qchip.firmware->asked.beacons)
+    testbed.kernel.run(100 * MS);
+    for (auto &beacon : testbed.qchip.firmware->asked.beacons)
         beacon.csa_count = 0;
     EXPECT_EQ(RD_SWITCHING_MODE, pAd->Dot11_H.RDMode);
-    house.qchip.firmware->treat(mac_switch, {.status = 1});
-    house.pass(10);
-    EXPECT_TRUE(house.qchip.firmware->asked.bands[0].hushed) << "it did not hear that it may send again";
-    house.qchip.firmware->treat(mac_switch, {.times = 0});
-    house.pass(65);
-    EXPECT_TRUE(house.serves());
-    EXPECT_FALSE(house.qchip.firmware->asked.bands[0].hushed);
-    EXPECT_EQ("", house.wrong);
+    testbed.qchip.firmware->setReplyQuirk(mac_switch, {.status = 1});
+    testbed.waitSeconds(10);
+    EXPECT_TRUE(testbed.qchip.firmware->asked.bands[0].silenced_by_radar) << "it did not hear that it may send again";
+    testbed.qchip.firmware->setReplyQuirk(mac_switch, {.times = 0});
+    testbed.waitSeconds(65);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_FALSE(testbed.qchip.firmware->asked.bands[0].silenced_by_radar);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // --- rules ----------------------------------------------------------------------------------------------------------
@@ -552,33 +552,33 @@ TEST_F(RadarRules, WeatherRadarChannelsNeedCacOfTenMinutes)
 // Detectors rest while a station is busy. It may leave before they are told to go on.
 TEST(Radar, DetectorsResumeWhenBusyStationLeaves)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    Station &phone = house.station("phone");
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ql5290"));
-    MacTableLookup(house.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
-    house.pass(1);
-    EXPECT_FALSE(house.pAd->DfsParameter.RddStarted);
+    MacTableLookup(testbed.pAd, phone.address().data())->AvgTxBytes = 2000u << 17;
+    testbed.waitSeconds(1);
+    EXPECT_FALSE(testbed.pAd->DfsParameter.RddStarted);
     phone.leave();
-    house.pass(3);
-    house.radar();
-    house.pass(20);
-    EXPECT_EQ("", house.wrong);
+    testbed.waitSeconds(3);
+    testbed.radar();
+    testbed.waitSeconds(20);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // A check counts only the time that the radio listened, and a survey takes it elsewhere.
 TEST(Radar, CacRunsAfterUnfinishedScan)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    house.set("vn0", "SiteSurvey=");
-    house.wait(200);
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    EXPECT_TRUE(house.serves());
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    testbed.set("vn0", "SiteSurvey=");
+    testbed.wait(200);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    EXPECT_TRUE(testbed.isBeaconing());
 }
 
 // Its stations listen where it was, and beacons have to tell them where it goes.
@@ -586,40 +586,40 @@ TEST(Radar, DetectionEndsScan)
 {
     constexpr u8 channel_switch = 37;
     for (const char *survey : {"SiteSurvey=", "AutoChannelSel=3"}) {
-        RadarHouse house(k5G);
-        ASSERT_EQ(0, house.open("vn0"));
-        house.pass(75);
-        Station &phone = house.station("phone");
+        RadarTestbed testbed(k5G);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.waitSeconds(75);
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ql5290"));
         u32 announced = 0;
         phone.onFrame = [&](const air::Frame &frame) {
             announced += frame.kind() == air::BEACON && air::hasElement(frame.body().subspan(12), channel_switch);
         };
-        EXPECT_EQ(0, house.set("vn0", survey));
-        house.wait(300);
-        ASSERT_NE(52, house.channel());
-        house.qchip.firmware->radar(0); // it was heard just before
-        house.pass(3);
+        EXPECT_EQ(0, testbed.set("vn0", survey));
+        testbed.wait(300);
+        ASSERT_NE(52, testbed.channel());
+        testbed.qchip.firmware->radar(0); // it was heard just before
+        testbed.waitSeconds(3);
         EXPECT_LE(5u, announced) << survey;
         EXPECT_NE(Station::State::Associated, phone.state()) << survey;
-        house.pass(75);
-        EXPECT_TRUE(house.serves()) << survey;
-        EXPECT_EQ("", house.wrong) << survey;
+        testbed.waitSeconds(75);
+        EXPECT_TRUE(testbed.isBeaconing()) << survey;
+        EXPECT_EQ("", testbed.wrong) << survey;
     }
 }
 
 // A detector's test makes the same report, and the access point stays where it is.
 TEST(Radar, DetectorTestCausesNoChannelSwitch)
 {
-    RadarHouse house(k5G);
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    house.set("vn0", "RadarDetectStart=0");
-    house.radar();
-    house.pass(5);
-    EXPECT_EQ(52, house.channel());
-    EXPECT_EQ(RD_NORMAL_MODE, house.pAd->Dot11_H.RDMode);
-    EXPECT_EQ(0, house.qchip.firmware->asked.beacons[0].csa_count);
-    expect_data(house, "vn0", "ql5290");
-    house.set("vn0", "DfsNOPClean=0");
+    RadarTestbed testbed(k5G);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    testbed.set("vn0", "RadarDetectStart=0");
+    testbed.radar();
+    testbed.waitSeconds(5);
+    EXPECT_EQ(52, testbed.channel());
+    EXPECT_EQ(RD_NORMAL_MODE, testbed.pAd->Dot11_H.RDMode);
+    EXPECT_EQ(0, testbed.qchip.firmware->asked.beacons[0].csa_count);
+    expect_data(testbed, "vn0", "ql5290");
+    testbed.set("vn0", "DfsNOPClean=0");
 }

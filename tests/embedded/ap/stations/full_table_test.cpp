@@ -16,13 +16,13 @@ const std::string kGuests = "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PS
                   kSetup = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\n"
                            "WscConfStatus=2\nChannel=36\nWirelessMode=14\n";
 
-struct FullTableTestbed : House {
+struct FullTableTestbed : Testbed {
     Station &attacker = station("villain");
 
-    explicit FullTableTestbed(const std::string &profile) : House(profile)
+    explicit FullTableTestbed(const std::string &profile) : Testbed(profile)
     {
         open("vn0"), open("vn1");
-        attacker.follow(36);
+        attacker.tuneTo(36);
         air.watcher.watches = false; // the card answers whoever is invented
     }
     void sendForgedFrame(u8 kind, const Address &from, const Address &bss, const char *body)
@@ -55,59 +55,59 @@ TEST(FullStationTable, ForgedStationsMakeRoom)
 {
     for (const std::string &profile : {kGuests, kSetup}) {
         const bool by_setup = profile != kGuests;
-        FullTableTestbed house(profile);
-        house.fillStationTable(by_setup ? "vn0" : "vn1", by_setup ? kWpsAssocRequest : kOpenAssocRequest);
-        EXPECT_TRUE(house.canJoin("phone")) << profile;
+        FullTableTestbed testbed(profile);
+        testbed.fillStationTable(by_setup ? "vn0" : "vn1", by_setup ? kWpsAssocRequest : kOpenAssocRequest);
+        EXPECT_TRUE(testbed.canJoin("phone")) << profile;
     }
 }
 
 TEST(FullStationTable, TwoNewStationsBothGetPlace)
 {
-    FullTableTestbed house(kGuests);
-    house.fillStationTable("vn1", kOpenAssocRequest);
-    house.wait(10'000);
+    FullTableTestbed testbed(kGuests);
+    testbed.fillStationTable("vn1", kOpenAssocRequest);
+    testbed.wait(10'000);
     for (const char *name : {"one", "two"}) {
-        house.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
-        house.station(name).seek("ci");
+        testbed.station(name).supplicant = std::make_unique<Passphrase>("open sesame");
+        testbed.station(name).startJoin("ci");
     }
-    house.wait(3000);
-    EXPECT_TRUE(house.canJoin("one") && house.canJoin("two"));
-    EXPECT_TRUE(house.station("one").joined()) << "the second one didn't take it";
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.canJoin("one") && testbed.canJoin("two"));
+    EXPECT_TRUE(testbed.station("one").joined()) << "the second one didn't take it";
 }
 
 // All of them sleep, or the air is busy: their frames don't come back for a while.
 TEST(FullStationTable, LeavingStationsMakeRoomAtOnce)
 {
-    FullTableTestbed house(kGuests);
-    house.fillStationTable("vn1", kOpenAssocRequest);
-    house.qchip.data->hold_tokens = true;
-    house.set("vn1", "DisConnectAllSta=1");
-    EXPECT_TRUE(house.canJoin("phone", 1));
-    house.qchip.data->hold_tokens = false;
-    house.qchip.data->wake();
+    FullTableTestbed testbed(kGuests);
+    testbed.fillStationTable("vn1", kOpenAssocRequest);
+    testbed.qchip.data->hold_tokens = true;
+    testbed.set("vn1", "DisConnectAllSta=1");
+    EXPECT_TRUE(testbed.canJoin("phone", 1));
+    testbed.qchip.data->hold_tokens = false;
+    testbed.qchip.data->wake();
 }
 
 // Whoever is in the middle of a download is sent away in his own name, and the next invented station asks for his
 // place.
 TEST(FullStationTable, StationKeepsKeyUntilItsFramesAreSent)
 {
-    FullTableTestbed house(kGuests);
-    ASSERT_TRUE(house.canJoin("phone"));
-    const Address phone = house.station("phone").address(), own = house.stack("vn0").address();
-    house.fillStationTable("vn1", kOpenAssocRequest);
+    FullTableTestbed testbed(kGuests);
+    ASSERT_TRUE(testbed.canJoin("phone"));
+    const Address phone = testbed.station("phone").address(), own = testbed.stack("vn0").address();
+    testbed.fillStationTable("vn1", kOpenAssocRequest);
     u32 sealed = 0, in_clear = 0;
-    house.air.tap = [&](const Frame &frame) {
+    testbed.air.tap = [&](const Frame &frame) {
         if (frame.carriesData() && std::ranges::equal(phone, std::span(frame.bytes).subspan(4, 6)))
             (frame.key ? sealed : in_clear)++;
     };
-    house.qchip.data->air_us = 60'000; // others use the air
+    testbed.qchip.data->air_us = 60'000; // others use the air
     for (u32 i = 0; i < 100; i++)
-        house.kernel.send("vn0", ethernet(phone, own, "secret"));
-    house.sendForgedFrame(DEAUTHENTICATION, phone, own, "0300");
+        testbed.kernel.send("vn0", ethernet(phone, own, "secret"));
+    testbed.sendForgedFrame(DEAUTHENTICATION, phone, own, "0300");
     for (u8 i = 0; i < 5; i++)
-        house.sendForgedFrame(AUTHENTICATION, {2, 0, 0, 8, 0, i}, house.stack("vn1").address(), "000001000000");
-    house.wait(2000);
-    house.air.tap = nullptr;
+        testbed.sendForgedFrame(AUTHENTICATION, {2, 0, 0, 8, 0, i}, testbed.stack("vn1").address(), "000001000000");
+    testbed.wait(2000);
+    testbed.air.tap = nullptr;
     EXPECT_LT(50u, sealed);
     EXPECT_EQ(0u, in_clear);
 }

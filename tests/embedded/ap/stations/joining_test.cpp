@@ -26,17 +26,17 @@ std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
 TEST(Association, StatusAndRateFollowCommonCapabilities)
 {
     const auto as_it_is = [](Station &) {};
-    const auto without_vht = [](Station &s) { s.habits.vht.clear(); };
-    const auto legacy = [](Station &s) { s.habits.ht.clear(), s.habits.vht.clear(); };
+    const auto without_vht = [](Station &s) { s.behaviour.vht.clear(); };
+    const auto legacy = [](Station &s) { s.behaviour.ht.clear(), s.behaviour.vht.clear(); };
     const auto only_b = [=](Station &s) {
         legacy(s);
-        s.habits.rates = {0x82, 0x84, 0x8B, 0x96};
-        s.habits.more_rates.clear();
+        s.behaviour.rates = {0x82, 0x84, 0x8B, 0x96};
+        s.behaviour.more_rates.clear();
     };
     const auto with_key = [=](Station &s) {
         legacy(s);
-        s.habits.authentication = 1;
-        s.habits.wep_key = {'1', '2', '3', '4', '5'};
+        s.behaviour.authentication = 1;
+        s.behaviour.wep_key = {'1', '2', '3', '4', '5'};
     };
     const std::string two = "SSID=ci\nChannel=6\nWirelessMode=",
                       wep = "EncrypType=WEP\nKey1Type=1\nKey1Str=12345\nDefaultKeyID=1\n",
@@ -50,7 +50,7 @@ TEST(Association, StatusAndRateFollowCommonCapabilities)
         {two + "9\n", as_it_is, 0, "HT20 15"},
         {two + "9\nHT_BW=1\nHT_BSSCoexistence=0\n", as_it_is, 0, "HT40 15"},
         {two + "9\n", legacy, 0, "OFDM7"},
-        {two + "9\n", [](Station &s) { s.habits.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities of 10 bytes, not 26
+        {two + "9\n", [](Station &s) { s.behaviour.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities of 10 bytes, not 26
         {two + "9\n", only_b, 0, "CCK3"},
         {two + "4\n", only_b, 18, "nobody"}, // G alone
         {two + "6\n", legacy, 18, "nobody"}, // N alone
@@ -61,7 +61,8 @@ TEST(Association, StatusAndRateFollowCommonCapabilities)
         {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"}, // it didn't open
         {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
         {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
-        {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.habits.wep_key[0]++; }, 0xFFFF, "nobody"},
+        {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.behaviour.wep_key[0]++; }, 0xFFFF,
+         "nobody"},
         {two + "9\nAuthMode=OPEN\n", with_key, 13, "nobody"},
         {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
         {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
@@ -75,16 +76,16 @@ TEST(Association, StatusAndRateFollowCommonCapabilities)
         {two + "9\nAuthMode=OPEN\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
         {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
         {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
-        {two + "9\nNoForwarding=1\n", [](Station &s) { s.habits.dbm.fill(-95); }, 0, "HT20 15"},
+        {two + "9\nNoForwarding=1\n", [](Station &s) { s.behaviour.dbm.fill(-95); }, 0, "HT20 15"},
     };
     for (const auto &c : cases) {
-        House house(c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         c.as(phone);
         EXPECT_EQ(c.status == 0, phone.join("ci")) << c.profile;
         EXPECT_EQ(c.status, phone.status) << c.profile;
-        EXPECT_EQ(c.rate, rateTo(house.pAd, phone)) << c.profile;
+        EXPECT_EQ(c.rate, rateTo(testbed.pAd, phone)) << c.profile;
     }
 }
 
@@ -98,38 +99,38 @@ TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
                               "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=open sesame\n",
                               "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {
-        House house(std::string("SSID=ci\n") + lines);
-        ASSERT_EQ(0, house.open("vn0"));
-        EXPECT_FALSE(house.station("stranger").join("ci")) << lines;
-        house.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
-        EXPECT_TRUE(house.station("phone").join("ci")) << lines;
+        Testbed testbed(std::string("SSID=ci\n") + lines);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_FALSE(testbed.station("stranger").join("ci")) << lines;
+        testbed.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(testbed.station("phone").join("ci")) << lines;
     }
 
     for (const char *lines :
          {"AuthMode=OPEN\nEncrypType=WEP128\n", "", "AuthMode=WEPAUTO\n", "AuthMode=SHARED\n",
           "AuthMode=WEPAUTO\nEncrypType=NONE\nWPAPSK=12345678\n", "AuthMode=WEP\nEncrypType=WEP\nWPAPSK=12345678\n"}) {
-        House house(std::string("SSID=ci\nDefaultKeyID=1\nKey1Type=1\nKey1Str=12345\n") + lines);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &stranger = house.station("stranger"), &phone = house.station("phone");
-        phone.habits.wep_key = {'1', '2', '3', '4', '5'};
-        phone.habits.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
+        Testbed testbed(std::string("SSID=ci\nDefaultKeyID=1\nKey1Type=1\nKey1Str=12345\n") + lines);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &stranger = testbed.station("stranger"), &phone = testbed.station("phone");
+        phone.behaviour.wep_key = {'1', '2', '3', '4', '5'};
+        phone.behaviour.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
         (void)stranger.join("ci"); // who has the key shows with the first frame
         ASSERT_TRUE(phone.join("ci")) << lines;
         for (const Station *guest : {&stranger, &phone})
-            house.stack("vn0").send(guest->address(), "secret");
-        house.wait(10);
-        EXPECT_EQ(Texts{}, stranger.heard()) << lines;
-        EXPECT_EQ(Texts{"secret"}, phone.heard()) << lines;
-        house.air.watcher.complaints.clear(); // WEP counts from the start for each
+            testbed.stack("vn0").send(guest->address(), "secret");
+        testbed.wait(10);
+        EXPECT_EQ(Texts{}, stranger.receivedMessages()) << lines;
+        EXPECT_EQ(Texts{"secret"}, phone.receivedMessages()) << lines;
+        testbed.air.watcher.violations.clear(); // WEP counts from the start for each
     }
 }
 
 // No station can use it. That its owner named no mode made the network open.
 TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
 {
-    House house("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_FALSE(house.station("stranger").join("ci"));
+    Testbed testbed("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_FALSE(testbed.station("stranger").join("ci"));
 }
 
 // A list with one value is about the first network alone.
@@ -138,113 +139,114 @@ TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
     const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
                       each = "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame;open sesame\n";
     for (const std::string &lines : {one, each}) {
-        House house("BssidNum=2\nSSID=ci\n" + lines);
-        ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-        EXPECT_FALSE(house.station("guest").join("ci"));
-        EXPECT_EQ(lines == one, house.station("guest").join("HT_AP1")) << lines;
+        Testbed testbed("BssidNum=2\nSSID=ci\n" + lines);
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        EXPECT_FALSE(testbed.station("guest").join("ci"));
+        EXPECT_EQ(lines == one, testbed.station("guest").join("HT_AP1")) << lines;
     }
 }
 
 TEST(Association, RoamingToOtherBssFreesPlaceInFullBss)
 {
-    House house("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
-    house.open("vn0");
-    Station &phone = house.station("phone"), &tablet = house.station("tablet");
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
     EXPECT_TRUE(phone.join("ci"));
     EXPECT_FALSE(tablet.join("ci"));
-    house.open("vn1");
-    phone.rejoin(house.stack("vn1").address(), phone.channel());
-    house.wait(200);
+    testbed.open("vn1");
+    phone.rejoin(testbed.stack("vn1").address(), phone.channel());
+    testbed.wait(200);
     EXPECT_TRUE(phone.joined());
     EXPECT_TRUE(tablet.join("ci"));
-    house.stack("vn1").send(phone.address(), "here");
-    house.stack("vn0").send(phone.address(), "no longer there");
-    house.wait(10);
-    EXPECT_EQ(Texts{"here"}, phone.heard());
-    EXPECT_EQ(2, house.pAd->MacTab.Size);
+    testbed.stack("vn1").send(phone.address(), "here");
+    testbed.stack("vn0").send(phone.address(), "no longer there");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"here"}, phone.receivedMessages());
+    EXPECT_EQ(2, testbed.pAd->MacTab.Size);
 }
 
 TEST(Association, StationJoinsExchangesDataAndLeaves)
 {
-    House house;
-    house.open("vn0");
-    Station &phone = house.station("phone");
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
     phone.join("ci");
     ASSERT_TRUE(phone.joined());
 
-    Stack stack = house.stack("vn0");
+    Stack stack = testbed.stack("vn0");
     stack.send(phone.address(), "hello");
-    phone.say(stack.address(), "good morning");
-    house.wait(10);
-    EXPECT_EQ(Texts{"hello"}, phone.heard());
-    EXPECT_EQ(Texts{"good morning"}, stack.heard());
+    phone.sendMessage(stack.address(), "good morning");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
+    EXPECT_EQ(Texts{"good morning"}, stack.receivedMessages());
 
     phone.leave();
-    house.wait(10);
-    EXPECT_EQ(0, house.pAd->MacTab.Size);
+    testbed.wait(10);
+    EXPECT_EQ(0, testbed.pAd->MacTab.Size);
 }
 
 TEST(Association, LostDeauthIsRepeatedAtNextData)
 {
-    House house("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
-    house.open("vn0");
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
-    house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
-    MacTableReset(house.pAd);
-    house.wait(100);
-    house.air.fate = nullptr;
+    testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+    MacTableReset(testbed.pAd);
+    testbed.wait(100);
+    testbed.air.fate = nullptr;
     ASSERT_EQ(Station::State::Associated, phone.state());
-    phone.say(house.stack("vn0").address(), "under a key that nobody has any more");
-    house.wait(50);
+    phone.sendMessage(testbed.stack("vn0").address(), "under a key that nobody has any more");
+    testbed.wait(50);
     EXPECT_EQ(Station::State::Away, phone.state());
-    EXPECT_EQ(Texts{}, house.stack("vn0").heard());
+    EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
 }
 
 // Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
 TEST(Association, LostDeauthIsRepeatedWhileOtherRadioIsSilent)
 {
-    RadarHouse house("BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
-                     "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\nChannel=6;52\n",
-                     1);
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    house.pass(70);
-    Station &phone = house.station("phone");
+    RadarTestbed testbed(
+        "BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
+        "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\nChannel=6;52\n",
+        1);
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    testbed.waitSeconds(70);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("low"));
-    house.set("vn1", "DfsNOPClean=600");
-    house.radar();
-    house.pass(10);
-    ASSERT_FALSE(house.serves());
+    testbed.set("vn1", "DfsNOPClean=600");
+    testbed.radar();
+    testbed.waitSeconds(10);
+    ASSERT_FALSE(testbed.isBeaconing());
 
-    house.air.fate = [](const air::Frame &frame) {
+    testbed.air.fate = [](const air::Frame &frame) {
         return frame.kind() == air::DEAUTHENTICATION ? air::Fate::IsLost : air::Fate::Arrives;
     };
-    house.set("vn0", "DisConnectSta=" + air::name(phone.address()));
-    house.pass(10);
-    house.air.fate = nullptr;
+    testbed.set("vn0", "DisConnectSta=" + air::name(phone.address()));
+    testbed.waitSeconds(10);
+    testbed.air.fate = nullptr;
     for (u32 s = 0; s < 60 && phone.state() == Station::State::Associated; s++) {
-        phone.say(air::EVERYONE, "anybody here?");
-        house.pass(1);
+        phone.sendMessage(air::BROADCAST_ADDRESS, "anybody here?");
+        testbed.waitSeconds(1);
     }
     EXPECT_EQ(Station::State::Away, phone.state());
 }
 
 TEST(Association, FailsWhenFirmwareRefusesStation)
 {
-    House house;
-    house.open("vn0");
-    Station &phone = house.station("phone");
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
     for (const u8 record : {EXT_CMD_ID_STAREC_UPDATE, EXT_CMD_ID_WTBL_UPDATE}) {
-        house.qchip.firmware->treat(record, {.status = 1});
-        phone.seek("ci");
-        house.wait(1000);
+        testbed.qchip.firmware->setReplyQuirk(record, {.status = 1});
+        phone.startJoin("ci");
+        testbed.wait(1000);
         EXPECT_FALSE(phone.joined()) << u32(record);
-        EXPECT_EQ(0, house.pAd->MacTab.Size) << u32(record);
-        house.qchip.firmware->treat(record, {.times = 0});
+        EXPECT_EQ(0, testbed.pAd->MacTab.Size) << u32(record);
+        testbed.qchip.firmware->setReplyQuirk(record, {.times = 0});
         EXPECT_TRUE(phone.join("ci")) << u32(record);
         phone.leave();
-        house.wait(10);
+        testbed.wait(10);
     }
 }
 
@@ -253,47 +255,47 @@ TEST(Association, FailsWhenFirmwareRefusesStation)
 TEST(Association, RefusedStationRecordIsRepeated)
 {
     constexpr u8 everything = 0x0F;
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
-    phone.habits.uapsd = everything;
-    chip::Firmware &firmware = *house.qchip.firmware;
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    phone.behaviour.uapsd = everything;
+    chip::Firmware &firmware = *testbed.qchip.firmware;
     for (const u32 times : {1, 2})
         for (u32 n = 1; n <= 3; n++) {
             firmware.watcher = [&, left = n](const chip::Command &command) mutable {
                 if (command.ext == EXT_CMD_ID_STAREC_UPDATE && --left == 0)
-                    firmware.treat(command.ext, {.times = times, .status = 1});
+                    firmware.setReplyQuirk(command.ext, {.times = times, .status = 1});
             };
             phone.join("ci");
-            house.stack("vn0").send(phone.address(), "hello");
-            house.wait(10);
+            testbed.stack("vn0").send(phone.address(), "hello");
+            testbed.wait(10);
             EXPECT_TRUE(phone.joined() || phone.join("ci")) << "record " << n << " refused " << times << " times";
-            const u8 wcid = u8(MacTableLookup(house.pAd, phone.address().data())->wcid);
+            const u8 wcid = u8(MacTableLookup(testbed.pAd, phone.address().data())->wcid);
             EXPECT_EQ(everything, firmware.asked.stations[wcid].delivers) << "record " << n;
             firmware.watcher = nullptr;
             phone.leave();
-            house.wait(10);
+            testbed.wait(10);
         }
 }
 
 // A sensor wakes once an hour, counts from 0 each time and never says farewell.
 TEST(Association, ReassociationResetsDuplicateDetection)
 {
-    House house;
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &sensor = house.station("sensor");
-    Stack lan = house.stack("vn0");
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &sensor = testbed.station("sensor");
+    Stack lan = testbed.stack("vn0");
     for (u32 hour = 0; hour < 2; hour++) {
         sensor.numbers = {};
         ASSERT_TRUE(sensor.join("ci"));
         lan.received();
-        house.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
-        sensor.say(lan.address(), "21 degrees", 5);
-        house.air.fate = nullptr;
+        testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+        sensor.sendMessage(lan.address(), "21 degrees", 5);
+        testbed.air.fate = nullptr;
         sensor.again();
-        EXPECT_EQ(Texts{"21 degrees"}, lan.heard()) << hour;
+        EXPECT_EQ(Texts{"21 degrees"}, lan.receivedMessages()) << hour;
         sensor.vanish();
-        house.wait(1000);
+        testbed.wait(1000);
     }
 }
 
@@ -301,19 +303,19 @@ TEST(Association, ReassociationResetsDuplicateDetection)
 TEST(Association, ReassociationReplacesOldCapabilities)
 {
     constexpr u8 calls_in_periods = 0x03;
-    House house("SSID=ci\nAPSDCapable=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &computer = house.station("computer");
-    computer.habits.uapsd = calls_in_periods;
+    Testbed testbed("SSID=ci\nAPSDCapable=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &computer = testbed.station("computer");
+    computer.behaviour.uapsd = calls_in_periods;
     ASSERT_TRUE(computer.join("ci"));
     computer.vanish();
-    computer.habits = {.ht = {}, .vht = {}, .wmm = false};
+    computer.behaviour = {.ht = {}, .vht = {}, .wmm = false};
     ASSERT_TRUE(computer.join("ci"));
     computer.doze();
-    house.wait(300);
+    testbed.wait(300);
     air::Bytes call = hex("45C00040 00000000 40110000 0A000001 0A000002");
     call.resize(64);
-    house.stack("vn0").send(air::ethernet(computer.address(), house.stack("vn0").address(), 0x0800, call));
-    house.wait(1000);
+    testbed.stack("vn0").send(air::ethernet(computer.address(), testbed.stack("vn0").address(), 0x0800, call));
+    testbed.wait(1000);
     EXPECT_EQ(1u, computer.received().size());
 }

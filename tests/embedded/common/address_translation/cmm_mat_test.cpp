@@ -116,7 +116,8 @@ struct MacAddressTranslation : testing::Test {
         air::Ip from, to;
         std::copy_n(&frame[addresses_at], from.size(), from.begin());
         std::copy_n(&frame[addresses_at + from.size()], to.size(), to.begin());
-        return air::sumOf(from, to, udp, std::span(frame).subspan(udp_at, air::getNet16(frame, length_at))) == 0;
+        return air::transportChecksum(from, to, udp,
+                                      std::span(frame).subspan(udp_at, air::getNet16(frame, length_at))) == 0;
     }
 };
 
@@ -193,10 +194,11 @@ TEST_F(MacAddressTranslation, DhcpOfARepeaterClientUsesItsOwnAddress)
         EXPECT_TRUE(udp_checksum_holds(sent));
     }
     for (const u8 from : {wcid, u8(0)}) {
-        const Bytes heard = receiveFromRoot(answer, from);
-        EXPECT_EQ(host, Bytes(&heard[client_at], &heard[client_at + 6]));
-        EXPECT_EQ(host, Bytes(&heard[id_at + 3], &heard[id_at + 9])) << "a client refuses what is for another name";
-        EXPECT_TRUE(udp_checksum_holds(heard));
+        const Bytes receivedMessages = receiveFromRoot(answer, from);
+        EXPECT_EQ(host, Bytes(&receivedMessages[client_at], &receivedMessages[client_at + 6]));
+        EXPECT_EQ(host, Bytes(&receivedMessages[id_at + 3], &receivedMessages[id_at + 9]))
+            << "a client refuses what is for another name";
+        EXPECT_TRUE(udp_checksum_holds(receivedMessages));
     }
     EXPECT_EQ(host, receiver(receiveFromRoot(ipv4(fake, peer, peer_ip, {239, 1, 2, 3}, Bytes(8)), wcid)));
 

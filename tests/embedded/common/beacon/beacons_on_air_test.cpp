@@ -26,8 +26,8 @@ bool hasWmm(std::span<const u8> elements)
     return false;
 }
 
-struct BeaconTestbed : House {
-    using House::House;
+struct BeaconTestbed : Testbed {
+    using Testbed::Testbed;
 
     // Returns each BSS that sends a beacon within a second: its name, "channel/centre/width", "wmm" if it has WMM, and
     // "spectrum" if its capabilities include spectrum management.
@@ -101,121 +101,121 @@ TEST(BeaconsOnAir, ChannelAndWidthFollowTheCommands)
          "five 36/42/2 spectrum, two 6/6/0"},
     };
     for (const auto &c : cases) {
-        BeaconTestbed house(c.profile);
+        BeaconTestbed testbed(c.profile);
         for (const char *device : c.devices)
-            ASSERT_EQ(0, house.open(device));
-        EXPECT_EQ(c.receivedBeacons, house.receivedBeacons()) << c.profile;
-        EXPECT_EQ(0, house.set("vn0", c.change));
-        house.wait(2000); // a move may be announced first
-        EXPECT_EQ(c.then, house.receivedBeacons()) << c.profile << c.change;
+            ASSERT_EQ(0, testbed.open(device));
+        EXPECT_EQ(c.receivedBeacons, testbed.receivedBeacons()) << c.profile;
+        EXPECT_EQ(0, testbed.set("vn0", c.change));
+        testbed.wait(2000); // a move may be announced first
+        EXPECT_EQ(c.then, testbed.receivedBeacons()) << c.profile << c.change;
     }
 }
 
 TEST(BeaconsOnAir, WidthIsRestoredAfterCoexistenceFallback)
 {
     constexpr const char *wide = "two 6/8/1", *narrow = "two 6/6/0";
-    BeaconTestbed house("SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-    Station &phone = house.station("phone");
+    BeaconTestbed testbed("SSID=two\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("two"));
-    EXPECT_EQ(wide, house.receivedBeacons());
+    EXPECT_EQ(wide, testbed.receivedBeacons());
     phone.action({4, 0, 72, 1, 4});
-    house.wait(500);
-    EXPECT_EQ(narrow, house.receivedBeacons());
-    house.wait(8000); // 2 + 5 seconds, and the next DTIM
-    EXPECT_EQ(wide, house.receivedBeacons());
+    testbed.wait(500);
+    EXPECT_EQ(narrow, testbed.receivedBeacons());
+    testbed.wait(8000); // 2 + 5 seconds, and the next DTIM
+    EXPECT_EQ(wide, testbed.receivedBeacons());
 
     phone.action({4, 0, 72, 1, 4});
-    house.wait(500);
-    EXPECT_EQ(0, house.close("vn0"));
-    EXPECT_EQ(0, house.open("vn0"));
-    house.wait(2000);
-    EXPECT_EQ(wide, house.receivedBeacons()) << "whoever asked for it is gone";
+    testbed.wait(500);
+    EXPECT_EQ(0, testbed.close("vn0"));
+    EXPECT_EQ(0, testbed.open("vn0"));
+    testbed.wait(2000);
+    EXPECT_EQ(wide, testbed.receivedBeacons()) << "whoever asked for it is gone";
 }
 
 // Whether 40 MHz disturb a neighbour is a question of 2.4 GHz, and anybody can put it in a station's name.
 TEST(BeaconsOnAir, CoexistenceReportOn5GHzIsIgnored)
 {
-    BeaconTestbed house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
-                        "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
+    BeaconTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\n"
+                          "VHT_BW=1\nSSID1=two\nSSID2=five\nHT_EXTCHA=1\n");
     for (const char *device : {"vn0", "vn1"})
-        ASSERT_EQ(0, house.open(device));
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
-    Station &tablet = house.station("tablet"), &phone = house.station("phone");
-    tablet.habits.ht[1] |= 0x40; // it can't bear 40 MHz
+        ASSERT_EQ(0, testbed.open(device));
+    testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 2;
+    Station &tablet = testbed.station("tablet"), &phone = testbed.station("phone");
+    tablet.behaviour.ht[1] |= 0x40; // it can't bear 40 MHz
     ASSERT_TRUE(tablet.join("five"));
     tablet.action({4, 0, 72, 1, 4});
-    house.wait(500);
-    EXPECT_EQ("five 36/42/2, two 6/8/1", house.receivedBeacons());
+    testbed.wait(500);
+    EXPECT_EQ("five 36/42/2, two 6/8/1", testbed.receivedBeacons());
     ASSERT_TRUE(phone.join("two"));
     phone.action({4, 0, 72, 1, 4});
-    house.wait(500);
-    EXPECT_EQ("five 36/42/2, two 6/6/0", house.receivedBeacons());
-    house.wait(8000);
-    EXPECT_EQ("five 36/42/2, two 6/8/1", house.receivedBeacons());
+    testbed.wait(500);
+    EXPECT_EQ("five 36/42/2, two 6/6/0", testbed.receivedBeacons());
+    testbed.wait(8000);
+    EXPECT_EQ("five 36/42/2, two 6/8/1", testbed.receivedBeacons());
 }
 
 // Nobody learns that the firmware refused one, and the BSS would stay mute.
 TEST(BeaconsOnAir, BeaconRefusedByTheFirmwareIsSentAgain)
 {
-    BeaconTestbed house("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    house.qchip.firmware->treat(EXT_CMD_ID_BCN_OFFLOAD, {.times = 1, .status = 1});
-    ASSERT_EQ(0, house.open("vn0"));
-    house.wait(2000);
-    EXPECT_NE("", house.receivedBeacons());
+    BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_BCN_OFFLOAD, {.times = 1, .status = 1});
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(2000);
+    EXPECT_NE("", testbed.receivedBeacons());
 }
 
 // The driver takes the BSS for unconfirmed, so no station could join until the owner restarts the access point.
 TEST(BeaconsOnAir, BandRestartsWhenTheBssInfoResponseIsLost)
 {
-    BeaconTestbed house("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.qchip.firmware->treat(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 2, .mute = true});
-    house.set("vn0", "WirelessMode=6");
-    house.wait(20'000);
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    BeaconTestbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_BSSINFO_UPDATE, {.times = 2, .mute = true});
+    testbed.set("vn0", "WirelessMode=6");
+    testbed.wait(20'000);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 // The thread that hands the first one over finds the second one in its place.
 // Each allocation of a first open failed once. One of them left the network open and mute for good.
 TEST(BeaconsOnAir, FailedAllocationDoesNotStopBeacons)
 {
-    BeaconTestbed house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
+    BeaconTestbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nHT_BW=0\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
     for (u64 n = 1, failing = 0; failing == 0; n++) {
-        bcn_buf_deinit(house.pAd, &house.pAd->ApCfg.MBSSID[1].wdev.bcn_buf);
-        house.kernel.faults.allocation = n;
-        const bool opened = house.open("vn1") == 0;
-        failing = std::exchange(house.kernel.faults.allocation, 0);
-        house.wait(1500);
-        EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", house.receivedBeacons()) << "allocation " << n;
+        bcn_buf_deinit(testbed.pAd, &testbed.pAd->ApCfg.MBSSID[1].wdev.bcn_buf);
+        testbed.kernel.faults.allocation = n;
+        const bool opened = testbed.open("vn1") == 0;
+        failing = std::exchange(testbed.kernel.faults.allocation, 0);
+        testbed.wait(1500);
+        EXPECT_EQ(opened ? "a 6/6/0, b 6/6/0" : "a 6/6/0", testbed.receivedBeacons()) << "allocation " << n;
         if (opened)
-            house.close("vn1");
+            testbed.close("vn1");
         else // the driver still sends the remaining commands of the BSS, and the firmware refuses them
-            house.qchip.firmware->refusals.clear();
+            testbed.qchip.firmware->refusals.clear();
     }
 }
 
 TEST(BeaconsOnAir, ConcurrentUpdatesSendWholeBeacons)
 {
-    House house("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.wait(100);
+    Testbed testbed("SSID=a long name for a short moment\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(100);
     u32 templates = 0;
-    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         if (command.ext != EXT_CMD_ID_BCN_OFFLOAD)
             return;
         constexpr u32 length = 8, frame = 12; // the frame's descriptor begins with its length
         EXPECT_EQ(command.half(frame), command.half(length));
         templates++;
     };
-    MBSS_ENTRY &bss = house.pAd->ApCfg.MBSSID[0];
+    MBSS_ENTRY &bss = testbed.pAd->ApCfg.MBSSID[0];
     for (const u8 name : {2, 31, 2}) {
         bss.SsidLen = name;
-        MakeBeacon(house.pAd, &bss.wdev, FALSE);
+        MakeBeacon(testbed.pAd, &bss.wdev, FALSE);
     }
-    house.wait(2000); // what was taken is not told again
+    testbed.wait(2000); // what was taken is not told again
     EXPECT_EQ(3u, templates);
-    house.qchip.firmware->watcher = nullptr;
+    testbed.qchip.firmware->watcher = nullptr;
 }

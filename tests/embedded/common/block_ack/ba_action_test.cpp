@@ -109,11 +109,11 @@ TEST_F(BlockAckSession, StationHasASessionForEachTid)
             air.receive(1, header(0x88, 1, number) + Bytes{tid, 0, 0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, tid, u8(number)},
                         {.mode = 2});
     wait(20);
-    std::map<u8, Bytes> heard;
+    std::map<u8, Bytes> receivedMessages;
     for (const Bytes &frame : card.kernel.received("vn0"))
-        heard[frame[14]].push_back(frame[15]);
+        receivedMessages[frame[14]].push_back(frame[15]);
     for (u8 tid = 0; tid < 8; tid++)
-        EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), heard[tid]) << u32(tid);
+        EXPECT_EQ((Bytes{200, 201, 202, 203, 204, 205}), receivedMessages[tid]) << u32(tid);
 
     for (u8 tid = 0; tid < 8; tid++)
         receiveActionFrame(Bytes{3, 2} + le16Bytes(tid << 12 | 1 << 11) + le16Bytes(1));

@@ -23,7 +23,7 @@ struct BlockAckReorder : testing::Test {
     void SetUp() override
     {
         ASSERT_EQ(0, card.open("vn0"));
-        seat_station(pAd).BARecWcidArray[0] = 1;
+        add_test_station(pAd).BARecWcidArray[0] = 1;
         pAd->ApCfg.MBSSID[0].wdev.rx_pkt_foward = [](VSMP_ADAPTER *, WDEV *, NDIS_PACKET *pkt) {
             delivered.push_back(u32(pkt->data[14] | pkt->data[15] << 8));
             return FALSE;

@@ -163,17 +163,17 @@ TEST(SetChannel, NewRegionWithoutTheChannelSwitchesTheWholeBand)
     } cases[] = {{"WirelessMode=14\nChannel=36\nHT_BW=0\n", "CountryRegionABand=4", 149},
                  {"WirelessMode=9\nChannel=13\nCountryRegion=1\n", "CountryRegion=0", 1}};
     for (const auto &c : cases) {
-        House house(std::string("BssidNum=2\nSSID1=a\nSSID2=b\n") + c.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        Station &phone = house.station("phone");
+        Testbed testbed(std::string("BssidNum=2\nSSID1=a\nSSID2=b\n") + c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("a"));
-        ASSERT_EQ(0, house.set("vn0", c.region));
-        house.wait(1000);
+        ASSERT_EQ(0, testbed.set("vn0", c.region));
+        testbed.wait(1000);
         EXPECT_TRUE(phone.joined()) << "it stays for now";
-        ASSERT_EQ(0, house.open("vn1"));
-        house.wait(1000);
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.wait(1000);
         EXPECT_FALSE(phone.joined());
-        EXPECT_EQ(c.channel, house.qchip.state.bands[0].control_channel);
-        EXPECT_TRUE(phone.join("a") && house.station("laptop").join("b"));
+        EXPECT_EQ(c.channel, testbed.qchip.state.bands[0].control_channel);
+        EXPECT_TRUE(phone.join("a") && testbed.station("laptop").join("b"));
     }
 }

@@ -15,11 +15,12 @@
 using air::Bytes;
 using Answers = std::vector<Bytes>;
 
-struct Spectrum : testing::Test, House {
+struct Spectrum : testing::Test, Testbed {
     // The second BSS has an address of its own.
     Spectrum()
-        : House("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\n"
-                "HT_BW=1\nVHT_BW=1\nTxPower=100\n"),
+        : Testbed(
+              "BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\n"
+              "HT_BW=1\nVHT_BW=1\nTxPower=100\n"),
           phone(station("phone"))
     {
         EXPECT_EQ(0, open("vn0"));
@@ -35,11 +36,11 @@ struct Spectrum : testing::Test, House {
     Answers actionFramesDuring(What what)
     {
         wait(50);
-        phone.managed.clear();
+        phone.managementFrames.clear();
         what();
         wait(50);
         Answers bodies;
-        for (const air::Frame &frame : phone.managed)
+        for (const air::Frame &frame : phone.managementFrames)
             if (frame.kind() == air::ACTION && (frame.body()[0] == 0 || frame.body()[0] == 5))
                 bodies.emplace_back(frame.body().begin(), frame.body().end());
         return bodies;
@@ -143,21 +144,21 @@ TEST(SpectrumOnARadarChannel, StationsRadarReportClosesItsSegment)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.width);
-        RadarHouse house("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
-                         "HT_BW=1\nRDRegion=FCC\n" +
-                         std::string(c.width));
-        ASSERT_EQ(0, house.open("vn0"));
-        house.pass(c.closed.empty() ? 5 : 75);
-        Station &phone = house.station("phone");
+        RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=52\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                             "HT_BW=1\nRDRegion=FCC\n" +
+                             std::string(c.width));
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.waitSeconds(c.closed.empty() ? 5 : 75);
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         phone.action({0, 1, 0, 39, 15, 1, 0, 0, c.reported, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8});
-        house.pass(3);
+        testbed.waitSeconds(3);
         std::string closed;
-        for (const CHANNEL_ENTRY &entry : std::span(house.pAd->ChannelList, house.pAd->ChannelListNum))
+        for (const CHANNEL_ENTRY &entry : std::span(testbed.pAd->ChannelList, testbed.pAd->ChannelListNum))
             if (entry.NonOccupancy)
                 closed += std::to_string(entry.Channel) + ' ';
         EXPECT_EQ(c.closed, closed);
-        const auto &radio = house.qchip.state.bands[0];
+        const auto &radio = testbed.qchip.state.bands[0];
         for (const u8 centre : {radio.central_channel, radio.central_channel2})
             EXPECT_TRUE(closed.empty() || std::abs(centre - c.reported) > 6) << u32(centre);
     }
@@ -177,7 +178,7 @@ TEST_F(Spectrum, LinkFollowsCsaOfItsRootApOnly)
     EXPECT_EQ(36, channel()) << "not a channel of ours";
     phone.action(to_44);
     EXPECT_EQ(44, channel());
-    air.watcher.complaints.clear(); // the phone stayed behind: nobody hears the beacons
+    air.watcher.violations.clear(); // the phone stayed behind: nobody hears the beacons
     entry->EntryType = ENTRY_TYPE_STA_CLIENT;
 }
 
@@ -224,7 +225,7 @@ TEST_F(Spectrum, CommandsSendTpcAndMeasurementRequests)
 
     std::vector<air::Address> asked_all;
     air.tap = [&](const air::Frame &frame) {
-        if (frame.kind() == air::ACTION && frame.toGroup())
+        if (frame.kind() == air::ACTION && frame.isGroupFrame())
             asked_all.push_back(frame.address(2));
     };
     for (const char *device : {"vn0", "vn1"})
@@ -243,21 +244,21 @@ TEST_F(Spectrum, CommandsSendTpcAndMeasurementRequests)
 // Stations drop what nothing proves.
 TEST(SpectrumWithPmf, GroupRequestsCarryAMic)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
-                "PMFMFPC=1\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"
+                    "PMFMFPC=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
     ASSERT_TRUE(phone.join("ci"));
     std::vector<air::Cipher> proofs;
-    house.air.tap = [&](const air::Frame &frame) {
-        if (frame.kind() == air::ACTION && frame.toGroup())
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ACTION && frame.isGroupFrame())
             proofs.push_back(frame.key.cipher);
     };
     for (const char *of_all : {"TpcReq=0", "MeasureReq=0-0-6"})
-        EXPECT_EQ(0, house.set("vn0", of_all));
-    house.wait(50);
-    house.air.tap = nullptr;
+        EXPECT_EQ(0, testbed.set("vn0", of_all));
+    testbed.wait(50);
+    testbed.air.tap = nullptr;
     EXPECT_EQ((std::vector{air::Cipher::Bip, air::Cipher::Bip}), proofs);
 }
 

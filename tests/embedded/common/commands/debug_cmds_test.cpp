@@ -11,10 +11,10 @@
 #include <linux/wireless.h>
 
 struct DebugCommands : testing::Test {
-    House house{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
-    u8 *user = house.kernel.userMap(4096, 4096, 4096);
-    DebugCommands() { EXPECT_EQ(0, house.open("vn0")); }
-    ~DebugCommands() override { house.kernel.userUnmap(user); }
+    Testbed testbed{"SSID=ci\nWirelessMode=9\nChannel=6\n"};
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    DebugCommands() { EXPECT_EQ(0, testbed.open("vn0")); }
+    ~DebugCommands() override { testbed.kernel.userUnmap(user); }
 
     enum : int { MAC = 0x8BE5, SURVEY = 0x8BED, RX = 0x8BFB };
     std::string runIoctl(int number, const std::string &text, int result = 0)
@@ -22,7 +22,7 @@ struct DebugCommands : testing::Test {
         std::copy(text.begin(), text.end(), user);
         iwreq request{};
         request.u.data = {.pointer = user, .length = u16(text.size())};
-        EXPECT_EQ(result, house.kernel.ioctl("vn0", number, request)) << text;
+        EXPECT_EQ(result, testbed.kernel.ioctl("vn0", number, request)) << text;
         return result ? "" : std::string(reinterpret_cast<char *>(user), request.u.data.length);
     }
 };
@@ -41,10 +41,10 @@ TEST_F(DebugCommands, SiteSurveyListsAccessPoints)
 {
     EXPECT_EQ("No BssInfo\n", runIoctl(SURVEY, ""));
     const air::Bytes reports_beacons = {70, 5, 0x70, 0, 0, 0, 0};
-    air::AccessPoint next_door(house.air, 11, air::beaconOf({2, 0, 0, 0, 0, 9}, "next door", 11));
-    air::AccessPoint opposite(house.air, 1, air::beaconOf({2, 0, 0, 0, 0, 8}, "opposite", 1, reports_beacons));
-    air::AccessPoint far(house.air, 6, air::beaconOf({2, 0, 0, 0, 0, 7}, "far", 6), 100, -92);
-    EXPECT_EQ(0, house.set("vn0", "SiteSurvey="));
+    air::AccessPoint next_door(testbed.air, 11, air::makeBeacon({2, 0, 0, 0, 0, 9}, "next door", 11));
+    air::AccessPoint opposite(testbed.air, 1, air::makeBeacon({2, 0, 0, 0, 0, 8}, "opposite", 1, reports_beacons));
+    air::AccessPoint far(testbed.air, 6, air::makeBeacon({2, 0, 0, 0, 0, 7}, "far", 6), 100, -92);
+    EXPECT_EQ(0, testbed.set("vn0", "SiteSurvey="));
     const std::string table = runIoctl(SURVEY, "0");
     const auto row = [&](const char *of) {
         const std::size_t at = table.find(of);
@@ -64,11 +64,11 @@ TEST_F(DebugCommands, StatisticsCommandsCheckTheirArguments)
     runIoctl(RX, "nonsense", -T_EINVAL);
     for (const char *command : {"stat", "stat_reset", "stacountinfo", "SCSInfo", "MibBucket", "serinfo", "bcninfo=0",
                                 "cn_info", "wtbl_stat", "descinfo=5", "cr4_pdma_probe"})
-        EXPECT_EQ(0, house.show("vn0", command)) << command;
+        EXPECT_EQ(0, testbed.show("vn0", command)) << command;
     for (const char *command : {"ReCal=0:3", "ReCal=2:0", "tpc_duty=50-60-0-0", "fwset=1", "fwlog=3:1", "pdma_dbg=9"})
-        EXPECT_NE(0, house.set("vn0", command)) << command;
+        EXPECT_NE(0, testbed.set("vn0", command)) << command;
     for (const char *command : {"tpc_duty=100-50-50-0", "DumpStaRecHistory=1", "fwlog=0:2", "cut_through=3"})
-        EXPECT_EQ(0, house.set("vn0", command)) << command;
+        EXPECT_EQ(0, testbed.set("vn0", command)) << command;
 }
 
 TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
@@ -77,15 +77,15 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
         air::Bytes frame(60);
         frame[0] = 0x08;
         std::fill_n(&frame[4], 6, 0xFF); // a frame for another station would not come up
-        house.qchip.data->receive(frames, frame, {.snr = snr});
-        house.qchip.data->receive(1, frame, {.fcs_error = true, .snr = snr});
-        house.wait(1500); // the driver reads the counters once a second
+        testbed.qchip.data->receive(frames, frame, {.snr = snr});
+        testbed.qchip.data->receive(1, frame, {.fcs_error = true, .snr = snr});
+        testbed.wait(1500); // the driver reads the counters once a second
     };
     runIoctl(RX, "vector=1");
     receive(5, 80);
     runIoctl(RX, "stat=0");
     receive(2, 120);
-    house.qchip.poke(0x10210, 7 << 16 | 4);
+    testbed.qchip.poke(0x10210, 7 << 16 | 4);
     const std::string text = runIoctl(RX, "stat");
     for (const char *line : {"SNR                = 14\n", "MacMdrdyCount      = 3\n", "MacFCSErrCount     = 1\n",
                              "MacFCSOKCount      = 2\n", "CCK_SFD_Err        = 4\n", "CCK_SIG_Err        = 7\n"})
@@ -94,66 +94,66 @@ TEST_F(DebugCommands, ReceiveStatisticsCountFramesSinceTheirReset)
 
 TEST_F(DebugCommands, StationsJoinAfterRadioOffAndOn)
 {
-    EXPECT_EQ(0, house.set("vn0", "RadioOn=0"));
-    EXPECT_FALSE(house.station("phone").join("ci"));
-    EXPECT_EQ(0, house.set("vn0", "RadioOn=1"));
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_EQ(0, testbed.set("vn0", "RadioOn=0"));
+    EXPECT_FALSE(testbed.station("phone").join("ci"));
+    EXPECT_EQ(0, testbed.set("vn0", "RadioOn=1"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
 TEST_F(DebugCommands, LowPowerModeEndsByCommandOrClose)
 {
     const auto takes_ms = [this](auto step) {
-        const u64 before = house.qchip.now();
+        const u64 before = testbed.qchip.now();
         step();
-        return (house.qchip.now() - before) / 1000;
+        return (testbed.qchip.now() - before) / 1000;
     };
-    EXPECT_EQ(0, house.set("vn0", "Lp=1"));
-    EXPECT_FALSE(house.pAd->bDrvOwn);
-    EXPECT_GT(100u, takes_ms([this] { EXPECT_EQ(0, house.set("vn0", "Lp=1")); }));
-    EXPECT_EQ(0, house.set("vn0", "Lp=0"));
-    EXPECT_TRUE(house.station("phone").join("ci"));
+    EXPECT_EQ(0, testbed.set("vn0", "Lp=1"));
+    EXPECT_FALSE(testbed.pAd->bDrvOwn);
+    EXPECT_GT(100u, takes_ms([this] { EXPECT_EQ(0, testbed.set("vn0", "Lp=1")); }));
+    EXPECT_EQ(0, testbed.set("vn0", "Lp=0"));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
 
-    EXPECT_EQ(0, house.set("vn0", "Lp=1"));
-    EXPECT_GT(5000u, takes_ms([this] { house.close("vn0"); }));
-    EXPECT_EQ(0, house.open("vn0"));
-    EXPECT_TRUE(house.station("tablet").join("ci"));
+    EXPECT_EQ(0, testbed.set("vn0", "Lp=1"));
+    EXPECT_GT(5000u, takes_ms([this] { testbed.close("vn0"); }));
+    EXPECT_EQ(0, testbed.open("vn0"));
+    EXPECT_TRUE(testbed.station("tablet").join("ci"));
 }
 
 TEST_F(DebugCommands, StationsStayAssociatedAfterMacRecovery)
 {
-    Station &phone = house.station("phone");
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     const auto modes = [this] {
         std::vector<u32> words;
         for (u32 offset : {0x20C00, 0x20C70, 0x20C80, 0x20200, 0x20D00, 0x20D1C, 0x8118})
-            words.push_back(house.qchip.peek(offset));
+            words.push_back(testbed.qchip.peek(offset));
         return words;
     };
     const auto before = modes();
-    EXPECT_EQ(0, house.set("vn0", "recover_lmac=1"));
+    EXPECT_EQ(0, testbed.set("vn0", "recover_lmac=1"));
     EXPECT_EQ(before, modes());
-    EXPECT_EQ(1u, house.kernel.countLogged("exit loop cause reset done!"));
-    house.stack("vn0").send(phone.address(), "still there?");
-    EXPECT_EQ((Texts{"still there?"}), phone.heard());
+    EXPECT_EQ(1u, testbed.kernel.countLogged("exit loop cause reset done!"));
+    testbed.stack("vn0").send(phone.address(), "still there?");
+    EXPECT_EQ((Texts{"still there?"}), phone.receivedMessages());
 }
 
 TEST_F(DebugCommands, RemappedAndRfRegistersAreAccessible)
 {
-    house.qchip.pokeAt(0x81000010, 0xABCD);
-    const u32 window = house.qchip.peek(0x2500);
-    EXPECT_EQ(0, house.set("vn0", "dump_remap_cr=1:81000012")) << "the word that holds this byte";
-    EXPECT_EQ(1u, house.kernel.countLogged("0x40010 = 0xabcd"));
-    EXPECT_EQ(window, house.qchip.peek(0x2500));
+    testbed.qchip.pokeAt(0x81000010, 0xABCD);
+    const u32 window = testbed.qchip.peek(0x2500);
+    EXPECT_EQ(0, testbed.set("vn0", "dump_remap_cr=1:81000012")) << "the word that holds this byte";
+    EXPECT_EQ(1u, testbed.kernel.countLogged("0x40010 = 0xabcd"));
+    EXPECT_EQ(window, testbed.qchip.peek(0x2500));
 
-    EXPECT_EQ(0, house.set("vn0", "rf=0-10-5"));
-    EXPECT_EQ(0, house.set("vn0", "rf=0-10"));
-    EXPECT_EQ(2u, house.kernel.countLogged("SetQLRF():0 0x0010 0x00000005"));
+    EXPECT_EQ(0, testbed.set("vn0", "rf=0-10-5"));
+    EXPECT_EQ(0, testbed.set("vn0", "rf=0-10"));
+    EXPECT_EQ(2u, testbed.kernel.countLogged("SetQLRF():0 0x0010 0x00000005"));
 
     constexpr u8 RF_REGISTER = 0x02;
-    house.qchip.firmware->treat(RF_REGISTER, {.mute = true});
-    const u64 before = house.qchip.now();
-    EXPECT_NE(0, house.show("vn0", "rfinfo"));
-    EXPECT_GT(10'000'000u, house.qchip.now() - before) << "one question, not five hundred";
+    testbed.qchip.firmware->setReplyQuirk(RF_REGISTER, {.mute = true});
+    const u64 before = testbed.qchip.now();
+    EXPECT_NE(0, testbed.show("vn0", "rfinfo"));
+    EXPECT_GT(10'000'000u, testbed.qchip.now() - before) << "one question, not five hundred";
 }
 
 TEST_F(DebugCommands, DebugSettingsStoreOnlyValidValues)
@@ -170,13 +170,13 @@ TEST_F(DebugCommands, DebugSettingsStoreOnlyValidValues)
         {"dump_remap_cr=3:0", false}, {"dump_remap_cr=1:", false},   {"DumpTime=1", true},
         {"cn_update=1", true},
     };
-    house.pAd->ConditionNumberCount = CONDITION_NUMBER_NUM; // an earlier collection is complete
+    testbed.pAd->ConditionNumberCount = CONDITION_NUMBER_NUM; // an earlier collection is complete
     for (const auto &c : cases)
-        EXPECT_EQ(c.taken, house.set("vn0", c.text) == 0) << c.text;
-    const VSMP_ADAPTER &ad = *house.pAd;
+        EXPECT_EQ(c.taken, testbed.set("vn0", c.text) == 0) << c.text;
+    const VSMP_ADAPTER &ad = *testbed.pAd;
     EXPECT_EQ((std::vector<u32>{2, 1, 700, 70, 9, 1}),
               (std::vector<u32>{ad.ThermalReCalMode, ad.TssiEnable, ad.RateAdaptInterval, ad.QuickResponseInterval,
                                 ad.VcoPeriod, ad.PDMAWatchDogDbg}));
     EXPECT_EQ(0, ad.ConditionNumberCount);
-    EXPECT_EQ(0, house.show("vn0", "TmrCal"));
+    EXPECT_EQ(0, testbed.show("vn0", "TmrCal"));
 }

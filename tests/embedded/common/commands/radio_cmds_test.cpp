@@ -75,37 +75,37 @@ TEST_F(RadioCommands, ResetCounterKeepsRunningTotals)
 TEST(TxPowerCommand, ChangesOnlyItsBandAtOnce)
 {
     constexpr u8 half = 3; // dB less
-    House house("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    house.wait(1000);
-    const auto drop = [&](u32 band) { return house.qchip.firmware->asked.bands[band].channel.power_drop; };
+    Testbed testbed("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=a;b;c\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    testbed.wait(1000);
+    const auto drop = [&](u32 band) { return testbed.qchip.firmware->asked.bands[band].channel.power_drop; };
     for (const u32 band : {0, 1}) {
-        ASSERT_EQ(0, house.set(band ? "vn1" : "vn0", "TxPower=50"));
+        ASSERT_EQ(0, testbed.set(band ? "vn1" : "vn0", "TxPower=50"));
         EXPECT_EQ(half, drop(band)) << band;
     }
-    house.close("vn1");
-    ASSERT_EQ(0, house.open("vn2"));
-    ASSERT_EQ(0, house.set("vn1", "TxPower=5"));
+    testbed.close("vn1");
+    ASSERT_EQ(0, testbed.open("vn2"));
+    ASSERT_EQ(0, testbed.set("vn1", "TxPower=5"));
     EXPECT_LT(half, drop(1)) << "the radio has another network";
-    ASSERT_EQ(0, house.open("vn1"));
-    ASSERT_EQ(0, house.set("vn1", "TxPower=50"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "TxPower=50"));
 
     // Beacons of 5 GHz tell stations of a constraint, and it is that radio which keeps it.
-    std::copy_n("US", 3, house.pAd->CommonCfg.CountryCode);
-    house.pAd->RegulatoryClass[0] = 1; // 16 dBm on channel 36
-    ASSERT_EQ(0, house.set("vn1", "PwrConstraint=3"));
+    std::copy_n("US", 3, testbed.pAd->CommonCfg.CountryCode);
+    testbed.pAd->RegulatoryClass[0] = 1; // 16 dBm on channel 36
+    ASSERT_EQ(0, testbed.set("vn1", "PwrConstraint=3"));
     EXPECT_EQ(half, drop(0));
     EXPECT_LT(half, drop(1));
-    ASSERT_EQ(0, house.set("vn1", "TxPower=5"));
+    ASSERT_EQ(0, testbed.set("vn1", "TxPower=5"));
     const u8 quiet = drop(1);
-    ASSERT_EQ(0, house.set("vn1", "PwrConstraint=0"));
+    ASSERT_EQ(0, testbed.set("vn1", "PwrConstraint=0"));
     EXPECT_EQ(quiet, drop(1)) << "no louder than was typed";
 
-    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {.status = 1});
-    EXPECT_NE(0, house.set("vn0", "TxPower=100"));
-    house.qchip.firmware->treat(EXT_CMD_ID_CHANNEL_SWITCH, {});
-    EXPECT_EQ(50u, house.pAd->CommonCfg.TxPowerPercentage[0]) << "refused";
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "TxPower=100"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {});
+    EXPECT_EQ(50u, testbed.pAd->CommonCfg.TxPowerPercentage[0]) << "refused";
     for (const char *network : {"a", "b"})
-        EXPECT_TRUE(house.station(network).join(network));
-    house.qchip.firmware->refusals.clear();
+        EXPECT_TRUE(testbed.station(network).join(network));
+    testbed.qchip.firmware->refusals.clear();
 }

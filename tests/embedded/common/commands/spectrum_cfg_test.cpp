@@ -73,7 +73,7 @@ TEST_F(CaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
         EXPECT_EQ(c.taken, set("vn0", c.command) == 0) << c.command;
         EXPECT_EQ(c.payload, lastPayload(c.ext)) << c.command;
     }
-    qchip.firmware->treat(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true});
+    qchip.firmware->setReplyQuirk(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true});
     EXPECT_NE(0, set("vn0", "IRR_TTGOnOff=1"));
 }
 
@@ -136,7 +136,7 @@ TEST_F(CaptureCommands, FailIfFirmwareOrFileFails)
     for (const char *command : {"Icap_WifiSpec_Sysram=0", "Icap_WifiSpec_Sysram=1", "Icap_WifiSpec_Sysram=2"}) {
         SCOPED_TRACE(command);
         const u32 before = VSMP_GetCurrentSystemTime(nullptr);
-        qchip.firmware->treat(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
+        qchip.firmware->setReplyQuirk(EXT_CMD_ID_MULTIPLE_REG_ACCESS, {.times = 1, .mute = true});
         EXPECT_NE(0, set("vn0", command)) << "nobody answers";
         EXPECT_LT(VSMP_GetCurrentSystemTime(nullptr) - before, 10 * OS_HZ) << "and is asked no more";
         kernel.faults.file_write = 3;

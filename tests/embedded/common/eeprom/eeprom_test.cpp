@@ -447,7 +447,7 @@ TEST(EepromWriteBack, EfuseWriteBurnsOnlyChangedBlocks)
 
     card.pAd->e2p_buffer[0x100] = 0x0F;
     card.pAd->e2p_buffer[0x200] = 0x0F;
-    firmware.treat(ACCESS, {.times = 1, .mute = true});
+    firmware.setReplyQuirk(ACCESS, {.times = 1, .mute = true});
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferWriteBack=1"));
     EXPECT_EQ(std::vector<u32>{}, written) << "a block that could not be read";
     EXPECT_EQ(0, card.set("vn0", "bufferWriteBack=1"));
@@ -501,7 +501,7 @@ TEST(EfuseCommands, StopAtTheFirstUnansweredRead)
     EXPECT_TRUE(card.kernel.logged("offset 0x0000: 90 52 "));
     EXPECT_EQ(0, card.set("vn0", "bufferLoadFromCalFree=2"));
 
-    card.qchip.firmware->treat(0x01, {.mute = true});
+    card.qchip.firmware->setReplyQuirk(0x01, {.mute = true});
     const u64 start = card.qchip.now();
     EXPECT_EQ(-T_EINVAL, card.show("vn0", "efuseinfo"));
     EXPECT_EQ(-T_EINVAL, card.set("vn0", "bufferLoadFromCalFree=2"));

@@ -23,7 +23,7 @@ struct ActionFrames : testing::Test {
     void SetUp() override
     {
         ASSERT_EQ(0, card.open("vn0"));
-        station = &seat_station(pAd);
+        station = &add_test_station(pAd);
         card.kernel.run(20000);
     }
     void receiveActionFrame(const Bytes &body)
@@ -82,23 +82,23 @@ TEST_F(ActionFrames, StationChangesWidthStreamsAndSmPowerSave)
 // In static mode a station has one receiver on, and would lose frames of two streams.
 TEST(SmPowerSave, StationInStaticModeGetsOneStream)
 {
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
     u32 streams = 0;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         if (frame.carriesData() && frame.address(1) == phone.address())
             streams = frame.rate.streams;
     };
     constexpr u8 off = 0, in_static = 1, dynamic = 3;
     for (const auto &[control, expected] : {std::pair{off, 2u}, {in_static, 1u}, {dynamic, 2u}}) {
         ASSERT_TRUE(phone.action({7, 1, control}));
-        house.wait(10);
-        house.stack("vn0").send(phone.address(), "hello");
+        testbed.wait(10);
+        testbed.stack("vn0").send(phone.address(), "hello");
         EXPECT_EQ(expected, streams) << "SM power control " << u32(control);
     }
-    house.air.tap = nullptr;
+    testbed.air.tap = nullptr;
 }
 
 TEST_F(ActionFrames, CoexistenceReportNarrowsTheBssTo20MHz)

@@ -64,23 +64,23 @@ struct StationOfBss {
     std::string network, device;
 };
 
-std::string exchangeData(House &house, const StationOfBss &guest, bool again = true)
+std::string exchangeData(Testbed &testbed, const StationOfBss &guest, bool again = true)
 {
     Station &station = *guest.station;
     if (!station.joined() && !station.join(guest.network, 20'000))
         return "can't join, " + std::to_string(station.status);
-    Stack stack = house.stack(guest.device);
-    stack.heard();
-    station.heard();
-    station.say(stack.address(), "up");
+    Stack stack = testbed.stack(guest.device);
+    stack.receivedMessages();
+    station.receivedMessages();
+    station.sendMessage(stack.address(), "up");
     stack.send(station.address(), "down");
-    house.wait(20);
-    const bool up = stack.heard() == Texts{"up"}, down = station.heard() == Texts{"down"};
+    testbed.wait(20);
+    const bool up = stack.receivedMessages() == Texts{"up"}, down = station.receivedMessages() == Texts{"down"};
     if (up && down)
         return "";
     if (again) { // it missed that its access point went away, and looks for it now
         station.vanish();
-        return exchangeData(house, guest, false);
+        return exchangeData(testbed, guest, false);
     }
     return up ? "hears nothing" : "is not heard";
 }
@@ -91,30 +91,30 @@ TEST(ApReconfiguration, StationsReconnectAfterRandomCommands)
 {
     constexpr u32 steps = 25;
     for (u32 seed = 1; seed <= 9; seed++) {
-        House house("BssidNum=2\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
-                    kProfiles[seed % std::size(kProfiles)]);
-        ASSERT_EQ(0, house.open("vn0"));
-        ASSERT_EQ(0, house.open("vn1"));
-        const StationOfBss stations[] = {{&house.station("phone"), "two", "vn0"},
-                                         {&house.station("tablet"), "five", "vn1"}};
+        Testbed testbed("BssidNum=2\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" +
+                        kProfiles[seed % std::size(kProfiles)]);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn1"));
+        const StationOfBss stations[] = {{&testbed.station("phone"), "two", "vn0"},
+                                         {&testbed.station("tablet"), "five", "vn1"}};
         std::mt19937 random(seed);
         std::string story;
         for (u32 i = 0; i < steps; i++) {
             const char *command = kCommands[random() % std::size(kCommands)];
             const char *device = random() % 2 ? "vn0" : "vn1";
-            const int result = house.set(device, command);
+            const int result = testbed.set(device, command);
             story += std::string(device) + " " + command + (result ? " refused\n" : "\n");
             if (random() % 2) { // the next one comes before all is settled
                 const u64 ms = random() % 1200;
                 story += "after " + std::to_string(ms) + " ms ";
-                house.wait(ms);
+                testbed.wait(ms);
                 continue;
             }
-            house.wait(3000);
+            testbed.wait(3000);
             for (const StationOfBss &guest : stations)
-                ASSERT_EQ("", exchangeData(house, guest)) << guest.station->name() << ", seed " << seed << "\n"
-                                                          << story;
-            ASSERT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << "seed " << seed << "\n" << story;
+                ASSERT_EQ("", exchangeData(testbed, guest)) << guest.station->name() << ", seed " << seed << "\n"
+                                                            << story;
+            ASSERT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << "seed " << seed << "\n" << story;
         }
     }
 }
@@ -127,13 +127,13 @@ struct Change {
 
 // Under each BSS the radio's "channel/centre/width", and with which modes and how wide the BSS itself runs: "11/9/40
 // bgn20".
-std::string radioAndModes(House &house)
+std::string radioAndModes(Testbed &testbed)
 {
     constexpr const char *widths[] = {"20", "40", "80"}, *names[] = {"a", "b", "g", "n", "n", "ac"};
     std::string text;
     for (u32 bss = 0; bss < 2; bss++) {
-        const WDEV &wdev = house.pAd->ApCfg.MBSSID[bss].wdev;
-        const chip::Band &band = house.qchip.state.bands[HcGetBandByWdev(&wdev)];
+        const WDEV &wdev = testbed.pAd->ApCfg.MBSSID[bss].wdev;
+        const chip::Band &band = testbed.qchip.state.bands[HcGetBandByWdev(&wdev)];
         text += (bss ? ", " : "") + std::to_string(band.control_channel) + "/" + std::to_string(band.central_channel) +
                 "/" + widths[band.bandwidth] + " ";
         for (u32 mode = 0; mode < std::size(names); mode++)
@@ -181,21 +181,21 @@ TEST(ApReconfiguration, CommandsReachRadioAndInterfaces)
           {"vn0", "Channel=36,IEEE80211H=0", "36/42/80 an40, 36/42/80 anac80"}}},
     };
     for (const auto &h : houses) {
-        House house("BssidNum=2\nCountryRegion=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" + h.profile);
-        ASSERT_EQ(0, house.open("vn0"));
-        ASSERT_EQ(0, house.open("vn1"));
-        const StationOfBss stations[] = {{&house.station("phone"), "two", "vn0"},
-                                         {&house.station("tablet"), "five", "vn1"}};
+        Testbed testbed("BssidNum=2\nCountryRegion=1\nCountryRegionABand=7\nSSID1=two\nSSID2=five\n" + h.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn1"));
+        const StationOfBss stations[] = {{&testbed.station("phone"), "two", "vn0"},
+                                         {&testbed.station("tablet"), "five", "vn1"}};
         for (const StationOfBss &guest : stations)
-            ASSERT_EQ("", exchangeData(house, guest));
+            ASSERT_EQ("", exchangeData(testbed, guest));
         for (const Change &c : h.changes) {
-            EXPECT_EQ(0, house.set(c.device, c.commands)) << c.commands;
-            house.wait(3000);
-            EXPECT_EQ(c.ends_at, radioAndModes(house)) << c.device << " " << c.commands;
+            EXPECT_EQ(0, testbed.set(c.device, c.commands)) << c.commands;
+            testbed.wait(3000);
+            EXPECT_EQ(c.ends_at, radioAndModes(testbed)) << c.device << " " << c.commands;
             for (const StationOfBss &guest : stations)
-                EXPECT_EQ("", exchangeData(house, guest)) << guest.station->name() << " after " << c.commands;
-            EXPECT_EQ(std::vector<std::string>{}, house.air.watcher.complaints) << c.commands;
-            house.air.watcher.complaints.clear();
+                EXPECT_EQ("", exchangeData(testbed, guest)) << guest.station->name() << " after " << c.commands;
+            EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << c.commands;
+            testbed.air.watcher.violations.clear();
         }
     }
 }

@@ -18,39 +18,39 @@ using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
 
 // Of the data frames that this one gets meanwhile.
 template <class Send>
-Widths widths(House &house, const Address &to, Send send)
+Widths widths(Testbed &testbed, const Address &to, Send send)
 {
     Widths seen;
-    house.air.tap = [&](const Frame &frame) {
+    testbed.air.tap = [&](const Frame &frame) {
         if (frame.carriesData() && frame.address(1) == to)
             seen.insert(frame.rate.bandwidth);
     };
     for (u32 i = 0; i < 10; i++) {
         send();
-        house.wait(10);
+        testbed.wait(10);
     }
-    house.air.tap = nullptr;
+    testbed.air.tap = nullptr;
     return seen;
 }
-Widths widths(House &house, Stack from, const Address &to)
+Widths widths(Testbed &testbed, Stack from, const Address &to)
 {
-    return widths(house, to, [&] { from.send(to, "how wide"); });
+    return widths(testbed, to, [&] { from.send(to, "how wide"); });
 }
 
-bool join(House &house, std::initializer_list<const char *> devices)
+bool join(Testbed &testbed, std::initializer_list<const char *> devices)
 {
     for (const char *device : devices)
-        EXPECT_EQ(0, house.open(device)) << device;
-    return house.station("phone").join("ci");
+        EXPECT_EQ(0, testbed.open(device)) << device;
+    return testbed.station("phone").join("ci");
 }
 
 // A multicast and a broadcast.
-Widths widthsOfGroupFrames(House &house, const char *device)
+Widths widthsOfGroupFrames(Testbed &testbed, const char *device)
 {
     constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
-    Stack lan = house.stack(device);
-    Widths all = widths(house, EVERYONE, [&] { lan.send(EVERYONE, "all"); });
-    all.merge(widths(house, television, [&] { lan.send(television, "some"); }));
+    Stack lan = testbed.stack(device);
+    Widths all = widths(testbed, BROADCAST_ADDRESS, [&] { lan.send(BROADCAST_ADDRESS, "all"); });
+    all.merge(widths(testbed, television, [&] { lan.send(television, "some"); }));
     return all;
 }
 
@@ -80,20 +80,21 @@ TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
     } cases[] = {{6, {{half, 1}, {narrow, 0}, {half, 1}}},
                  {36, {{wide, 2}, {narrow, 0}, {half, 1}, {wide, 2}, {deaf, 0}, {hears, 2}}}};
     for (const auto &c : cases) {
-        RootApTestbed house(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
-        ASSERT_TRUE(house.join());
-        Station &phone = house.station("phone");
+        RootApTestbed testbed(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
+        ASSERT_TRUE(testbed.join());
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         const Bytes hosts = ethernet(RootApTestbed::ROOT, HOST, "how wide");
-        house.up.send(hosts); // a repeater client joins for it
-        house.wait(3000);
+        testbed.up.send(hosts); // a repeater client joins for it
+        testbed.wait(3000);
         for (const auto &[now, width] : c.life) {
             SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
-            house.root.become(now);
-            house.wait(500);
-            EXPECT_EQ(Widths{width}, widths(house, house.up, RootApTestbed::ROOT));
-            EXPECT_EQ(Widths{width}, widths(house, RootApTestbed::ROOT, [&] { house.up.send(hosts); })) << "for a host";
-            EXPECT_EQ(Widths{c.life[0].second}, widths(house, house.stack("vn0"), phone.address()));
+            testbed.root.become(now);
+            testbed.wait(500);
+            EXPECT_EQ(Widths{width}, widths(testbed, testbed.up, RootApTestbed::ROOT));
+            EXPECT_EQ(Widths{width}, widths(testbed, RootApTestbed::ROOT, [&] { testbed.up.send(hosts); }))
+                << "for a host";
+            EXPECT_EQ(Widths{c.life[0].second}, widths(testbed, testbed.stack("vn0"), phone.address()));
         }
     }
 }
@@ -104,86 +105,86 @@ TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
     for (const u8 channel : {u8{36}, u8{6}}) {
         const u32 wide = channel > 14 ? 2 : 1;
         {
-            RootApTestbed house({.ssid = "next door"}, channel, kWide);
-            house.root.dbm = -80;
-            const RootAp loud(house.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
-            ASSERT_TRUE(house.join());
-            EXPECT_EQ(Widths{wide}, widths(house, house.up, OTHER));
+            RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
+            testbed.root.dbm = -80;
+            const RootAp loud(testbed.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
+            ASSERT_TRUE(testbed.join());
+            EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, OTHER));
         }
-        RootApTestbed house({.ssid = "next door"}, channel, kWide);
-        house.root.manners.refuses_authentication = 1;
-        ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-        house.wait(3000);
-        house.root.manners.refuses_authentication = 0;
-        house.root.become({.ssid = "next door", .bandwidth = 2});
-        ASSERT_TRUE(house.waitUntilUp());
-        EXPECT_EQ(Widths{wide}, widths(house, house.up, RootApTestbed::ROOT));
+        RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
+        testbed.root.quirks.refuses_authentication = 1;
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+        testbed.wait(3000);
+        testbed.root.quirks.refuses_authentication = 0;
+        testbed.root.become({.ssid = "next door", .bandwidth = 2});
+        ASSERT_TRUE(testbed.waitUntilUp());
+        EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, RootApTestbed::ROOT));
     }
 }
 
 // The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
 TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
 {
-    RootApTestbed house({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
-    ASSERT_TRUE(house.join());
-    ASSERT_EQ(0, house.open("vn1"));
+    RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
+    ASSERT_TRUE(testbed.join());
+    ASSERT_EQ(0, testbed.open("vn1"));
     for (const auto &[device, command] :
          {std::pair{"vn0", "HtExtcha=0"}, std::pair{"apcli0", "HtBw=0"}, std::pair{"apcli0", "HtBw=1"}}) {
-        EXPECT_EQ(0, house.set(device, command)) << device;
-        house.wait(3000); // its beacons are watched
+        EXPECT_EQ(0, testbed.set(device, command)) << device;
+        testbed.wait(3000); // its beacons are watched
     }
-    EXPECT_EQ(4, house.qchip.state.bands[0].central_channel);
+    EXPECT_EQ(4, testbed.qchip.state.bands[0].central_channel);
 }
 
 // Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
 TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
 {
-    House house("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
-    ASSERT_EQ((std::pair{0, 0}), (std::pair{house.open("vn0"), house.set("vn0", "CountryRegion=0")}));
-    house.wait(1000); // its beacons are watched
-    EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
+    Testbed testbed("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.set("vn0", "CountryRegion=0")}));
+    testbed.wait(1000); // its beacons are watched
+    EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
 // He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
 TEST(ChannelWidths, IntolerantNeighbourUpdatesBeaconsOnce)
 {
     u32 beacons = 0;
-    House house("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(house, {"vn0"}));
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(testbed, {"vn0"}));
     Bytes intolerant = hex("2D 1A 0C 40 03 FF");
     intolerant.resize(28);
-    const air::AccessPoint neighbour(house.air, 6, beaconOf(OTHER, "neighbour", 6, intolerant));
-    house.qchip.firmware->watcher = [&](const chip::Command &command) {
+    const air::AccessPoint neighbour(testbed.air, 6, makeBeacon(OTHER, "neighbour", 6, intolerant));
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
         beacons += command.ext == EXT_CMD_ID_BCN_OFFLOAD;
     };
-    house.wait(2000);
+    testbed.wait(2000);
     EXPECT_GT(5u, beacons);
-    ASSERT_TRUE(house.station("tablet").join("ci"));
-    EXPECT_EQ(0, widthAnnouncedTo(house.station("tablet")));
+    ASSERT_TRUE(testbed.station("tablet").join("ci"));
+    EXPECT_EQ(0, widthAnnouncedTo(testbed.station("tablet")));
 }
 
-struct TestbedWithIntolerantStation : House { // on 2.4 GHz, by somebody who can't bear 40 MHz
+struct TestbedWithIntolerantStation : Testbed { // on 2.4 GHz, by somebody who can't bear 40 MHz
     Station &intolerant_station = station("visitor");
-    TestbedWithIntolerantStation() : House("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
+    TestbedWithIntolerantStation() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
     {
         EXPECT_TRUE(join(*this, {"vn0"}));
         pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-        intolerant_station.habits.ht[1] |= 0x40;
+        intolerant_station.behaviour.ht[1] |= 0x40;
     }
 };
 
 // Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
 TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
 {
-    TestbedWithIntolerantStation house;
-    Station &intolerant_station = house.intolerant_station, &tablet = house.station("tablet");
-    Station &television = house.station("television"); // came with him, and stays
+    TestbedWithIntolerantStation testbed;
+    Station &intolerant_station = testbed.intolerant_station, &tablet = testbed.station("tablet");
+    Station &television = testbed.station("television"); // came with him, and stays
     for (const bool is_here : {true, false}) {
         is_here ? void(intolerant_station.join("ci") && television.join("ci")) : intolerant_station.leave();
-        house.wait(20'000);
+        testbed.wait(20'000);
         ASSERT_TRUE(tablet.join("ci"));
         EXPECT_EQ(is_here ? 0 : 1, widthAnnouncedTo(tablet));
-        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(house, house.stack("vn0"), television.address()));
+        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(testbed, testbed.stack("vn0"), television.address()));
         tablet.leave();
     }
 }
@@ -192,11 +193,11 @@ TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
 // remained so.
 TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
 {
-    TestbedWithIntolerantStation house;
-    Station &intolerant_station = house.intolerant_station, &tablet = house.station("tablet");
+    TestbedWithIntolerantStation testbed;
+    Station &intolerant_station = testbed.intolerant_station, &tablet = testbed.station("tablet");
     ASSERT_TRUE(intolerant_station.join("ci"));
-    ASSERT_EQ(0, house.set("vn0", "HtBssCoex=0"));
-    house.wait(20'000);
+    ASSERT_EQ(0, testbed.set("vn0", "HtBssCoex=0"));
+    testbed.wait(20'000);
     ASSERT_TRUE(tablet.join("ci"));
     EXPECT_EQ(1, widthAnnouncedTo(tablet));
 }
@@ -204,17 +205,17 @@ TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
 // A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
 TEST(ChannelWidths, RadioWidensBeforeItsBssWhenCoexTriggerExpires)
 {
-    House house("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
-                "HT_BSSCoexistence=1\n");
-    ASSERT_TRUE(join(house, {"vn0", "vn1"}));
-    house.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
-    const chip::Band &radio = house.qchip.state.bands[0];
-    house.station("phone").action({4, 0, 72, 1, 4});
-    house.wait(500);
-    EXPECT_EQ(0, house.set("vn1", "HtBw=0"));
-    house.wait(500);
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
+                    "HT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    const chip::Band &radio = testbed.qchip.state.bands[0];
+    testbed.station("phone").action({4, 0, 72, 1, 4});
+    testbed.wait(500);
+    EXPECT_EQ(0, testbed.set("vn1", "HtBw=0"));
+    testbed.wait(500);
     EXPECT_EQ(0, radio.bandwidth);
-    house.wait(10'000); // its beacons are watched
+    testbed.wait(10'000); // its beacons are watched
     EXPECT_EQ(1, radio.bandwidth);
 }
 
@@ -224,8 +225,8 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
     constexpr u8 VHT_ABILITY = 191;
     const std::pair<const char *, u8> cases[] = {{"VHT_BW=1\n", 1}, {"VHT_BW=2\n", 1}, {"VHT_BW=2\n", 2}};
     for (const auto &[own, runs] : cases) {
-        RootApTestbed house({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
-        house.air.fate = [](const Frame &frame) {
+        RootApTestbed testbed({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
+        testbed.air.fate = [](const Frame &frame) {
             if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == RootApTestbed::ROOT) {
                 auto &bytes = const_cast<Frame &>(frame).bytes;
                 for (std::size_t at = 30; at + 2 < bytes.size(); at += 2u + bytes[at + 1])
@@ -233,9 +234,9 @@ TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
             }
             return Fate::Arrives;
         };
-        ASSERT_TRUE(house.join());
-        EXPECT_EQ(Widths{runs}, widths(house, house.up, RootApTestbed::ROOT)) << own;
-        house.air.fate = nullptr;
+        ASSERT_TRUE(testbed.join());
+        EXPECT_EQ(Widths{runs}, widths(testbed, testbed.up, RootApTestbed::ROOT)) << own;
+        testbed.air.fate = nullptr;
     }
 }
 
@@ -249,7 +250,7 @@ struct BssBesideLink : RootApTestbed {
         : RootApTestbed({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
     {
         EXPECT_EQ(0, open("vn0") | open("apcli0"));
-        neighbour.follow(channel);
+        neighbour.tuneTo(channel);
         neighbour.onFrame = [this, own = stack("vn0").address()](const Frame &frame) {
             constexpr u8 channel_switch = 37, ht_operation = 61;
             if (frame.kind() != BEACON || frame.address(2) != own)
@@ -283,10 +284,10 @@ struct BssBesideLink : RootApTestbed {
 TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
-        BssBesideLink house(channel);
-        for (const u8 width : {u8{0}, house.wide}) {
-            ASSERT_TRUE(house.join_root_ap(width));
-            EXPECT_EQ(Widths{width}, house.widthsToPhone()) << +channel;
+        BssBesideLink testbed(channel);
+        for (const u8 width : {u8{0}, testbed.wide}) {
+            ASSERT_TRUE(testbed.join_root_ap(width));
+            EXPECT_EQ(Widths{width}, testbed.widthsToPhone()) << +channel;
         }
     }
 }
@@ -294,11 +295,11 @@ TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
 TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
 {
     for (const u8 channel : {u8{36}, u8{6}}) {
-        BssBesideLink house(channel);
-        ASSERT_TRUE(house.join_root_ap(0));
-        ASSERT_EQ(0, house.close("apcli0"));
-        house.wait(2000);
-        EXPECT_EQ(Widths{house.wide}, house.widthsToPhone()) << +channel;
+        BssBesideLink testbed(channel);
+        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_EQ(0, testbed.close("apcli0"));
+        testbed.wait(2000);
+        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
     }
 }
 
@@ -306,39 +307,39 @@ TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
 TEST(ChannelWidths, DisabledLinkLeavesWidthAndChannelToTheBss)
 {
     for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
-        BssBesideLink house(channel);
-        ASSERT_TRUE(house.join_root_ap(0));
-        ASSERT_EQ(0, house.set("apcli0", "ApCliEnable=0"));
-        ASSERT_EQ(0, house.set("vn0", "Channel=" + std::to_string(next)));
-        house.wait(2000);
-        EXPECT_EQ(Widths{house.wide}, house.widthsToPhone()) << +channel;
-        EXPECT_EQ(next, house.phone.channel());
+        BssBesideLink testbed(channel);
+        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
+        ASSERT_EQ(0, testbed.set("vn0", "Channel=" + std::to_string(next)));
+        testbed.wait(2000);
+        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
+        EXPECT_EQ(next, testbed.phone.channel());
     }
 }
 
 // A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
 TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
 {
-    RootApTestbed house({.ssid = "next door",
-                         .passphrase = "open sesame",
-                         .wpa = true,
-                         .wpa2 = false,
-                         .ciphers = {Cipher::Tkip},
-                         .group = Cipher::Tkip},
-                        36, kNoCoexistence);
-    ASSERT_TRUE(house.join());
-    house.root.become({.ssid = "next door", .passphrase = "open sesame"});
+    RootApTestbed testbed({.ssid = "next door",
+                           .passphrase = "open sesame",
+                           .wpa = true,
+                           .wpa2 = false,
+                           .ciphers = {Cipher::Tkip},
+                           .group = Cipher::Tkip},
+                          36, kNoCoexistence);
+    ASSERT_TRUE(testbed.join());
+    testbed.root.become({.ssid = "next door", .passphrase = "open sesame"});
     for (const char *command :
          {"ApCliEnable=0", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
-        ASSERT_EQ(0, house.set("apcli0", command)) << command;
-    ASSERT_TRUE(house.waitUntilUp());
+        ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
+    ASSERT_TRUE(testbed.waitUntilUp());
     u8 mode = 0;
-    house.air.tap = [&](const Frame &frame) {
+    testbed.air.tap = [&](const Frame &frame) {
         mode = frame.carriesData() && frame.address(1) == RootApTestbed::ROOT ? frame.rate.mode : mode;
     };
-    house.up.send(RootApTestbed::ROOT, "how fast");
-    house.wait(10);
-    house.air.tap = nullptr;
+    testbed.up.send(RootApTestbed::ROOT, "how fast");
+    testbed.wait(10);
+    testbed.air.tap = nullptr;
     EXPECT_LE(MODE_HTMIX, mode);
 }
 
@@ -358,42 +359,42 @@ TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
                  {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "VhtBw=0", {}, false, 1}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.command ? c.command : c.own ? "its own wish" : "a guest's wish");
-        House house(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
-        ASSERT_TRUE(join(house, {"vn0", "vn1"}));
-        Station &phone = house.station("phone"), &guest = house.station("guest");
+        Testbed testbed(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
+        ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+        Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
         ASSERT_TRUE(guest.join("ci"));
-        EXPECT_NE(Widths{c.width}, widths(house, house.stack("vn0"), phone.address()));
+        EXPECT_NE(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
         if (c.command)
-            ASSERT_EQ(0, house.set("vn0", c.command));
+            ASSERT_EQ(0, testbed.set("vn0", c.command));
         else
             ASSERT_TRUE((c.own ? phone : guest).action(c.action));
-        house.wait(3000);
+        testbed.wait(3000);
         ASSERT_TRUE(phone.joined() || phone.join("ci"));
-        EXPECT_EQ(Widths{c.width}, widths(house, house.stack("vn0"), phone.address()));
+        EXPECT_EQ(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
     }
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
-    ASSERT_TRUE(join(house, {"vn0"}));
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
+    ASSERT_TRUE(join(testbed, {"vn0"}));
+    Station &phone = testbed.station("phone");
     for (const u8 width : {u8{0}, u8{2}}) {
-        house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1});
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1});
         ASSERT_TRUE(phone.action({21, 2, u8(0x10 | width)}));
-        house.wait(3000);
-        EXPECT_EQ(Widths{width}, widths(house, house.stack("vn0"), phone.address())) << "it was refused once";
+        testbed.wait(3000);
+        EXPECT_EQ(Widths{width}, widths(testbed, testbed.stack("vn0"), phone.address())) << "it was refused once";
     }
-    house.qchip.firmware->refusals.clear();
+    testbed.qchip.firmware->refusals.clear();
 }
 
 // A busy channel narrows the network and sends stations away for it. On 5 GHz the next beacon took it back.
 TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.set("vn0", "qloadalarmtimethres=50"));
-    house.air.busy[36] = 60;
-    house.wait(5000);
-    Station &phone = house.station("phone");
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "qloadalarmtimethres=50"));
+    testbed.air.busy[36] = 60;
+    testbed.wait(5000);
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("ci"));
-    EXPECT_EQ(Widths{0}, widths(house, house.stack("vn0"), phone.address()));
+    EXPECT_EQ(Widths{0}, widths(testbed, testbed.stack("vn0"), phone.address()));
 }
 
 // Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
@@ -408,17 +409,17 @@ TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(std::string(c.profile) + c.commands);
-        House house(std::string("SSID=ci\nHT_BW=1\n") + c.profile);
-        const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
-        ASSERT_EQ(0, house.open("vn0"));
-        ASSERT_TRUE(!*c.commands || house.set("vn0", c.commands) == 0);
-        house.wait(5000);
-        ASSERT_TRUE(house.station("phone").join("ci"));
-        EXPECT_EQ(Widths{0}, widthsOfGroupFrames(house, "vn0"));
+        Testbed testbed(std::string("SSID=ci\nHT_BW=1\n") + c.profile);
+        const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_TRUE(!*c.commands || testbed.set("vn0", c.commands) == 0);
+        testbed.wait(5000);
+        ASSERT_TRUE(testbed.station("phone").join("ci"));
+        EXPECT_EQ(Widths{0}, widthsOfGroupFrames(testbed, "vn0"));
         if (*c.commands) {
-            ASSERT_EQ(0, house.set("vn0", "HtBw=1"));
-            house.wait(1000);
-            EXPECT_EQ(Widths{1}, widthsOfGroupFrames(house, "vn0")) << "as they were asked for";
+            ASSERT_EQ(0, testbed.set("vn0", "HtBw=1"));
+            testbed.wait(1000);
+            EXPECT_EQ(Widths{1}, widthsOfGroupFrames(testbed, "vn0")) << "as they were asked for";
         }
     }
 }
@@ -435,12 +436,12 @@ TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
                  {"WirelessMode=9", "Channel=6", "WirelessMode=0", "", 1},
                  {"WirelessMode=9", "Channel=6", "WirelessMode=0", "HtBw=0", 0}};
     for (const auto &c : cases) {
-        House house("SSID=ci\n" + kWide + c.mode + '\n' + c.channel + '\n');
-        ASSERT_EQ(0, house.open("vn0"));
+        Testbed testbed("SSID=ci\n" + kWide + c.mode + '\n' + c.channel + '\n');
+        ASSERT_EQ(0, testbed.open("vn0"));
         for (const std::string &command : {std::string(c.old_mode), c.meanwhile, std::string(c.mode)})
-            ASSERT_TRUE(command.empty() || house.set("vn0", command) == 0) << command;
-        house.wait(1000);
-        Station &phone = house.station("phone");
+            ASSERT_TRUE(command.empty() || testbed.set("vn0", command) == 0) << command;
+        testbed.wait(1000);
+        Station &phone = testbed.station("phone");
         ASSERT_TRUE(phone.join("ci"));
         EXPECT_EQ(c.width, widthAnnouncedTo(phone)) << c.mode << c.meanwhile;
     }
@@ -449,17 +450,17 @@ TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
 // The neighbour was there when the band started.
 TEST(ChannelWidths, WidthReturnsWhenCoexistenceIsDisabled)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    Station &phone = house.station("phone");
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone");
     for (const u8 width : {0, 1}) {
-        ASSERT_TRUE(width == 0 || house.set("vn0", "HtBssCoex=0") == 0);
-        house.wait(5000);
+        ASSERT_TRUE(width == 0 || testbed.set("vn0", "HtBssCoex=0") == 0);
+        testbed.wait(5000);
         for (const char *network : {"a", "b"}) {
             ASSERT_TRUE(phone.join(network));
             EXPECT_EQ(width, widthAnnouncedTo(phone)) << network;
-            phone.quit();
+            phone.deauthenticate();
         }
     }
 }
@@ -468,14 +469,14 @@ TEST(ChannelWidths, WidthReturnsWhenCoexistenceIsDisabled)
 // Its widest network has closed. It came back with 80 MHz around the centre of the 160 that it had.
 TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    ASSERT_EQ(0, house.set("vn1", "VhtBw=2"));
-    house.close("vn1");
-    ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
-    house.wait(5000);
-    const chip::Band &radio = house.qchip.state.bands[0];
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "VhtBw=2"));
+    testbed.close("vn1");
+    ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
+    testbed.wait(5000);
+    const chip::Band &radio = testbed.qchip.state.bands[0];
     EXPECT_EQ(std::pair(u8{3}, u8{50}), std::pair(radio.bandwidth, radio.central_channel));
 }
 
@@ -483,42 +484,42 @@ TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
 // around the channel itself, where none has its centre.
 TEST(ChannelWidths, ScanRestoresTheNarrowedWidth)
 {
-    House house("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
-    const air::AccessPoint neighbour(house.air, 8, beaconOf(OTHER, "neighbour", 8));
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    ASSERT_EQ(0, house.set("vn0", "SiteSurvey="));
-    house.wait(5000);
-    const chip::Band &radio = house.qchip.state.bands[0];
+    Testbed testbed("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
+    testbed.wait(5000);
+    const chip::Band &radio = testbed.qchip.state.bands[0];
     EXPECT_EQ(std::pair(u8{0}, u8{6}), std::pair(radio.bandwidth, radio.central_channel));
 }
 
 // The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
 TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
 {
-    House house("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
-                "DfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\nVHT_Sec80_Channel=106\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    house.wait(70'000);
-    house.qchip.firmware->treat(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
-    EXPECT_NE(0, house.set("vn0", "VhtBw=3"));
-    house.wait(90'000); // its beacons promise what the radio has, or the house complains
-    house.qchip.firmware->refusals.clear();
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
+                    "DfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\nVHT_Sec80_Channel=106\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.wait(70'000);
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "VhtBw=3"));
+    testbed.wait(90'000); // its beacons promise what the radio has, or the house complains
+    testbed.qchip.firmware->refusals.clear();
 }
 
 TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
 {
-    House house("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
-    ASSERT_TRUE(join(house, {"vn0", "vn1"}));
-    const Address phone = house.station("phone").address();
+    Testbed testbed("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
+    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    const Address phone = testbed.station("phone").address();
     std::set<u8> modes;
-    house.air.tap = [&](const Frame &frame) {
+    testbed.air.tap = [&](const Frame &frame) {
         if (frame.carriesData() && frame.address(1) == phone)
             modes.insert(frame.rate.mode);
     };
-    house.stack("vn0").send(phone, "one");
-    house.wait(300);
-    house.air.tap = nullptr;
+    testbed.stack("vn0").send(phone, "one");
+    testbed.wait(300);
+    testbed.air.tap = nullptr;
     EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
 }
 
@@ -533,12 +534,12 @@ TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
                  {"DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nApCliWirelessMode=9;14\n", "apcli1", 1}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.profile);
-        House house("BssidNum=2\nSSID1=a\nSSID2=b\nApCliEnable=1;1\nApCliSsid=next door;next door\n" + kWide +
-                    c.profile);
-        RootAp root(house.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
-        house.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
+        Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nApCliEnable=1;1\nApCliSsid=next door;next door\n" + kWide +
+                        c.profile);
+        RootAp root(testbed.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
+        testbed.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
         u32 beacons = 0, requests = 0, with_vht = 0;
-        house.air.tap = [&](const Frame &frame) {
+        testbed.air.tap = [&](const Frame &frame) {
             const bool is_beacon = frame.kind() == BEACON;
             if (frame.address(2) == OTHER || (!is_beacon && frame.kind() != ASSOCIATION_REQUEST))
                 return;
@@ -546,15 +547,15 @@ TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
             with_vht += !element(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
         };
         for (const char *device : {"vn0", "vn1", c.link})
-            ASSERT_EQ(0, house.open(device));
-        house.wait(5000);
+            ASSERT_EQ(0, testbed.open(device));
+        testbed.wait(5000);
         EXPECT_EQ(1u, requests);
-        EXPECT_EQ(0, house.set(c.link, "ApCliWirelessMode=14"));
-        house.wait(5000);
-        house.air.tap = nullptr;
+        EXPECT_EQ(0, testbed.set(c.link, "ApCliWirelessMode=14"));
+        testbed.wait(5000);
+        testbed.air.tap = nullptr;
         EXPECT_EQ(2u, requests);
         EXPECT_LT(0u, beacons);
         EXPECT_EQ(0u, with_vht);
-        EXPECT_EQ(1, house.qchip.state.bands[c.band].bandwidth);
+        EXPECT_EQ(1, testbed.qchip.state.bands[c.band].bandwidth);
     }
 }

@@ -45,7 +45,7 @@ struct IgmpSnooping : testing::Test {
         pAd->chipCap.hif_type = HIF_QL;
         pAd->ApCfg.BssidNum = pAd->chipCap.bcn_slot_num = 1;
         pAd->OS_Handle->ioctl_if_type = IOCTL_IF_TYPE_MAIN;
-        seat_station(pAd);
+        add_test_station(pAd);
     }
     std::string igmp(const Bytes &message)
     {
@@ -137,25 +137,25 @@ TEST_F(IgmpSnooping, CommandsAddAndRemoveGroupsAndMembers)
 // when the interface comes up anew.
 TEST(IgmpSnoopingOnAir, SnoopingStaysEnabledUntilItsInterfaceRestarts)
 {
-    House house("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("vn1"));
-    ASSERT_EQ(0, house.set("vn1", "IgmpSnEnable=1"));
+    Testbed testbed("BssidNum=2\nWirelessMode=14\nChannel=36\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "IgmpSnEnable=1"));
     const auto follows = [&] {
-        house.wait(2500);
-        Station &television = house.station("television");
+        testbed.wait(2500);
+        Station &television = testbed.station("television");
         EXPECT_TRUE(television.join("b"));
-        house.qchip.firmware->asked.groups.clear();
+        testbed.qchip.firmware->asked.groups.clear();
         television.send(air::ethernet({1, 0, 0x5E, 1, 2, 9}, television.address(), 0x0800,
                                       hex("46C00020 00000000 01020000 C0A80101 EF010209 94040000 16000000 EF010209")));
-        house.wait(5);
-        return house.qchip.firmware->asked.groups.size() == 1;
+        testbed.wait(5);
+        return testbed.qchip.firmware->asked.groups.size() == 1;
     };
     EXPECT_TRUE(follows());
-    ASSERT_EQ(0, house.set("vn0", "SSID=c"));
+    ASSERT_EQ(0, testbed.set("vn0", "SSID=c"));
     EXPECT_TRUE(follows());
-    ASSERT_EQ(0, house.set("vn0", "Channel=44"));
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=44"));
     EXPECT_TRUE(follows());
-    house.close("vn1");
-    ASSERT_EQ(0, house.open("vn1"));
+    testbed.close("vn1");
+    ASSERT_EQ(0, testbed.open("vn1"));
     EXPECT_FALSE(follows());
 }

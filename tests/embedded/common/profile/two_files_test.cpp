@@ -8,8 +8,8 @@
 
 namespace {
 
-struct TestbedWithBandProfiles : House {
-    TestbedWithBandProfiles(const std::string &of_5g, const std::string &of_2g) : House("")
+struct TestbedWithBandProfiles : Testbed {
+    TestbedWithBandProfiles(const std::string &of_5g, const std::string &of_2g) : Testbed("")
     {
         write("5G", of_5g);
         write("2G", of_2g);
@@ -49,18 +49,18 @@ TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
 {
     const std::string five = "SSID1=five\nWirelessMode=14\nChannel=36\n",
                       two = "SSID1=two\nWirelessMode=9\nChannel=6\n", guests = "BssidNum=2\nSSID2=guests\n";
-    TestbedWithBandProfiles house(five + guests, two + guests);
+    TestbedWithBandProfiles testbed(five + guests, two + guests);
     const auto again = [&](const std::string &of_5g) {
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
-            house.close(device);
-        house.write("5G", of_5g);
+            testbed.close(device);
+        testbed.write("5G", of_5g);
         for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
-            house.open(device);
-        house.wait(2500);
-        return house.ssidOnAir("vn0") + " " + house.ssidOnAir("vnx0");
+            testbed.open(device);
+        testbed.wait(2500);
+        return testbed.ssidOnAir("vn0") + " " + testbed.ssidOnAir("vnx0");
     };
     EXPECT_EQ("five ", again(five));
-    EXPECT_TRUE(house.kernel.logged("load the driver anew"));
+    EXPECT_TRUE(testbed.kernel.logged("load the driver anew"));
     EXPECT_EQ("five two", again(five + guests)) << "each has its place again";
 }
 
@@ -69,11 +69,11 @@ TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
 {
     constexpr u8 supported = 1, demanded = 0x80, ht_operation = 61, below = 3;
     constexpr std::array<u8, 4> setup{0x00, 0x50, 0xF2, 0x04};
-    TestbedWithBandProfiles house(
+    TestbedWithBandProfiles testbed(
         "SSID1=five\nWirelessMode=14\nBasicRate=336\n",
         "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
         "WscConfMode=7\n");
-    const air::Bytes two = house.beacon("vnx0"), five = house.beacon("vn0");
+    const air::Bytes two = testbed.beacon("vnx0"), five = testbed.beacon("vn0");
     const auto operation = air::element(two, ht_operation);
     ASSERT_LT(1u, operation.size());
     EXPECT_EQ((std::pair{6, +below}), (std::pair{+operation[0], operation[1] & 3}));

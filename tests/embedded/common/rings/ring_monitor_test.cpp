@@ -48,7 +48,7 @@ TEST_F(RingMonitor, BeaconIsSentThroughTheLastFreeSlot)
     EXPECT_TRUE(board.kernel.logged("QlUpdateBeaconToAsic(): FreeNum is not enough"));
     ring.TxSwFreeIdx = 2;
     VS54xx_UpdateBeaconToAsic(pAd, &wdev, 60, 0);
-    board.served();
+    board.runRings();
     ASSERT_EQ(1u, board.card.data->sent.size());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
     VSMPFreeNdisPacket(pAd, wdev.bcn_buf.BeaconPkt);

@@ -40,7 +40,7 @@ struct RxRing : testing::Test {
             bytes[8 + 2 * i] = u8(tokens.begin()[i]), bytes[9 + 2 * i] = u8(tokens.begin()[i] >> 8);
         return bytes;
     }
-    void receiveBuffer(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.toHost(up, buffer, false); }
+    void receiveBuffer(const Bytes &buffer, chip::Up up = chip::Up::Rx0) { board.card.sendToHost(up, buffer, false); }
 
     // What the next call gives: the frame without its descriptor, or nothing.
     Bytes next(u8 number = 0)

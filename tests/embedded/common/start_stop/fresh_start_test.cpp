@@ -14,20 +14,20 @@ struct Topic {
     std::size_t at, size;
 };
 
-struct ReopenedCard : House {
-    ReopenedCard() : House("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
+struct ReopenedCard : Testbed {
+    ReopenedCard() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\n") {}
 
     std::vector<u8> open(u64 ms)
     {
-        EXPECT_EQ(0, House::open("vn0") | House::open("apcli0"));
+        EXPECT_EQ(0, Testbed::open("vn0") | Testbed::open("apcli0"));
         wait(ms);
         const u8 *record = reinterpret_cast<const u8 *>(pAd);
         return {record, record + sizeof *pAd};
     }
     void close()
     {
-        House::close("apcli0");
-        House::close("vn0");
+        Testbed::close("apcli0");
+        Testbed::close("vn0");
     }
     template <class T>
     std::size_t at(const T &part) const
@@ -43,9 +43,9 @@ struct ReopenedCard : House {
 
 } // namespace
 
-static void rewriteProfile(const House &house, const std::string &text)
+static void rewriteProfile(const Testbed &testbed, const std::string &text)
 {
-    std::ofstream(std::filesystem::path(house.root) / "etc/wireless/VS5460/VS5460.dat") << text;
+    std::ofstream(std::filesystem::path(testbed.root) / "etc/wireless/VS5460/VS5460.dat") << text;
 }
 
 TEST(CardReopen, SettingsOfCommandsAreReset)
@@ -136,60 +136,60 @@ TEST(CardReopen, TimestampVersionIsReset)
 
 TEST(CardReopen, FailedNetdevRegistrationIsRetried)
 {
-    House house("BssidNum=3\nSSID=a;b;c\nApCliEnable=1\n");
-    house.kernel.faults.register_netdev = true;
-    ASSERT_EQ(0, house.open("vn0"));
-    house.kernel.faults.register_netdev = false;
-    house.close("vn0");
-    EXPECT_EQ(0, house.open("vn0") | house.open("vn1") | house.open("vn2") | house.open("apcli0"));
-    EXPECT_TRUE(house.station("phone").join("c"));
+    Testbed testbed("BssidNum=3\nSSID=a;b;c\nApCliEnable=1\n");
+    testbed.kernel.faults.register_netdev = true;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.kernel.faults.register_netdev = false;
+    testbed.close("vn0");
+    EXPECT_EQ(0, testbed.open("vn0") | testbed.open("vn1") | testbed.open("vn2") | testbed.open("apcli0"));
+    EXPECT_TRUE(testbed.station("phone").join("c"));
 }
 
 TEST(CardReopen, BssOnAnotherBandUsesTheLinkOfThatBand)
 {
     const std::string two_bands = "Default\nDBDC_MODE=1\nBssidNum=3\nChannel=6;6;36\nSSID=a;b;c\nApCliEnable=1;1\n";
-    House house("");
+    Testbed testbed("");
     for (const char *modes : {"9;9;14", "9;14;14"}) {
-        rewriteProfile(house, two_bands + "WirelessMode=" + modes + '\n');
-        ASSERT_EQ(0, house.open("vn0"));
-        house.close("vn0");
+        rewriteProfile(testbed, two_bands + "WirelessMode=" + modes + '\n');
+        ASSERT_EQ(0, testbed.open("vn0"));
+        testbed.close("vn0");
     }
-    EXPECT_EQ(&house.pAd->ApCfg.ApCliTab[1].wdev, house.pAd->CliLinkMap[1].pCliWdev);
+    EXPECT_EQ(&testbed.pAd->ApCfg.ApCliTab[1].wdev, testbed.pAd->CliLinkMap[1].pCliWdev);
 }
 
 TEST(CardReopen, LinkRemovedFromTheProfileDoesNotOpen)
 {
-    House house("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nApCliEnable=1;1\n");
+    Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nApCliEnable=1;1\n");
     const char *devices[] = {"vn0", "vn1", "apcli0", "apcli1"};
     for (const char *device : devices)
-        ASSERT_EQ(0, house.open(device));
+        ASSERT_EQ(0, testbed.open(device));
     for (const char *device : devices)
-        ASSERT_EQ(0, house.close(device));
-    rewriteProfile(house, "Default\nWirelessMode=9\nChannel=6\nSSID=a\nApCliEnable=1\n");
-    ASSERT_EQ(0, house.open("vn0") | house.open("apcli0"));
-    EXPECT_NE(0, house.open("apcli1"));
+        ASSERT_EQ(0, testbed.close(device));
+    rewriteProfile(testbed, "Default\nWirelessMode=9\nChannel=6\nSSID=a\nApCliEnable=1\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    EXPECT_NE(0, testbed.open("apcli1"));
 }
 
 // An access point next door may know the link by it, and another card may have the old one now.
 TEST(CardReopen, LinkAddressFollowsTheCardAddress)
 {
-    House house("");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.close("vn0");
-    rewriteProfile(house, "Default\nMacAddress=00:01:22:33:44:55\n");
-    ASSERT_EQ(0, house.open("apcli0"));
+    Testbed testbed("");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.close("vn0");
+    rewriteProfile(testbed, "Default\nMacAddress=00:01:22:33:44:55\n");
+    ASSERT_EQ(0, testbed.open("apcli0"));
     const air::Address expected{0x06, 0x01, 0x22, 0x33, 0x44, 0x55};
-    EXPECT_EQ(expected, house.stack("apcli0").address());
-    EXPECT_TRUE(std::ranges::any_of(house.qchip.state.own_macs,
+    EXPECT_EQ(expected, testbed.stack("apcli0").address());
+    EXPECT_TRUE(std::ranges::any_of(testbed.qchip.state.own_macs,
                                     [&](const chip::OwnMac &own) { return own.active && own.address == expected; }));
 }
 
 TEST(CardReopen, AddedBssLogsThatTheDriverMustBeReloaded)
 {
-    House house("SSID=a\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.close("vn0");
-    rewriteProfile(house, "Default\nBssidNum=2\nSSID=a;b\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_TRUE(house.kernel.logged("load the driver anew"));
+    Testbed testbed("SSID=a\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.close("vn0");
+    rewriteProfile(testbed, "Default\nBssidNum=2\nSSID=a;b\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_TRUE(testbed.kernel.logged("load the driver anew"));
 }

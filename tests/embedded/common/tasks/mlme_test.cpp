@@ -63,16 +63,16 @@ TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
 {
     const u8 action[30] = {0xD0};
     const s8 signal[6] = {-50, -51, -52, -53, 20, 36};
-    const auto hear = [&](u32 len) { return MlmeEnqueueForRecv(pAd, 1, signal, len, action, 1, nullptr, 2); };
-    EXPECT_FALSE(hear(23));
+    const auto receiveFrame = [&](u32 len) { return MlmeEnqueueForRecv(pAd, 1, signal, len, action, 1, nullptr, 2); };
+    EXPECT_FALSE(receiveFrame(23));
     EXPECT_FALSE(MlmeEnqueueForRecv(pAd, 1, signal, 1601, action, 1, nullptr, 2));
     const u8 to_nobody[30] = {0xC0};
     EXPECT_FALSE(MlmeEnqueueForRecv(pAd, 1, signal, 30, to_nobody, 1, nullptr, 2));
 
-    u32 heard = 0, asked = 0;
-    while (heard < 300 && hear(30))
-        heard++;
-    EXPECT_EQ(128u, heard);
+    u32 receivedMessages = 0, asked = 0;
+    while (receivedMessages < 300 && receiveFrame(30))
+        receivedMessages++;
+    EXPECT_EQ(128u, receivedMessages);
     const MLME_QUEUE_ELEM &elem = mlme.Queue.Entry[127];
     EXPECT_TRUE(elem.Wcid == 1 && elem.Channel == 36 && elem.Signal == 20 && elem.RxSignal[3] == -53 &&
                 elem.RxPhyMode == 2 && elem.MsgLen == 30);
@@ -84,9 +84,9 @@ TEST_F(Mlme, ReceivedFramesFillAtMostHalfOfTheQueue)
     MlmeHandler(pAd);
     EXPECT_EQ(256u, handled_messages.size());
     EXPECT_TRUE(MlmeQueueEmpty(&mlme.Queue));
-    EXPECT_TRUE(hear(30)) << "there is room again";
+    EXPECT_TRUE(receiveFrame(30)) << "there is room again";
     flags_set(&pAd->Flags, fVSMP_ADAPTER_HALT_IN_PROGRESS);
-    EXPECT_FALSE(hear(30) || enqueueMessage(ACTION_STATE_MACHINE, 1));
+    EXPECT_FALSE(receiveFrame(30) || enqueueMessage(ACTION_STATE_MACHINE, 1));
     MlmeHandler(pAd);
     EXPECT_EQ(256u, handled_messages.size());
 }

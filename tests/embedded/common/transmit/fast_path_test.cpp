@@ -58,7 +58,7 @@ TEST_F(FastPathTx, BurstLongerThanTheRingIsSentInOrder)
     }
     EXPECT_GT(ctrl->TxRingFullNum, 0u);
     EXPECT_TRUE(kern::queue_stopped(board.dev));
-    board.served(200000);
+    board.runRings(200000);
     expectFramesSent();
     expectAllResourcesFreed();
     EXPECT_EQ(3000u, counters.TxCount);
@@ -74,7 +74,7 @@ TEST_F(FastPathTx, CpuIndexIsWrittenOncePerBurst)
             send(1500);
     }
     EXPECT_EQ(1u, board.card.accesses() - before);
-    board.served();
+    board.runRings();
     expectFramesSent();
 }
 
@@ -89,7 +89,7 @@ TEST_F(FastPathTx, OnlyTheUsedRingsCpuIndexIsWritten)
     send(100);
     EXPECT_EQ(1u, board.card.peek(pAd->TxRing[0].RegCpuIdx));
     EXPECT_EQ(2u, board.card.peek(pAd->TxRing[1].RegCpuIdx));
-    board.served();
+    board.runRings();
     expectAllResourcesFreed();
 }
 
@@ -103,7 +103,7 @@ TEST_F(FastPathTx, ManagementFramesAreSentBeforeData)
         VsmpPCIMgmtKickOut(pAd, 16, beacon, beacon->data);
         VsmpPCIMgmtKickOut(pAd, 16, board.managementPacket(0), nullptr); // nothing behind its descriptor
     }
-    board.served();
+    board.runRings();
     ASSERT_EQ(2u, sentFrameCount());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
     EXPECT_TRUE(board.card.data->sent[0].management);
@@ -123,7 +123,7 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedWhenTheirStationLeaves)
         EXPECT_EQ(3u, pAd->FastPathTxQue.Number) << "somebody else left";
         vsmp_tx_swq_exit(pAd, RingBoard::STATION);
     }
-    board.served();
+    board.runRings();
     EXPECT_EQ(0u, sentFrameCount());
     expectAllResourcesFreed();
 }
@@ -147,7 +147,7 @@ TEST_F(FastPathTx, UnsendableFrameIsDroppedAndTheNextIsSent)
         FullOffloadFrameTx(pAd, pkt, QID_BE, 0);
         EXPECT_EQ(++dropped, counters.TxErrorCount);
         send(201);
-        board.served();
+        board.runRings();
         expectFramesSent();
         expectAllResourcesFreed();
     }
@@ -171,7 +171,7 @@ TEST_F(FastPathTx, FramesWaitInOrderForTokens)
     for (u32 i = 0; i < 4000; i += 100) {
         for (u32 n = 0; n < 100; n++)
             send(100);
-        board.served(1000);
+        board.runRings(1000);
     }
     EXPECT_EQ(ctrl->TxTokenLowMark - 1, board.tokensFree());
     EXPECT_TRUE(cut_through_tx_state(ctrl, CT_BLOCK_NO_TOKEN, 0));
@@ -180,7 +180,7 @@ TEST_F(FastPathTx, FramesWaitInOrderForTokens)
 
     board.card.data->hold_tokens = false;
     board.card.data->wake();
-    board.served(100000);
+    board.runRings(100000);
     expectFramesSent();
     expectAllResourcesFreed();
 }
@@ -190,11 +190,11 @@ TEST_F(FastPathTx, QueuedFramesAreDroppedDuringAChannelSwitch)
 {
     ctrl->TxTokenLowMark = CT_TOKEN_NUM + 1; // no frame finds a token
     send(100);
-    board.served();
+    board.runRings();
     EXPECT_EQ(1u, pAd->FastPathTxQue.Number);
     board.bss.wdev.channel = 52;
     pAd->Dot11_H.RDMode = RD_SWITCHING_MODE;
-    board.served();
+    board.runRings();
     EXPECT_EQ(0u, pAd->FastPathTxQue.Number);
     EXPECT_EQ(packets_before, board.packetsAlive());
 }
@@ -226,7 +226,7 @@ TEST_F(FastPathTx, MulticastStreamStaysInOrderAndDelaysNoOtherFrames)
     board.card.data->hold_tokens = false;
     board.card.data->wake();
     ctrl->TxTokenLowMark = 211;
-    board.served();
+    board.runRings();
     next = 0;
     for (const auto &one : sent)
         if (one.frame.size() == 100) {
@@ -257,7 +257,7 @@ TEST_F(FastPathTx, DmaResetLosesOnlyUnsentFrames)
         VS54XXDMAEnable(pAd);
 
         send(101);
-        board.served();
+        board.runRings();
         EXPECT_EQ(expected.back(), board.card.data->sent.back().frame);
         expectAllResourcesFreed();
     }
@@ -269,7 +269,7 @@ TEST_F(FastPathTx, RemovedCardGetsNoMoreFrames)
     for (u32 i = 0; i < 300; i++)
         send(100);
     board.card.vanish();
-    board.served(1000);
+    board.runRings(1000);
     EXPECT_EQ(300u, TX_RING_SIZE - 1 - tx_ring_free_slots(pAd, 0));
     VSMPRingCleanUp(pAd, 0);
     VSMPRingCleanUp(pAd, QID_CTRL);
@@ -298,7 +298,7 @@ TEST_F(FastPathTx, BuiltHeaderAndPayloadAreSentAsOneFrame)
         blk.MpduHeaderLen = 26 + 8;
         for (u8 i = 0; i < 36; i++)
             blk.first_buf[32 + i] = u8(0x80 + i);
-        BhOff guard;
+        BhOff pmf_mode;
         EXPECT_EQ(0, CutThroughPktTx(pAd, &blk));
         reg_write(pAd, pAd->TxRing[0].RegCpuIdx, pAd->TxRing[0].TxCpuIdx);
     };
@@ -316,7 +316,7 @@ TEST_F(FastPathTx, BuiltHeaderAndPayloadAreSentAsOneFrame)
     for (u8 position : {FRAG_FIRST, FRAG_MIDDLE, FRAG_LAST})
         sendBuilt(pkt, position);
     sendBuilt(board.packet(514), FRAG_NONE);
-    board.served();
+    board.runRings();
     ASSERT_EQ(3u, sentFrameCount());
     EXPECT_EQ(frame, board.card.data->sent[0].frame);
     EXPECT_EQ(frame, board.card.data->sent[1].frame);
@@ -338,7 +338,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     FullOffloadFrameTx(pAd, clone, QID_BE, 0);
     board.kernel.run(100);
     ctrl->TxTokenLowMark = 211;
-    board.served();
+    board.runRings();
 
     EXPECT_EQ(before, std::vector<u8>(original->data, original->data + 100));
     ASSERT_EQ(1u, sentFrameCount());
@@ -355,7 +355,7 @@ TEST_F(FastPathTx, ClientLinkReplacesTheSourceAddress)
     board.station.EntryType = ENTRY_TYPE_REPEATER_CLI;
     board.station.Activity = 479;
     FullOffloadFrameTx(pAd, board.packet(100), QID_BE, 0);
-    board.served();
+    board.runRings();
     ASSERT_EQ(2u, sentFrameCount());
     const auto &frame = board.card.data->sent[1].frame;
     EXPECT_EQ(std::vector<u8>({2, 4, 6, 8, 10, 12}), std::vector(&frame[6], &frame[12]));
@@ -370,7 +370,7 @@ TEST(FastPathOnABoard, PacketsOfTheNetworkStackAreSent)
     ASSERT_EQ(0, board.open("vn0"));
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-    seat_station(pAd);
+    add_test_station(pAd);
     EXPECT_EQ(0, board.set("vn0", "CtLowWaterMark=300"));
     EXPECT_EQ(600u, pAd->PktTokenCtrl->TxTokenHighMark);
     board.kernel.run(10000); // the last commands of the open are answered
@@ -393,7 +393,7 @@ TEST(FastPathOnABoard, CardRemovedDuringABurstLeaksNothing)
     ASSERT_EQ(0, board.open("vn0"));
     VSMP_ADAPTER *pAd = VsmpOsGetNetDevPriv(board.kernel.device("vn0"));
     pAd->ApCfg.MBSSID[0].wdev.ForbidTx = 0;
-    seat_station(pAd);
+    add_test_station(pAd);
     for (u32 i = 0; i < 4000; i++) {
         board.kernel.send("vn0", station_frame(1500));
         if (i == 1000)

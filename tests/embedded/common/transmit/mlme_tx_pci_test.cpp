@@ -33,7 +33,7 @@ struct MlmeTx : testing::Test {
         const int result = MlmeHardTransmitTxRing(pAd, 16, pkt);
         if (result)
             VSMPFreeNdisPacket(pAd, pkt);
-        board.served(1000);
+        board.runRings(1000);
         const auto &sent = board.card.data->sent;
         sent_frame = sent.size() > before ? sent.back().frame : std::vector<u8>();
         before = sent.size();

@@ -9,15 +9,15 @@
 namespace {
 
 // Frames that leave on 5 GHz at a rate that exists on 2.4 GHz alone.
-u32 countCckFramesOn5GHz(House &house, const std::function<void()> &talk)
+u32 countCckFramesOn5GHz(Testbed &testbed, const std::function<void()> &talk)
 {
     u32 cck = 0;
-    house.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8>) {
+    testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8>) {
         const bool is_fixed = sent.rate & 0xFFFF;
-        cck += house.qchip.state.bands[sent.band].control_channel > 14 && is_fixed && !(sent.rate >> 22 & 7);
+        cck += testbed.qchip.state.bands[sent.band].control_channel > 14 && is_fixed && !(sent.rate >> 22 & 7);
     };
     talk();
-    house.qchip.data->onAir = nullptr;
+    testbed.qchip.data->onAir = nullptr;
     return cck;
 }
 
@@ -25,35 +25,36 @@ u32 countCckFramesOn5GHz(House &house, const std::function<void()> &talk)
 
 TEST(TxRateOfBand, GroupFramesUseNoCckOn5GHzAfterMcastMcs)
 {
-    House house("SSID=ci\nWirelessMode=14\nChannel=36\nFragThreshold=600;600\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_TRUE(house.station("phone").join("ci"));
-    house.set("vn0", "McastMcs=3");
-    const u8 bss = house.pAd->ApCfg.MBSSID[0].wdev.bss_info_argument.BssIndex;
-    EXPECT_NE(0, house.qchip.firmware->asked.bsses[bss].broadcast_rate >> 13) << "what the firmware sends with";
-    EXPECT_EQ(0u, countCckFramesOn5GHz(house, [&] { house.stack("vn0").send(air::EVERYONE, std::string(1400, 'x')); }));
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nFragThreshold=600;600\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
+    testbed.set("vn0", "McastMcs=3");
+    const u8 bss = testbed.pAd->ApCfg.MBSSID[0].wdev.bss_info_argument.BssIndex;
+    EXPECT_NE(0, testbed.qchip.firmware->asked.bsses[bss].broadcast_rate >> 13) << "what the firmware sends with";
+    EXPECT_EQ(0u, countCckFramesOn5GHz(
+                      testbed, [&] { testbed.stack("vn0").send(air::BROADCAST_ADDRESS, std::string(1400, 'x')); }));
 }
 
 TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
 {
-    House house(
+    Testbed testbed(
         "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\nFragThreshold=600;600\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    ASSERT_EQ(0, house.open("vn1"));
-    Station &phone = house.station("phone"), &laptop = house.station("laptop");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
     ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
-    ASSERT_EQ(0, house.set("vn0", "Channel=11"));
-    house.wait(500);
-    CT_CTRL_BLOCK &tokens = *house.pAd->PktTokenCtrl;
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=11"));
+    testbed.wait(500);
+    CT_CTRL_BLOCK &tokens = *testbed.pAd->PktTokenCtrl;
     const auto low_mark = tokens.TxTokenLowMark;
-    EXPECT_EQ(0u, countCckFramesOn5GHz(house, [&] {
+    EXPECT_EQ(0u, countCckFramesOn5GHz(testbed, [&] {
                   tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 1;
-                  house.kernel.send(
-                      "vn1", air::ethernet(phone.address(), house.stack("vn1").address(), std::string(1400, 'x')));
+                  testbed.kernel.send(
+                      "vn1", air::ethernet(phone.address(), testbed.stack("vn1").address(), std::string(1400, 'x')));
                   laptop.send(air::ethernet(phone.address(), laptop.address(), 0x0806, air::Bytes(46, 1)));
-                  house.kernel.run(300);
+                  testbed.kernel.run(300);
                   tokens.TxTokenLowMark = low_mark;
-                  house.wait(20);
+                  testbed.wait(20);
               }));
     EXPECT_EQ(2u, phone.received().size());
 }

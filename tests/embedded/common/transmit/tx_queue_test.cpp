@@ -35,8 +35,8 @@ struct TxQueue : testing::Test {
         wdev.func_dev = &board.bss;
         wdev.wdev_hard_tx = APHardTransmit;
         std::fill_n(wdev.bssid, 6, u8(4));
-        seat_station(pAd, STATION);
-        seat_station(pAd, OTHER, 6);
+        add_test_station(pAd, STATION);
+        add_test_station(pAd, OTHER, 6);
         TR_ENTRY &group = pAd->MacTab.tr_entry[GROUP];
         group = {
             .EntryType = ENTRY_CAT_MCAST, .wdev = &wdev, .wcid = GROUP, .PortSecured = PORT_SECURED, .enq_cap = TRUE};
@@ -70,7 +70,7 @@ struct TxQueue : testing::Test {
     std::vector<chip::DataPath::Kept> sendQueuedPackets()
     {
         dequeue_all_tx_queues(pAd);
-        board.served();
+        board.runRings();
         auto sent = std::move(board.card.data->sent);
         board.card.data->sent.clear();
         return sent;

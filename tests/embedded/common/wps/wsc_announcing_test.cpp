@@ -37,8 +37,8 @@ static std::string attributes(std::span<const u8> element)
 }
 static std::string attributes(const WSC_ELEMENT &element) { return attributes({element.Value, element.ValueLen}); }
 
-struct WpsElement : testing::Test, House {
-    WpsElement() : House("BssidNum=2\nSSID=ci;guests\nWscV2Support=0;0\n")
+struct WpsElement : testing::Test, Testbed {
+    WpsElement() : Testbed("BssidNum=2\nSSID=ci;guests\nWscV2Support=0;0\n")
     {
         open("vn0");
         wsc.EntryIfIdx = 0;

@@ -7,8 +7,8 @@
 namespace {
 
 using air::Fate;
-using air::SetupPartner;
-using Role = SetupPartner::Role;
+using air::WpsPeer;
+using Role = WpsPeer::Role;
 
 // Returns the EAP packet of an EAPOL frame. Empty: the frame has none.
 std::span<const u8> eapOf(const air::Frame &frame)
@@ -57,9 +57,9 @@ struct Result {
 };
 
 // Two networks on a band, and a third one on the other.
-struct WpsExchange : testing::Test, SetupHouse {
+struct WpsExchange : testing::Test, WpsTestbed {
     WpsExchange()
-        : SetupHouse(
+        : WpsTestbed(
               "BssidNum=3\nSSID=ci;guests;upstairs\nDBDC_MODE=1\nWirelessMode=9;9;14\nChannel=1;1;36\n"
               "AuthMode=WPA2PSK;WPA2PSK;WPA2PSK\n"
               "EncrypType=AES;AES;AES\nWPAPSK1=open sesame\nWPAPSK2=other key\nWPAPSK3=third key\nWscConfMode=7;7;7\n"
@@ -68,10 +68,10 @@ struct WpsExchange : testing::Test, SetupHouse {
     {
     }
     // The station talks until it has all, or is sent away.
-    Result talk(const std::string &name, std::unique_ptr<air::ProtectedSetup> setup, const std::string &ssid = "ci")
+    Result talk(const std::string &name, std::unique_ptr<air::WpsSupplicant> setup, const std::string &ssid = "ci")
     {
         Station &who = station(name);
-        const SetupPartner &partner = setup->partner;
+        const WpsPeer &partner = setup->partner;
         who.supplicant = std::move(setup);
         who.join(ssid, 90'000);
         const Result result{partner.learned, partner.finished, partner.error};
@@ -81,7 +81,7 @@ struct WpsExchange : testing::Test, SetupHouse {
     }
     Result talk(const std::string &name, const std::string &pin)
     {
-        return talk(name, std::make_unique<air::ProtectedSetup>(pin));
+        return talk(name, std::make_unique<air::WpsSupplicant>(pin));
     }
     void loseEachOnce()
     {
@@ -98,7 +98,7 @@ struct WpsExchange : testing::Test, SetupHouse {
 
 TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
 {
-    typePin();
+    startWpsPin();
     loseEachOnce();
     const Result phone = talk("phone", PIN);
     ASSERT_TRUE(phone.learned);
@@ -107,7 +107,7 @@ TEST_F(WpsExchange, EnrolleeGetsKeyThoughEachMessageIsLostOnce)
                                      "its DONE"}),
               lost);
     EXPECT_EQ(WSC_STATUS_CONFIGURED, wsc.WscStatus);
-    EXPECT_FALSE(wsc.bWscTrigger || announces(wsc) || wsc.WscPinCode);
+    EXPECT_FALSE(wsc.bWscTrigger || announcesRegistrar(wsc) || wsc.WscPinCode);
     EXPECT_TRUE(joins("phone", phone.learned->ssid, phone.learned->key));
 }
 
@@ -115,13 +115,13 @@ TEST_F(WpsExchange, LongMessagesAreFragmented)
 {
     EXPECT_EQ(0, set("vn0", "WscFragment=1"));
     for (const bool are_lost : {false, true}) { // each tenth one, or all come twice
-        pushButton();
-        auto setup = std::make_unique<air::ProtectedSetup>();
-        setup->partner.manners.fragment_above = 100;
+        startPushButton();
+        auto setup = std::make_unique<air::WpsSupplicant>();
+        setup->partner.quirks.fragment_above = 100;
         air.fate = [are_lost, pieces = 0u](const air::Frame &frame) mutable {
             const bool is_piece = contains(frame.bytes, hex("88 8E 01 00"));
             pieces += is_piece;
-            return !are_lost ? Fate::ComesTwice : is_piece && pieces % 10 == 0 ? Fate::IsLost : Fate::Arrives;
+            return !are_lost ? Fate::IsDuplicated : is_piece && pieces % 10 == 0 ? Fate::IsLost : Fate::Arrives;
         };
         const Result phone = talk("phone", std::move(setup));
         EXPECT_TRUE(phone.finished);
@@ -137,7 +137,7 @@ TEST_F(WpsExchange, RegistrarConfiguresBssThoughEachMessageIsLostOnce)
     const u64 tv_since = station("tv").aid;
     loseEachOnce();
     const air::Credential fresh{.ssid = "new home", .key = "a new passphrase"};
-    const Result laptop = talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh));
+    const Result laptop = talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), fresh));
     ASSERT_TRUE(laptop.learned);
     EXPECT_EQ("open sesame", laptop.learned->key) << "as it was before";
     for (const char *name : {"M1", "M3", "M5", "M7", "DONE", "its M2", "its M4", "its M6", "its M8"})
@@ -159,16 +159,16 @@ TEST_F(WpsExchange, NewSettingsApplyDespiteNextWindowOrClose)
     EXPECT_EQ(0u, pAd->WriteWscCfgToDatFile);
     const auto set_up = [&](const std::string &old_ssid, const std::string &ssid) {
         const air::Credential fresh{.ssid = ssid, .key = "a new passphrase"};
-        EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), fresh), old_ssid).finished);
+        EXPECT_TRUE(talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), fresh), old_ssid).finished);
     };
     set_up("ci", "first");
-    typePin();
+    startWpsPin();
     wait(5000);
     EXPECT_TRUE(joins("phone", "first", "a new passphrase"));
 
     set_up("first", "next");
-    SetupDaemon daemon(*this, "vn0");
-    EXPECT_EQ(0, daemon.set(SetupDaemon::WRITE_FILE, "/p.xml"));
+    WpsDaemon daemon(*this, "vn0");
+    EXPECT_EQ(0, daemon.set(WpsDaemon::WRITE_FILE, "/p.xml"));
     wait(5000);
     EXPECT_TRUE(joins("phone", "next", "a new passphrase"));
 
@@ -203,10 +203,10 @@ TEST_F(WpsExchange, FailedStationDoesNotBlockNextOne)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        typePin(c.pin);
-        auto setup = std::make_unique<air::ProtectedSetup>(c.its_pin);
-        setup->partner.manners.silent_from = c.silent_from;
-        setup->partner.manners.wrong_in = c.wrong_in;
+        startWpsPin(c.pin);
+        auto setup = std::make_unique<air::WpsSupplicant>(c.its_pin);
+        setup->partner.quirks.silent_from = c.silent_from;
+        setup->partner.quirks.wrong_in = c.wrong_in;
         const Result thief = talk("thief", std::move(setup));
         EXPECT_FALSE(thief.learned);
         EXPECT_EQ(c.error, thief.error);
@@ -225,7 +225,7 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
 {
     const auto lurk = [&](const std::string &name, const std::string &ssid) -> Station & {
         Station &lurker = station(name);
-        lurker.habits.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
+        lurker.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"); // for a setup
         EXPECT_TRUE(lurker.join(ssid));
         return lurker;
     };
@@ -240,7 +240,7 @@ TEST_F(WpsExchange, MessagesOfOtherStationsAreIgnored)
         hex("01 00 00 18 02 05 00 18 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10 10 22 00 01 0E"), // refused
         hex("01 00 00 0E 02 05 00 0E FE 00 37 2A 00 00 00 01 06 00"), // next piece, please
     };
-    typePin();
+    startWpsPin();
     air.fate = [&](const air::Frame &frame) {
         if (const std::string name = nameOf(frame); name.starts_with("M"))
             for (Station *lurker : {&here, &next_door})
@@ -266,10 +266,10 @@ TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
             last_message = frame.bytes;
             return Fate::IsLost;
         };
-        const SetupPartner &laptop = meetRegistrar(ownPin(), {.ssid = "ci", .key = "open sesame"});
+        const WpsPeer &laptop = startWpsRegistrar(ownPin(), {.ssid = "ci", .key = "open sesame"});
         air.fate = nullptr;
         ASSERT_FALSE(last_message.empty());
-        SetupDaemon(*this, "vn0").say(hex("10 4A 00 01 10 10 22 00 01 77"));
+        WpsDaemon(*this, "vn0").sendMessage(hex("10 4A 00 01 10 10 22 00 01 77"));
         wait(100);
         EXPECT_FALSE(laptop.finished);
         if (!is_silent)
@@ -277,7 +277,7 @@ TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
         wait(is_silent ? 10'000 : 100);
         EXPECT_TRUE(laptop.finished) << "it got the access point's EAP-Failure, which ends each exchange";
         wait(5000);
-        typePin();
+        startWpsPin();
         EXPECT_TRUE(talk("phone", PIN).finished);
     }
 }
@@ -285,7 +285,7 @@ TEST_F(WpsExchange, UnknownDaemonMessageDoesNotBlockExchange)
 TEST_F(WpsExchange, FirstEnrolleeSecuresUnconfiguredNetwork)
 {
     EXPECT_EQ(0, set("vn0", "WscConfStatus=1"));
-    pushButton();
+    startPushButton();
     EXPECT_TRUE(air::setUp(station("phone"), "ci"));
     EXPECT_EQ(64u, wsc.WpaPskLen);
     EXPECT_EQ(WSC_CONF_STATUS_CONFIGURED, wsc.WscConfStatus);
@@ -295,15 +295,15 @@ TEST_F(WpsExchange, FirstEnrolleeSecuresUnconfiguredNetwork)
 
 TEST_F(WpsExchange, PbcOverlapAdmitsNoStation)
 {
-    pushButton();
-    station("tv").supplicant = std::make_unique<air::ProtectedSetup>();
+    startPushButton();
+    station("tv").supplicant = std::make_unique<air::WpsSupplicant>();
     station("tv").join("guests", 500); // it asks everybody on its way
     EXPECT_FALSE(talk("phone", "").learned);
     EXPECT_EQ(WSC_STATUS_PBC_SESSION_OVERLAP, wsc.WscStatus);
     wait(125'000);
     EXPECT_EQ(WSC_STATUS_IDLE, wsc.WscStatus);
-    EXPECT_FALSE(wsc.bWscTrigger || announces(wsc));
-    pushButton();
+    EXPECT_FALSE(wsc.bWscTrigger || announcesRegistrar(wsc));
+    startPushButton();
     EXPECT_TRUE(talk("phone", "").finished);
 }
 
@@ -311,7 +311,7 @@ TEST_F(WpsExchange, WrongAccessPointPinsLockWps)
 {
     const air::Credential own{.ssid = "mine", .key = "and mine alone"};
     const auto guess = [&](const std::string &pin) {
-        const Result result = talk("thief", std::make_unique<air::ProtectedSetup>(pin, own));
+        const Result result = talk("thief", std::make_unique<air::WpsSupplicant>(pin, own));
         EXPECT_FALSE(result.learned);
         return result.error;
     };
@@ -327,16 +327,15 @@ TEST_F(WpsExchange, WrongAccessPointPinsLockWps)
     for (const u16 error : {18, 18, 15}) // the count begins anew
         EXPECT_EQ(error, guess("99990000"));
     wait(3'600'000);
-    EXPECT_TRUE(talk("laptop", std::make_unique<air::ProtectedSetup>(ownPin(), own)).learned);
+    EXPECT_TRUE(talk("laptop", std::make_unique<air::WpsSupplicant>(ownPin(), own)).learned);
 }
 
 TEST_F(WpsExchange, ExternalRegistrarConfiguresNetwork)
 {
-    SetupDaemon daemon(*this, "vn0");
-    SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, ownPin(),
-                        {.ssid = "from afar", .key = "a key from afar"});
+    WpsDaemon daemon(*this, "vn0");
+    WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, ownPin(), {.ssid = "from afar", .key = "a key from afar"});
     EXPECT_EQ(0, daemon.begin());
-    daemon.serve(laptop, 1);
+    daemon.serveRegistrar(laptop, 1);
     ASSERT_TRUE(laptop.learned);
     EXPECT_EQ("open sesame", laptop.learned->key);
     wait(5000);
@@ -354,15 +353,15 @@ TEST_F(WpsExchange, ExternalRegistrarAdmitsEnrollee)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.roles + std::string(", ms: ") + std::to_string(c.answers_after_ms));
         EXPECT_EQ(0, set("vn0", c.roles));
-        SetupDaemon daemon(*this, "vn0");
+        WpsDaemon daemon(*this, "vn0");
         daemon.answers_after_ms = c.answers_after_ms;
-        SetupPartner laptop(Role::Registrar, SetupPartner::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
-        auto setup = std::make_unique<air::ProtectedSetup>(PIN);
-        const SetupPartner &phone = setup->partner;
+        WpsPeer laptop(Role::Registrar, WpsPeer::Place::Station, PIN, {.ssid = "ci", .key = "open sesame"});
+        auto setup = std::make_unique<air::WpsSupplicant>(PIN);
+        const WpsPeer &phone = setup->partner;
         station("phone").supplicant = std::move(setup);
-        station("phone").seek("ci");
+        station("phone").startJoin("ci");
         wait(1000);
-        daemon.serve(laptop);
+        daemon.serveRegistrar(laptop);
         EXPECT_TRUE(phone.finished);
         ASSERT_TRUE(phone.learned);
         EXPECT_EQ("open sesame", phone.learned->key);

@@ -21,8 +21,8 @@ static WSC_CREDENTIAL network(const std::string &ssid, u16 auth, u16 encr, const
     return credential;
 }
 
-struct WpsProfileTestbed : House {
-    explicit WpsProfileTestbed(const std::string &profile) : House("")
+struct WpsProfileTestbed : Testbed {
+    explicit WpsProfileTestbed(const std::string &profile) : Testbed("")
     {
         write(PROFILE, "# Default\n" + profile);
         EXPECT_EQ(0, open("vn0"));
@@ -102,18 +102,18 @@ TEST(WpsProfile, BssAppliesCredentialAtItsRestart)
         {"no fifth key", network("n", 1, 2, "fghij", 5), 0, AKM_OPEN, CIPHER_WEP, 0, old},
         {"nor one before the first", network("n", 1, 2, "fghij", 0), 0, AKM_OPEN, CIPHER_WEP, 0, old},
     };
-    WpsProfileTestbed house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
+    WpsProfileTestbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=" + old + "\n");
     for (const auto &c : cases) {
-        house.wsc(0).bEnableWpsV2 = c.v2;
-        sec_set_passphrase(&house.sec(0), old.c_str());
-        house.applyCredential(0, c.credential);
-        EXPECT_EQ(c.mode, configured_auth_mode(house.sec(0))) << c.what;
-        EXPECT_EQ(c.cipher, configured_cipher(house.sec(0))) << c.what;
-        EXPECT_EQ(c.key_id, house.sec(0).DefaultKeyId) << c.what;
-        EXPECT_EQ(c.passphrase, house.sec(0).PSK) << c.what;
-        EXPECT_EQ(AKM_WPA2PSK, house.sec(0).AuthMode) << "its stations stay until then, " << c.what;
+        testbed.wsc(0).bEnableWpsV2 = c.v2;
+        sec_set_passphrase(&testbed.sec(0), old.c_str());
+        testbed.applyCredential(0, c.credential);
+        EXPECT_EQ(c.mode, configured_auth_mode(testbed.sec(0))) << c.what;
+        EXPECT_EQ(c.cipher, configured_cipher(testbed.sec(0))) << c.what;
+        EXPECT_EQ(c.key_id, testbed.sec(0).DefaultKeyId) << c.what;
+        EXPECT_EQ(c.passphrase, testbed.sec(0).PSK) << c.what;
+        EXPECT_EQ(AKM_WPA2PSK, testbed.sec(0).AuthMode) << "its stations stay until then, " << c.what;
     }
-    EXPECT_EQ(0, house.sec(0).WepKey[0].KeyLen);
+    EXPECT_EQ(0, testbed.sec(0).WepKey[0].KeyLen);
 }
 
 TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
@@ -137,88 +137,89 @@ TEST(WpsProfile, NewNetworkIsWrittenAndOtherLinesStay)
          "WPAPSK1=22222222\nWPAPSK2=new passphrase\nWPAPSK3=\nWscConfStatus=2;2;0\n"},
     };
     for (const auto &c : cases) {
-        WpsProfileTestbed house(c.before);
-        house.applyCredential(1, network("new", 2, 4, "new passphrase"));
-        house.wsc(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
-        EXPECT_EQ(std::string("# Default\n") + c.after, house.writeProfile(1)) << c.what;
+        WpsProfileTestbed testbed(c.before);
+        testbed.applyCredential(1, network("new", 2, 4, "new passphrase"));
+        testbed.wsc(1).WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        EXPECT_EQ(std::string("# Default\n") + c.after, testbed.writeProfile(1)) << c.what;
 
-        house.close("vn0");
-        ASSERT_EQ(0, house.open("vn0"));
-        EXPECT_STREQ("new", house.bss(1).Ssid) << c.what;
-        EXPECT_STREQ("new passphrase", house.sec(1).PSK) << c.what;
-        EXPECT_EQ(AKM_WPAPSKWPA2PSK, house.sec(1).AuthMode) << c.what;
-        EXPECT_STREQ("c", house.bss(2).Ssid) << c.what;
+        testbed.close("vn0");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_STREQ("new", testbed.bss(1).Ssid) << c.what;
+        EXPECT_STREQ("new passphrase", testbed.sec(1).PSK) << c.what;
+        EXPECT_EQ(AKM_WPAPSKWPA2PSK, testbed.sec(1).AuthMode) << c.what;
+        EXPECT_STREQ("c", testbed.bss(2).Ssid) << c.what;
     }
 }
 
 TEST(WpsProfile, OpenedNetworkStaysOpenAfterRestart)
 {
-    WpsProfileTestbed house("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
-                            "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
-    house.applyCredential(1, network("new", 1, 1, ""));
-    house.writeProfile(1);
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ(AKM_OPEN, house.sec(1).AuthMode);
-    EXPECT_EQ(CIPHER_NONE, house.sec(1).PairwiseCipher);
-    EXPECT_EQ(AKM_WPAPSKWPA2PSK, house.sec(0).AuthMode);
-    EXPECT_EQ(CIPHER_TKIPCCMP128, house.sec(0).PairwiseCipher);
+    WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\nWPAPSK=11111111;22222222\n"
+                              "WpaMixPairCipher=WPA_TKIP_WPA2_AES;WPA_TKIP_WPA2_AES\n");
+    testbed.applyCredential(1, network("new", 1, 1, ""));
+    testbed.writeProfile(1);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(AKM_OPEN, testbed.sec(1).AuthMode);
+    EXPECT_EQ(CIPHER_NONE, testbed.sec(1).PairwiseCipher);
+    EXPECT_EQ(AKM_WPAPSKWPA2PSK, testbed.sec(0).AuthMode);
+    EXPECT_EQ(CIPHER_TKIPCCMP128, testbed.sec(0).PairwiseCipher);
 }
 
 TEST(WpsProfile, FailedWriteKeepsOldProfile)
 {
     const std::string before = "# Default\nSSID=ci\nCountryCode=DE\n";
     for (const u64 writes : {1, 2}) { // that fail: the second one would give the old text back
-        WpsProfileTestbed house("SSID=ci\nCountryCode=DE\n");
-        house.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
-        house.kernel.faults.in_a_row = writes;
-        house.kernel.faults.file_write = 1;
-        EXPECT_EQ(before, house.writeProfile(0));
+        WpsProfileTestbed testbed("SSID=ci\nCountryCode=DE\n");
+        testbed.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
+        testbed.kernel.faults.consecutive_failures = writes;
+        testbed.kernel.faults.file_write = 1;
+        EXPECT_EQ(before, testbed.writeProfile(0));
     }
 }
 
 // It may have got lost in a power cut. Its first line has to be there, or the card doesn't start with it.
 TEST(WpsProfile, EmptyProfileBecomesValid)
 {
-    WpsProfileTestbed house("");
-    house.write(WpsProfileTestbed::PROFILE, "");
-    house.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
-    house.writeProfile(0);
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_STREQ("new", house.bss(0).Ssid);
+    WpsProfileTestbed testbed("");
+    testbed.write(WpsProfileTestbed::PROFILE, "");
+    testbed.applyCredential(0, network("new", 0x20, 8, "new passphrase"));
+    testbed.writeProfile(0);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_STREQ("new", testbed.bss(0).Ssid);
 }
 
 // What is left of a longer one is blank, and would be read and written with the rest.
 TEST(WpsProfile, RepeatedWpsDoesNotGrowProfile)
 {
-    WpsProfileTestbed house("SSID=ci\n");
-    const auto size_with = [&house](const std::string &name) {
-        house.applyCredential(0, network(name, 0x20, 8, "new passphrase"));
-        return house.writeProfile(0).size();
+    WpsProfileTestbed testbed("SSID=ci\n");
+    const auto size_with = [&testbed](const std::string &name) {
+        testbed.applyCredential(0, network(name, 0x20, 8, "new passphrase"));
+        return testbed.writeProfile(0).size();
     };
     const std::string long_name = "a name as long as can be";
     const std::size_t size = size_with(long_name);
     EXPECT_EQ(size, size_with("short"));
-    const std::filesystem::path path = std::filesystem::path(house.root) / WpsProfileTestbed::PROFILE; // kept elsewhere
+    const std::filesystem::path path =
+        std::filesystem::path(testbed.root) / WpsProfileTestbed::PROFILE; // kept elsewhere
     std::filesystem::rename(path, path.parent_path() / "kept.dat");
     std::filesystem::create_symlink("kept.dat", path);
     EXPECT_EQ(size, size_with(long_name));
-    EXPECT_NE(std::string::npos, house.read().find(long_name));
+    EXPECT_NE(std::string::npos, testbed.read().find(long_name));
 }
 
 TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
 {
-    WpsProfileTestbed house(
+    WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=a;b\nAuthMode=OPEN;OPEN\nEncrypType=WEP;WEP\nDefaultKeyID=1;1\nKey1Type=1;1;1;1;1\n"
         "Key1Str=aaaaa;bbbbb\nWscV2Support=0;0\n");
-    house.applyCredential(1, network("new", 1, 2, "ccccc"));
-    const std::string text = house.writeProfile(1);
+    testbed.applyCredential(1, network("new", 1, 2, "ccccc"));
+    const std::string text = testbed.writeProfile(1);
     EXPECT_NE(std::string::npos, text.find("\nKey1Type=1;0\nKey1Str=6161616161;6363636363\n")) << text;
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    EXPECT_EQ('a', house.sec(0).WepKey[0].Key[0]);
-    EXPECT_EQ('c', house.sec(1).WepKey[0].Key[0]);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ('a', testbed.sec(0).WepKey[0].Key[0]);
+    EXPECT_EQ('c', testbed.sec(1).WepKey[0].Key[0]);
 }
 
 // Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open
@@ -227,111 +228,112 @@ TEST(WpsProfile, KeyIsWrittenWithoutUnstorableSsid)
 {
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
     for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {
-        WpsProfileTestbed house("BssidNum=2\nSSID=a;b\n");
-        house.applyCredential(1, network("good", 0x20, 8, "new\npassphrase"));
-        EXPECT_EQ(before, house.writeProfile(1));
-        house.applyCredential(1, network(name, 0x20, 8, "new passphrase"));
+        WpsProfileTestbed testbed("BssidNum=2\nSSID=a;b\n");
+        testbed.applyCredential(1, network("good", 0x20, 8, "new\npassphrase"));
+        EXPECT_EQ(before, testbed.writeProfile(1));
+        testbed.applyCredential(1, network(name, 0x20, 8, "new passphrase"));
         EXPECT_EQ(before + "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK1=\nWPAPSK2=new passphrase\n"
                            "WscConfStatus=2;0\n",
-                  house.writeProfile(1))
+                  testbed.writeProfile(1))
             << name;
     }
 }
 
 TEST(WpsProfile, NewNetworkIsWrittenToProfileOfItsBand)
 {
-    House house("");
+    Testbed testbed("");
     const auto path = [&](const char *band) {
-        return std::filesystem::path(house.root) / "etc/wireless/ql5290" / (std::string("ql5290.1.") + band + "G.dat");
+        return std::filesystem::path(testbed.root) / "etc/wireless/ql5290" /
+               (std::string("ql5290.1.") + band + "G.dat");
     };
     std::filesystem::create_directories(path("2").parent_path());
     std::ofstream(path("5")) << "Default\nBssidNum=2\nSSID=five;guests\nDBDC_MODE=1\nWirelessMode=14\n";
     std::ofstream(path("2")) << "Default\nBssidNum=2\nSSID=two;more\nDBDC_MODE=1\nWirelessMode=9\n";
-    ASSERT_EQ(0, house.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn0"));
     for (const u8 changed : {1, 3}) { // one on each band, at the same moment
-        WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[changed].WscControl;
+        WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[changed].WscControl;
         const WSC_CREDENTIAL credential = network("new", 0x20, 8, "new passphrase");
         wsc.EntryIfIdx = changed;
-        WscWriteConfToPortCfg(house.pAd, &wsc, &credential);
-        WscQueueProfileWrite(house.pAd, changed);
+        WscWriteConfToPortCfg(testbed.pAd, &wsc, &credential);
+        WscQueueProfileWrite(testbed.pAd, changed);
     }
-    house.wait(10);
-    house.close("vn0");
-    ASSERT_EQ(0, house.open("vn0"));
-    const auto name = [&](u32 i) { return std::string(house.pAd->ApCfg.MBSSID[i].Ssid); };
+    testbed.wait(10);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const auto name = [&](u32 i) { return std::string(testbed.pAd->ApCfg.MBSSID[i].Ssid); };
     EXPECT_EQ((Texts{"five", "new", "two", "new"}), (Texts{name(0), name(1), name(2), name(3)}));
-    EXPECT_STREQ("new passphrase", house.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
+    EXPECT_STREQ("new passphrase", testbed.pAd->ApCfg.MBSSID[3].wdev.SecConfig.PSK);
 }
 
 // --- a file that is carried from one device to the next --------------------------------------------------------------
 TEST(WpsXmlFile, ExportedSettingsAreImportedByAnotherBss)
 {
-    WpsProfileTestbed house(
+    WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=Tom & \"Ann\";b\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=<pass> & 'word'\n");
-    ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 0, "/profile.xml"));
-    const std::string text = house.read("profile.xml");
+    ASSERT_EQ(1, WscWriteProfileToUfdFile(testbed.pAd, 0, "/profile.xml"));
+    const std::string text = testbed.read("profile.xml");
     EXPECT_NE(std::string::npos, text.find("\t<ssid xml:space=\"preserve\">Tom &amp; &quot;Ann&quot;</ssid>\n"))
         << text;
-    house.wsc(1);
-    ASSERT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 1, "/profile.xml"));
-    EXPECT_STREQ("Tom & \"Ann\"", house.bss(1).Ssid);
-    EXPECT_STREQ("<pass> & 'word'", house.sec(1).PSK);
-    EXPECT_EQ(AKM_WPA2PSK, configured_auth_mode(house.sec(1)));
-    EXPECT_EQ(1u << 1, house.pAd->WriteWscCfgToDatFile) << "its task writes it";
+    testbed.wsc(1);
+    ASSERT_EQ(1, WscReadProfileFromUfdFile(testbed.pAd, 1, "/profile.xml"));
+    EXPECT_STREQ("Tom & \"Ann\"", testbed.bss(1).Ssid);
+    EXPECT_STREQ("<pass> & 'word'", testbed.sec(1).PSK);
+    EXPECT_EQ(AKM_WPA2PSK, configured_auth_mode(testbed.sec(1)));
+    EXPECT_EQ(1u << 1, testbed.pAd->WriteWscCfgToDatFile) << "its task writes it";
 
-    house.bss(1).wdev.SecConfig.NextAuthMode = AKM_OPEN;
-    house.bss(1).wdev.SecConfig.NextCipher = CIPHER_NONE;
-    ASSERT_EQ(1, WscWriteProfileToUfdFile(house.pAd, 1, "/open.xml"));
-    EXPECT_NE(std::string::npos, house.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
-    house.pAd->WriteWscCfgToDatFile = 0;
+    testbed.bss(1).wdev.SecConfig.NextAuthMode = AKM_OPEN;
+    testbed.bss(1).wdev.SecConfig.NextCipher = CIPHER_NONE;
+    ASSERT_EQ(1, WscWriteProfileToUfdFile(testbed.pAd, 1, "/open.xml"));
+    EXPECT_NE(std::string::npos, testbed.read("open.xml").find("<encryption>none</encryption>\n\t\t<keyProvided"));
+    testbed.pAd->WriteWscCfgToDatFile = 0;
 }
 
 TEST(WpsXmlFile, DaemonImportsItIntoUnconfiguredBssOnly)
 {
-    WpsProfileTestbed house(
+    WpsProfileTestbed testbed(
         "BssidNum=2\nSSID=ci;fresh\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\nWPAPSK1=open sesame\n"
         "WscConfMode=7;5\nWscConfStatus=2;1\n");
-    house.open("vn1");
-    SetupDaemon old(house, "vn0"), fresh(house, "vn1");
-    EXPECT_EQ(-T_EINVAL, old.set(SetupDaemon::READ_FILE, "/p.xml")) << "it has settings";
-    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::WRITE_FILE, "/p.xml")) << "it has none";
-    EXPECT_EQ(-T_EINVAL, fresh.set(SetupDaemon::READ_FILE, "/p.xml")) << "there is no file";
-    EXPECT_EQ(0, old.set(SetupDaemon::WRITE_FILE, "/p.xml"));
-    EXPECT_EQ(0, fresh.set(SetupDaemon::READ_FILE, "/p.xml"));
-    house.wait(100);
-    EXPECT_EQ(AKM_WPA2PSK, house.sec(1).AuthMode) << "it is on the air";
-    EXPECT_NE(std::string::npos, house.read().find("\nWscConfStatus=2;2\n")) << house.read();
+    testbed.open("vn1");
+    WpsDaemon old(testbed, "vn0"), fresh(testbed, "vn1");
+    EXPECT_EQ(-T_EINVAL, old.set(WpsDaemon::READ_FILE, "/p.xml")) << "it has settings";
+    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::WRITE_FILE, "/p.xml")) << "it has none";
+    EXPECT_EQ(-T_EINVAL, fresh.set(WpsDaemon::READ_FILE, "/p.xml")) << "there is no file";
+    EXPECT_EQ(0, old.set(WpsDaemon::WRITE_FILE, "/p.xml"));
+    EXPECT_EQ(0, fresh.set(WpsDaemon::READ_FILE, "/p.xml"));
+    testbed.wait(100);
+    EXPECT_EQ(AKM_WPA2PSK, testbed.sec(1).AuthMode) << "it is on the air";
+    EXPECT_NE(std::string::npos, testbed.read().find("\nWscConfStatus=2;2\n")) << testbed.read();
 
     const air::Bytes ready{0x10, 0x41, 0, 1, 1, 0x10, 0x12, 0, 2, 0, 4};
-    EXPECT_EQ(0, old.set(SetupDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_EQ(0, fresh.set(SetupDaemon::SELECTED_REGISTRAR, ready));
-    EXPECT_TRUE(announces(house.wsc(0)));
-    EXPECT_FALSE(announces(house.wsc(1))) << "it relays for nobody";
-    house.wait(121'000);
-    EXPECT_FALSE(announces(house.wsc(0)));
+    EXPECT_EQ(0, old.set(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_EQ(0, fresh.set(WpsDaemon::SELECTED_REGISTRAR, ready));
+    EXPECT_TRUE(announcesRegistrar(testbed.wsc(0)));
+    EXPECT_FALSE(announcesRegistrar(testbed.wsc(1))) << "it relays for nobody";
+    testbed.wait(121'000);
+    EXPECT_FALSE(announcesRegistrar(testbed.wsc(0)));
 }
 
 // Its owner reads one file into the network of each band.
 TEST(WpsXmlFile, ImportConfiguresBothBands)
 {
-    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
-                     "WscConfStatus=1;1\n",
-                     {"vn0", "vn1"});
-    std::ofstream(std::filesystem::path(house.root) / "new.xml")
+    WpsTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                       "WscConfStatus=1;1\n",
+                       {"vn0", "vn1"});
+    std::ofstream(std::filesystem::path(testbed.root) / "new.xml")
         << "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
            "<encryption>AES</encryption><networkKey>a new passphrase</networkKey>";
     for (const char *device : {"vn0", "vn1"})
-        EXPECT_EQ(0, SetupDaemon(house, device).set(SetupDaemon::READ_FILE, "/new.xml")) << device;
-    house.wait(1000);
+        EXPECT_EQ(0, WpsDaemon(testbed, device).set(WpsDaemon::READ_FILE, "/new.xml")) << device;
+    testbed.wait(1000);
     for (const u8 channel : {6, 36}) {
-        house.station("tv").habits.channels = {channel};
-        EXPECT_TRUE(house.joins("tv", "new", "a new passphrase")) << u32(channel);
+        testbed.station("tv").behaviour.channels = {channel};
+        EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase")) << u32(channel);
     }
 }
 
 TEST(WpsXmlFile, InvalidFileChangesNothing)
 {
-    WpsProfileTestbed house("SSID=ci\n");
+    WpsProfileTestbed testbed("SSID=ci\n");
     const std::string good = "<?xml version=\"1.0\"?><ssid>new</ssid><authentication>WPA2PSK</authentication>"
                              "<encryption>AES</encryption><networkKey>passphrase</networkKey>";
     const struct {
@@ -341,61 +343,61 @@ TEST(WpsXmlFile, InvalidFileChangesNothing)
         {"AES", ""}, {"passphrase", "short"},       {"</networkKey>", ""}, {"passphrase", std::string(64, 'x')}};
     for (const auto &c : cases) {
         std::string text = good;
-        house.write("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
-        EXPECT_EQ(0, WscReadProfileFromUfdFile(house.pAd, 0, "/bad.xml")) << c.part;
+        testbed.write("bad.xml", text.replace(text.find(c.part), c.part.size(), c.instead));
+        EXPECT_EQ(0, WscReadProfileFromUfdFile(testbed.pAd, 0, "/bad.xml")) << c.part;
     }
-    EXPECT_EQ(0, WscReadProfileFromUfdFile(house.pAd, 0, "/none.xml"));
-    EXPECT_STREQ("ci", house.bss(0).Ssid);
-    house.write("good.xml", good);
-    EXPECT_EQ(1, WscReadProfileFromUfdFile(house.pAd, 0, "/good.xml"));
-    house.pAd->WriteWscCfgToDatFile = 0;
+    EXPECT_EQ(0, WscReadProfileFromUfdFile(testbed.pAd, 0, "/none.xml"));
+    EXPECT_STREQ("ci", testbed.bss(0).Ssid);
+    testbed.write("good.xml", good);
+    EXPECT_EQ(1, WscReadProfileFromUfdFile(testbed.pAd, 0, "/good.xml"));
+    testbed.pAd->WriteWscCfgToDatFile = 0;
 }
 
 TEST(WpsProfile, NewSettingsWaitForChannelSwitchAfterRadar)
 {
-    RadarHouse house("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
-    ASSERT_EQ(0, house.open("vn0"));
-    house.pass(75);
-    ASSERT_TRUE(house.serves());
-    house.radar();
-    house.kernel.run(300 * MS);
-    ASSERT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode);
-    WSC_CTRL &wsc = house.pAd->ApCfg.MBSSID[0].WscControl;
+    RadarTestbed testbed("WirelessMode=14\nChannel=52\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCSPeriod=10\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(75);
+    ASSERT_TRUE(testbed.isBeaconing());
+    testbed.radar();
+    testbed.kernel.run(300 * MS);
+    ASSERT_EQ(RD_SWITCHING_MODE, testbed.pAd->Dot11_H.RDMode);
+    WSC_CTRL &wsc = testbed.pAd->ApCfg.MBSSID[0].WscControl;
     wsc.WscProfile.Profile[0] = network("new", 0x20, 8, "new passphrase");
-    WscUpdatePortCfgTimeout(house.pAd, &wsc);
-    house.kernel.run(300 * MS);
-    EXPECT_EQ(RD_SWITCHING_MODE, house.pAd->Dot11_H.RDMode) << "its stations have not heard where to";
-    house.pass(70);
-    EXPECT_TRUE(house.serves());
-    EXPECT_EQ(AKM_WPA2PSK, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
-    EXPECT_EQ("", house.wrong);
+    WscUpdatePortCfgTimeout(testbed.pAd, &wsc);
+    testbed.kernel.run(300 * MS);
+    EXPECT_EQ(RD_SWITCHING_MODE, testbed.pAd->Dot11_H.RDMode) << "its stations have not heard where to";
+    testbed.waitSeconds(70);
+    EXPECT_TRUE(testbed.isBeaconing());
+    EXPECT_EQ(AKM_WPA2PSK, testbed.pAd->ApCfg.MBSSID[0].wdev.SecConfig.AuthMode);
+    EXPECT_EQ("", testbed.wrong);
 }
 
 // The access point makes the key, and whoever gets it is back with it a second later.
 TEST(WpsProfile, GeneratedKeySurvivesRestart)
 {
-    House house("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
-                "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\nWscDefaultSSID4=home\n");
+    Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID=a;b;c;fresh\n"
+                    "WscConfMode=7;7;7;7\nWscConfStatus=2;2;2;1\nWscSecurityMode=0;0;0;0\nWscDefaultSSID4=home\n");
     for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
-        ASSERT_EQ(0, house.open(device));
-    Station &tv = house.station("tv"), &lamp = house.station("lamp"), &phone = house.station("phone");
+        ASSERT_EQ(0, testbed.open(device));
+    Station &tv = testbed.station("tv"), &lamp = testbed.station("lamp"), &phone = testbed.station("phone");
     ASSERT_TRUE(tv.join("a"));
     ASSERT_TRUE(lamp.join("c"));
-    EXPECT_EQ(0, house.set("vn0", "WscMode=2"));
-    EXPECT_EQ(0, house.set("vn3", "WscMode=2"));
-    EXPECT_EQ(0, house.set("vn3", "WscGetConf=1"));
+    EXPECT_EQ(0, testbed.set("vn0", "WscMode=2"));
+    EXPECT_EQ(0, testbed.set("vn3", "WscMode=2"));
+    EXPECT_EQ(0, testbed.set("vn3", "WscGetConf=1"));
     const auto got = air::setUp(phone, "fresh");
     ASSERT_TRUE(got);
     EXPECT_EQ("home", got->ssid);
     EXPECT_TRUE(tv.joined());
-    EXPECT_EQ(0, tv.farewell);
+    EXPECT_EQ(0, tv.deauth);
     EXPECT_TRUE(lamp.joined() || lamp.join("c"));
-    EXPECT_EQ(0u, house.pAd->ApCfg.MBSSID[0].wdev.SecConfig.NextAuthMode);
+    EXPECT_EQ(0u, testbed.pAd->ApCfg.MBSSID[0].wdev.SecConfig.NextAuthMode);
 
     for (const char *device : {"vn3", "vn2", "vn1", "vn0"})
-        house.close(device);
+        testbed.close(device);
     for (const char *device : {"vn0", "vn1", "vn2", "vn3"})
-        ASSERT_EQ(0, house.open(device));
+        ASSERT_EQ(0, testbed.open(device));
     EXPECT_TRUE(phone.join("home")) << "with the same key";
     EXPECT_TRUE(tv.join("a"));
 }
@@ -411,28 +413,28 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
                  {"opened later", "WscConfMode=7;0\nWscConfStatus=1\n", true}};
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        SetupHouse house(
+        WpsTestbed testbed(
             std::string("BssidNum=3\nDBDC_MODE=1\nWirelessMode=9;14;14\nChannel=6;36;36\nSSID=ci;ci;guests\n") +
                 c.setup,
             {"vn0", "vn2"});
-        EXPECT_EQ(0, c.is_closed ? 0 : house.open("vn1"));
-        house.pushButton();
-        const auto got = air::setUp(house.station("phone"), "ci");
+        EXPECT_EQ(0, c.is_closed ? 0 : testbed.open("vn1"));
+        testbed.startPushButton();
+        const auto got = air::setUp(testbed.station("phone"), "ci");
         ASSERT_TRUE(got);
-        EXPECT_EQ(0, c.is_closed ? house.open("vn1") : 0);
-        Station &stranger = house.station("stranger"), &tv = house.station("tv");
-        stranger.habits.channels = tv.habits.channels = {36};
+        EXPECT_EQ(0, c.is_closed ? testbed.open("vn1") : 0);
+        Station &stranger = testbed.station("stranger"), &tv = testbed.station("tv");
+        stranger.behaviour.channels = tv.behaviour.channels = {36};
         for (const char *start : {"at once", "anew"}) {
             stranger.join("ci");
-            stranger.say(house.stack("vn1").address(), "let me in");
-            house.wait(100);
-            EXPECT_EQ(Texts{}, house.stack("vn1").heard()) << start;
-            EXPECT_TRUE(house.joins("tv", got->ssid, got->key)) << start;
+            stranger.sendMessage(testbed.stack("vn1").address(), "let me in");
+            testbed.wait(100);
+            EXPECT_EQ(Texts{}, testbed.stack("vn1").receivedMessages()) << start;
+            EXPECT_TRUE(testbed.joins("tv", got->ssid, got->key)) << start;
             EXPECT_TRUE(stranger.join("guests")) << "another name, " << start;
             for (const char *device : {"vn2", "vn1", "vn0"})
-                EXPECT_EQ(0, house.close(device));
+                EXPECT_EQ(0, testbed.close(device));
             for (const char *device : {"vn0", "vn1", "vn2"})
-                EXPECT_EQ(0, house.open(device));
+                EXPECT_EQ(0, testbed.open(device));
         }
     }
 }
@@ -440,12 +442,12 @@ TEST(WpsProfile, FirstEnrolleeSecuresSameSsidOnBothBands)
 // One network is new, and the profile says nothing of the other one's status: a guest gets that one as it is.
 TEST(WpsProfile, NetworkWithoutStatusCountsAsConfigured)
 {
-    SetupHouse house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
-                     "WscConfStatus=1\n",
-                     {"vn0", "vn1"});
-    house.pushButton("vn1");
-    house.station("phone").habits.channels = {36};
-    const auto got = air::setUp(house.station("phone"), "ci");
+    WpsTestbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;ci\nWscConfMode=7;7\n"
+                       "WscConfStatus=1\n",
+                       {"vn0", "vn1"});
+    testbed.startPushButton("vn1");
+    testbed.station("phone").behaviour.channels = {36};
+    const auto got = air::setUp(testbed.station("phone"), "ci");
     ASSERT_TRUE(got);
     EXPECT_EQ("", got->key);
 }
@@ -457,53 +459,53 @@ static const air::Credential FRESH{.ssid = "new", .key = "a new passphrase"};
 // also after the next start: with shared keys, or with a setup that rests while it hides.
 TEST(WpsProfile, ReconfiguredBssLeavesOthersUnchanged)
 {
-    SetupHouse house("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
-                     "EncrypType=AES;WEP;AES\nWPAPSK1=open sesame\nWPAPSK3=other key\nDefaultKeyID=1;1;1\n"
-                     "Key1Type=0;0;0\nKey1Str2=0102030405\nWscConfMode=7;0;7\nWscConfStatus=2;2;2\n",
-                     {"vn0", "vn1", "vn2"});
-    Station &radio = house.station("radio");
-    radio.habits.wep_key = hex("01 02 03 04 05");
-    radio.habits.wep_shared = true;
+    WpsTestbed testbed("BssidNum=3\nSSID=ci;old;hidden\nHideSSID=0;0;1\nAuthMode=WPA2PSK;WEPAUTO;WPA2PSK\n"
+                       "EncrypType=AES;WEP;AES\nWPAPSK1=open sesame\nWPAPSK3=other key\nDefaultKeyID=1;1;1\n"
+                       "Key1Type=0;0;0\nKey1Str2=0102030405\nWscConfMode=7;0;7\nWscConfStatus=2;2;2\n",
+                       {"vn0", "vn1", "vn2"});
+    Station &radio = testbed.station("radio");
+    radio.behaviour.wep_key = hex("01 02 03 04 05");
+    radio.behaviour.wep_shared = true;
     EXPECT_TRUE(radio.join("old"));
-    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH).finished);
-    house.wait(3000);
-    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
-    EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.farewell;
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), FRESH).finished);
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
+    EXPECT_TRUE(radio.joined()) << "sent away, reason " << radio.deauth;
 
     for (const char *device : {"vn2", "vn1", "vn0"})
-        EXPECT_EQ(0, house.close(device));
+        EXPECT_EQ(0, testbed.close(device));
     for (const char *device : {"vn0", "vn1", "vn2"})
-        EXPECT_EQ(0, house.open(device));
-    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
+        EXPECT_EQ(0, testbed.open(device));
+    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
     EXPECT_TRUE(radio.join("old"));
-    house.run({"HideSSID=0"}, "vn2");
-    house.pushButton("vn2");
+    testbed.run({"HideSSID=0"}, "vn2");
+    testbed.startPushButton("vn2");
 }
 
 // Memory is short in the moment when the new network is taken up.
 TEST(WpsProfile, NewSettingsApplyDespiteFailedAllocations)
 {
-    SetupHouse house;
-    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), FRESH, 500).finished);
-    for (u32 ms = 0; ms < 700 && house.wsc.WscUpdatePortCfgTimerRunning; ms++) {
-        house.kernel.faults.allocation = 1;
-        house.wait(1);
+    WpsTestbed testbed;
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), FRESH, 500).finished);
+    for (u32 ms = 0; ms < 700 && testbed.wsc.WscUpdatePortCfgTimerRunning; ms++) {
+        testbed.kernel.faults.allocation = 1;
+        testbed.wait(1);
     }
-    house.kernel.faults.allocation = 0;
-    house.wait(5000);
-    EXPECT_TRUE(house.joins("tv", "new", "a new passphrase"));
+    testbed.kernel.faults.allocation = 0;
+    testbed.wait(5000);
+    EXPECT_TRUE(testbed.joins("tv", "new", "a new passphrase"));
 }
 
 // A box comes with a key of its own. A registrar leaves it as it is: from then on it is the house's.
 TEST(WpsProfile, SettingsConfirmedByRegistrarSurviveRestart)
 {
-    SetupHouse house(SetupHouse::home("WscConfMode=7\nWscConfStatus=1\n"));
-    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "ci", .key = "open sesame"}).finished);
-    house.wait(5000);
-    EXPECT_EQ(0, house.close("vn0"));
-    EXPECT_EQ(0, house.open("vn0"));
-    house.pushButton();
-    EXPECT_TRUE(air::setUp(house.station("guest"), "ci"));
-    house.wait(5000);
-    EXPECT_TRUE(house.joins("tv", "ci", "open sesame"));
+    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "ci", .key = "open sesame"}).finished);
+    testbed.wait(5000);
+    EXPECT_EQ(0, testbed.close("vn0"));
+    EXPECT_EQ(0, testbed.open("vn0"));
+    testbed.startPushButton();
+    EXPECT_TRUE(air::setUp(testbed.station("guest"), "ci"));
+    testbed.wait(5000);
+    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
 }

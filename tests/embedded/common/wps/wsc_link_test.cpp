@@ -13,23 +13,23 @@
 #include <map>
 #include <set>
 
-using air::SetupPartner;
+using air::WpsPeer;
 
 struct WithPartner {
-    SetupPartner partner;
+    WpsPeer partner;
 };
 
 struct WpsLinkTestbed : WithPartner, RootApTestbed {
     explicit WpsLinkTestbed(const std::string &pin, const std::string &name = "next door", u8 channel = 36,
                             const std::string &more = "")
-        : WithPartner{{SetupPartner::Role::Registrar,
-                       SetupPartner::Place::AccessPoint,
+        : WithPartner{{WpsPeer::Role::Registrar,
+                       WpsPeer::Place::AccessPoint,
                        pin,
                        {.ssid = name, .key = "open sesame"}}},
           RootApTestbed({.ssid = name,
                          .passphrase = "open sesame",
                          .bandwidth = channel > 14 ? u8(0) : u8(1),
-                         .more_elements = setupAnnouncement(partner)},
+                         .more_elements = wpsBeaconElement(partner)},
                         channel, more)
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
@@ -47,67 +47,65 @@ TEST(WpsLink, PushButtonFindsAndJoinsNetwork)
 {
     for (const char *before : {"ApCliEncrypType=NONE", "ApCliEncrypType=WEP"}) {
         SCOPED_TRACE(before);
-        WpsLinkTestbed house("", "caf\xC3\xA9");
+        WpsLinkTestbed testbed("", "caf\xC3\xA9");
         for (const char *command : {before, "ApCliKey1=0102030405", "WscMode=2", "WscGetConf=1"})
-            EXPECT_EQ(0, house.set("apcli0", command));
-        for (u32 s = 0; s < 60 && !house.partner.finished; s++)
-            house.wait(1000);
-        EXPECT_TRUE(house.partner.finished);
-        ASSERT_TRUE(house.waitUntilUp());
-        house.expectTrafficBothWays();
-        EXPECT_EQ(0, house.link.Holds);
-        EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+            EXPECT_EQ(0, testbed.set("apcli0", command));
+        for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
+            testbed.wait(1000);
+        EXPECT_TRUE(testbed.partner.finished);
+        ASSERT_TRUE(testbed.waitUntilUp());
+        testbed.expectTrafficBothWays();
+        EXPECT_EQ(0, testbed.link.Holds);
+        EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
     }
 }
 
 // It has 40 MHz on the other side. All of the radio go there with the link, and their beacons say where the radio is.
 TEST(WpsLink, BandAdoptsSecondaryChannelOfRootAp)
 {
-    WpsLinkTestbed house("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
-    EXPECT_EQ(3, house.qchip.state.bands[0].central_channel);
-    EXPECT_EQ(0, house.set("apcli0", "WscMode=2") | house.set("apcli0", "WscGetConf=1"));
-    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
-        house.wait(1000);
-    ASSERT_TRUE(house.waitUntilUp());
-    house.wait(1000);
-    EXPECT_EQ(7, house.qchip.state.bands[0].central_channel);
+    WpsLinkTestbed testbed("", "next door", 5, "HT_BW=1\nHT_EXTCHA=0\nHT_BSSCoexistence=0\n");
+    EXPECT_EQ(3, testbed.qchip.state.bands[0].central_channel);
+    EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2") | testbed.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
+        testbed.wait(1000);
+    ASSERT_TRUE(testbed.waitUntilUp());
+    testbed.wait(1000);
+    EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
 }
 
 // One button for the whole house: another card waits for guests meanwhile, and is none for our link. Nor is the link
 // one of its guests, of whom only one may have pushed a button.
 TEST(WpsLink, PushOnBothCardsCausesNoPbcOverlap)
 {
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
-                {.cards = 2});
-    house.chip(1).listenTo(house.air);
-    SetupPartner partner{SetupPartner::Role::Registrar,
-                         SetupPartner::Place::AccessPoint,
-                         "",
-                         {.ssid = "next door", .key = "open sesame"}};
-    air::RootAp root(house.air, RootApTestbed::ROOT, 36,
-                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)});
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open barley\nWscConfMode=7\nWscConfStatus=2\n",
+                    {.cards = 2});
+    testbed.chip(1).listenTo(testbed.air);
+    WpsPeer partner{
+        WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = "next door", .key = "open sesame"}};
+    air::RootAp root(testbed.air, RootApTestbed::ROOT, 36,
+                     {.ssid = "next door", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)});
     root.answer = [&](auto eapol) { return partner.answer(eapol); };
     for (const char *device : {"vn0", "vni0", "apcli0"})
-        ASSERT_EQ(0, house.open(device));
-    EXPECT_EQ(0, house.set("apcli0", "WscConfMode=1") | house.set("vni0", "SSID=guests"));
+        ASSERT_EQ(0, testbed.open(device));
+    EXPECT_EQ(0, testbed.set("apcli0", "WscConfMode=1") | testbed.set("vni0", "SSID=guests"));
     for (const char *device : {"vni0", "apcli0"})
-        EXPECT_EQ(0, house.set(device, "WscMode=2") | house.set(device, "WscGetConf=1")) << device;
+        EXPECT_EQ(0, testbed.set(device, "WscMode=2") | testbed.set(device, "WscGetConf=1")) << device;
     for (u32 s = 0; s < 60 && !partner.finished; s++)
-        house.wait(1000);
+        testbed.wait(1000);
     EXPECT_TRUE(partner.finished);
-    EXPECT_TRUE(air::setUp(house.station("guest"), "guests"));
+    EXPECT_TRUE(air::setUp(testbed.station("guest"), "guests"));
 }
 
 // A repeater has a card for each band, and one button. A router that hears two devices lets neither in.
 TEST(WpsLink, LinksOfBothCardsShareOneUuid)
 {
-    House house("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
-    house.chip(1).listenTo(house.air);
+    Testbed testbed("SSID=ci\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+    testbed.chip(1).listenTo(testbed.air);
     for (const char *device : {"vn0", "vni0", "apcli0", "apclii0"})
-        ASSERT_EQ(0, house.open(device));
+        ASSERT_EQ(0, testbed.open(device));
     std::set<air::Address> links;
     std::set<Bytes> devices;
-    house.air.tap = [&](const air::Frame &frame) {
+    testbed.air.tap = [&](const air::Frame &frame) {
         const Bytes button = hex("10 12 00 02 00 04"), uuid = hex("10 47 00 10"), &all = frame.bytes;
         const auto at = std::search(all.begin(), all.end(), uuid.begin(), uuid.end());
         if (frame.kind() != air::PROBE_REQUEST || all.end() - at < 20 ||
@@ -118,30 +116,30 @@ TEST(WpsLink, LinksOfBothCardsShareOneUuid)
     };
     for (const char *device : {"apcli0", "apclii0"})
         for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-            EXPECT_EQ(0, house.set(device, command));
-    house.wait(10'000);
+            EXPECT_EQ(0, testbed.set(device, command));
+    testbed.wait(10'000);
     EXPECT_EQ((std::pair{2, 1}), (std::pair{int(links.size()), int(devices.size())}));
 }
 
 TEST(WpsLink, PinJoinsNamedNetwork)
 {
-    WpsLinkTestbed house("12345670");
-    EXPECT_EQ(0, house.set("apcli0", "WscVendorPinCode=12345670"));
-    EXPECT_EQ(0, house.set("apcli0", "ApCliWscSsid=next door"));
-    EXPECT_EQ(0, house.set("apcli0", "WscMode=1"));
-    EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
-    for (u32 s = 0; s < 60 && !house.partner.finished; s++)
-        house.wait(1000);
-    EXPECT_TRUE(house.partner.finished);
-    ASSERT_TRUE(house.waitUntilUp());
-    house.expectTrafficBothWays();
+    WpsLinkTestbed testbed("12345670");
+    EXPECT_EQ(0, testbed.set("apcli0", "WscVendorPinCode=12345670"));
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliWscSsid=next door"));
+    EXPECT_EQ(0, testbed.set("apcli0", "WscMode=1"));
+    EXPECT_EQ(0, testbed.set("apcli0", "WscGetConf=1"));
+    for (u32 s = 0; s < 60 && !testbed.partner.finished; s++)
+        testbed.wait(1000);
+    EXPECT_TRUE(testbed.partner.finished);
+    ASSERT_TRUE(testbed.waitUntilUp());
+    testbed.expectTrafficBothWays();
 }
 
 TEST(WpsLink, JoinsThoughEachMessageIsLostOnce)
 {
-    WpsLinkTestbed house("12345670");
+    WpsLinkTestbed testbed("12345670");
     std::set<std::size_t> lost; // by their lengths, which three of them share
-    house.air.fate = [&](const air::Frame &frame) {
+    testbed.air.fate = [&](const air::Frame &frame) {
         static const Bytes eap = hex("88 8E 01 00");
         constexpr std::size_t shortest = 60;
         const bool is_message =
@@ -150,12 +148,12 @@ TEST(WpsLink, JoinsThoughEachMessageIsLostOnce)
         return is_message && lost.insert(frame.bytes.size()).second ? air::Fate::IsLost : air::Fate::Arrives;
     };
     for (const char *command : {"WscVendorPinCode=12345670", "ApCliWscSsid=next door", "WscMode=1", "WscGetConf=1"})
-        EXPECT_EQ(0, house.set("apcli0", command));
-    house.wait(60'000);
+        EXPECT_EQ(0, testbed.set("apcli0", command));
+    testbed.wait(60'000);
     EXPECT_EQ(8u, lost.size());
-    house.air.fate = nullptr;
-    ASSERT_TRUE(house.waitUntilUp(60'000));
-    EXPECT_EQ(0u, house.link.WscControl.WscConfMode);
+    testbed.air.fate = nullptr;
+    ASSERT_TRUE(testbed.waitUntilUp(60'000));
+    EXPECT_EQ(0u, testbed.link.WscControl.WscConfMode);
 }
 
 // Whatever goes wrong, the link is its owner's again, and back in the network that it was in.
@@ -175,24 +173,24 @@ TEST(WpsLink, FailureRestoresPreviousNetwork)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        WpsLinkTestbed house(c.pin);
-        house.partner.manners.silent_from = c.silent_from;
-        house.partner.manners.wrong_in = c.wrong_in;
+        WpsLinkTestbed testbed(c.pin);
+        testbed.partner.quirks.silent_from = c.silent_from;
+        testbed.partner.quirks.wrong_in = c.wrong_in;
         for (const char *command : {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame",
                                     "ApCliSsid=next door", "ApCliEnable=1"})
-            EXPECT_EQ(0, house.set("apcli0", command));
-        EXPECT_TRUE(house.waitUntilUp(30'000));
-        EXPECT_EQ(0, house.set("apcli0", "WscMode=2"));
-        EXPECT_EQ(0, house.set("apcli0", "WscGetConf=1"));
-        house.wait(c.end ? 15'000 : 121'000);
+            EXPECT_EQ(0, testbed.set("apcli0", command));
+        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_EQ(0, testbed.set("apcli0", "WscMode=2"));
+        EXPECT_EQ(0, testbed.set("apcli0", "WscGetConf=1"));
+        testbed.wait(c.end ? 15'000 : 121'000);
         if (c.end) {
-            EXPECT_EQ(0, house.set("apcli0", c.end));
+            EXPECT_EQ(0, testbed.set("apcli0", c.end));
         }
-        EXPECT_EQ(0, house.link.Holds);
-        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
-        house.wait(1000);
-        EXPECT_TRUE(house.waitUntilUp(30'000));
-        house.expectTrafficBothWays();
+        EXPECT_EQ(0, testbed.link.Holds);
+        EXPECT_FALSE(testbed.link.WscControl.bWscTrigger);
+        testbed.wait(1000);
+        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        testbed.expectTrafficBothWays();
     }
 }
 
@@ -206,27 +204,27 @@ TEST(WpsLink, StationsOfItsBandStayConnected)
     } cases[] = {{6, "", "WscMode=2"}, {36, "", "WscMode=2"}, {36, "12345670", "WscMode=1"}};
     for (const auto &[channel, pin, mode] : cases) {
         SCOPED_TRACE(std::to_string(channel) + mode);
-        House house(
+        Testbed testbed(
             "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nSSID=a;b;c;d\nApCliEnable=1;1\n"
             "ApCliSsid=home;next door\nApCliWirelessMode=9;14\n");
-        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
-                             {.ssid = "new", .key = "open sesame"});
-        air::RootAp root(house.air, {2, 0, 0, 0, 0, 6}, channel,
-                         {.ssid = "new", .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)}),
-            next_door(house.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"});
+        WpsPeer partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin,
+                        {.ssid = "new", .key = "open sesame"});
+        air::RootAp root(testbed.air, {2, 0, 0, 0, 0, 6}, channel,
+                         {.ssid = "new", .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)}),
+            next_door(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "next door"});
         root.answer = [&](auto eapol) { return partner.answer(eapol); };
         for (const char *device : {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"})
-            ASSERT_EQ(0, house.open(device));
+            ASSERT_EQ(0, testbed.open(device));
         for (const char *ssid : {"a", "b", "c", "d"})
-            EXPECT_TRUE(house.station(ssid).join(ssid));
+            EXPECT_TRUE(testbed.station(ssid).join(ssid));
         for (const char *command :
              {"WscConfMode=1", "WscVendorPinCode=12345670", "ApCliWscSsid=new", mode, "WscGetConf=1"})
-            EXPECT_EQ(0, house.set("apcli0", command));
-        house.wait(30'000);
+            EXPECT_EQ(0, testbed.set("apcli0", command));
+        testbed.wait(30'000);
         EXPECT_EQ(channel == 6, partner.finished);
-        EXPECT_TRUE(house.pAd->ApCfg.ApCliTab[1].bValid);
+        EXPECT_TRUE(testbed.pAd->ApCfg.ApCliTab[1].bValid);
         for (const char *ssid : {"a", "b", "c", "d"})
-            EXPECT_TRUE(house.station(ssid).joined() && !house.station(ssid).farewell) << ssid;
+            EXPECT_TRUE(testbed.station(ssid).joined() && !testbed.station(ssid).deauth) << ssid;
     }
 }
 
@@ -234,32 +232,32 @@ TEST(WpsLink, StationsOfItsBandStayConnected)
 // channel 1 on, and 2.4 GHz was never brought back.
 TEST(WpsLink, ScanDoesNotDisturbOtherBand)
 {
-    House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n");
     for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-        ASSERT_EQ(0, house.open(device));
-    Station &phone = house.station("phone");
+        ASSERT_EQ(0, testbed.open(device));
+    Station &phone = testbed.station("phone");
     ASSERT_TRUE(phone.join("a"));
-    EXPECT_EQ(0, house.set("vn1", "SiteSurvey=1"));
-    house.wait(200);
+    EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
+    testbed.wait(200);
     for (const char *command : {"ApCliWscScanMode=1", "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-        EXPECT_EQ(0, house.set("apcli1", command));
-    house.wait(10'000);
-    house.stack("vn0").send(phone.address(), "hello");
-    house.wait(10);
-    EXPECT_EQ(Texts{"hello"}, phone.heard());
+        EXPECT_EQ(0, testbed.set("apcli1", command));
+    testbed.wait(10'000);
+    testbed.stack("vn0").send(phone.address(), "hello");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
 }
 
 // Nobody pushes the other button. A phone takes seconds for its own setup meanwhile, and others are at a call.
 TEST(WpsLink, ScanLeavesBandMostlyOnItsChannel)
 {
-    RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
-    ASSERT_TRUE(house.join());
+    RootApTestbed testbed({.ssid = "home", .passphrase = "open sesame"});
+    ASSERT_TRUE(testbed.join());
     for (const char *command : {"WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-        EXPECT_EQ(0, house.set("apcli0", command));
+        EXPECT_EQ(0, testbed.set("apcli0", command));
     u32 at_home = 0;
     for (u32 i = 0; i < 300; i++) {
-        house.wait(100);
-        at_home += house.qchip.state.bands[0].control_channel == 36;
+        testbed.wait(100);
+        at_home += testbed.qchip.state.bands[0].control_channel == 36;
     }
     EXPECT_LT(150u, at_home);
 }
@@ -271,15 +269,14 @@ constexpr air::Address OTHER{2, 0, 0, 0, 0, 7};
 struct SecondRootApTestbed : RootApTestbed {
     explicit SecondRootApTestbed(const std::string &pin = "", u8 channel = 36)
         : RootApTestbed({.ssid = "home", .passphrase = "open sesame"}),
-          partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, pin,
-                  {.ssid = "other", .key = "another key"}),
+          partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, pin, {.ssid = "other", .key = "another key"}),
           other(air, OTHER, channel,
-                {.ssid = "other", .passphrase = "another key", .more_elements = setupAnnouncement(partner)})
+                {.ssid = "other", .passphrase = "another key", .more_elements = wpsBeaconElement(partner)})
     {
         other.answer = [this](auto eapol) { return partner.answer(eapol); };
         EXPECT_TRUE(join());
     }
-    SetupPartner partner;
+    WpsPeer partner;
     air::RootAp other;
 
     void run(std::initializer_list<const char *> commands)
@@ -287,7 +284,7 @@ struct SecondRootApTestbed : RootApTestbed {
         for (const char *command : commands)
             EXPECT_EQ(0, set("apcli0", command)) << command;
     }
-    void pushButton() { run({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
+    void startPushButton() { run({"WscMode=2", "WscConfMode=1", "WscGetConf=1"}); }
     void usePin(const char *name)
     {
         run({"WscVendorPinCode=12345670", name, "WscMode=1", "WscConfMode=1", "WscGetConf=1"});
@@ -319,39 +316,39 @@ TEST(WpsLink, FailureReturnsToOwnChannel)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.what);
-        SecondRootApTestbed house(c.pin, c.channel);
-        house.partner.manners.silent_from = c.silent_from;
-        house.partner.manners.wrong_in = c.wrong_in;
+        SecondRootApTestbed testbed(c.pin, c.channel);
+        testbed.partner.quirks.silent_from = c.silent_from;
+        testbed.partner.quirks.wrong_in = c.wrong_in;
         if (*c.pin)
-            house.usePin("ApCliWscSsid=other");
+            testbed.usePin("ApCliWscSsid=other");
         else
-            house.pushButton();
-        house.wait(c.end ? 20'000 : 130'000);
-        EXPECT_FALSE(house.partner.heard.empty());
+            testbed.startPushButton();
+        testbed.wait(c.end ? 20'000 : 130'000);
+        EXPECT_FALSE(testbed.partner.receivedMessages.empty());
         if (c.end)
-            house.run({c.end, "WscStop"});
-        EXPECT_FALSE(house.link.WscControl.bWscTrigger);
-        EXPECT_TRUE(house.waitUntilUp(30'000));
-        EXPECT_STREQ("home", house.link.Ssid);
-        house.expectTrafficBothWays();
+            testbed.run({c.end, "WscStop"});
+        EXPECT_FALSE(testbed.link.WscControl.bWscTrigger);
+        EXPECT_TRUE(testbed.waitUntilUp(30'000));
+        EXPECT_STREQ("home", testbed.link.Ssid);
+        testbed.expectTrafficBothWays();
     }
 }
 
 // It refuses message 5, which ends the run at once, and its last word gets lost.
 TEST(WpsLink, RefusalReturnsToOwnChannel)
 {
-    SecondRootApTestbed house("", 44);
-    house.other.answer = [&](std::span<const u8> eapol) {
+    SecondRootApTestbed testbed("", 44);
+    testbed.other.answer = [&](std::span<const u8> eapol) {
         Bytes message(eapol.begin(), eapol.end());
-        message.back() ^= u8(!house.partner.heard.empty() && house.partner.heard.back() == 3);
-        return house.partner.answer(message);
+        message.back() ^= u8(!testbed.partner.receivedMessages.empty() && testbed.partner.receivedMessages.back() == 3);
+        return testbed.partner.answer(message);
     };
-    house.air.fate = loseEapFailure;
-    house.pushButton();
-    house.wait(130'000);
-    EXPECT_FALSE(house.partner.refused.empty());
-    EXPECT_TRUE(house.waitUntilUp(30'000));
-    EXPECT_STREQ("home", house.link.Ssid);
+    testbed.air.fate = loseEapFailure;
+    testbed.startPushButton();
+    testbed.wait(130'000);
+    EXPECT_FALSE(testbed.partner.refused.empty());
+    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+    EXPECT_STREQ("home", testbed.link.Ssid);
 }
 
 // Its owner has changed his mind, before the other network was found or after it.
@@ -359,15 +356,15 @@ TEST(WpsLink, ClosingInterfaceStopsScan)
 {
     for (const u32 ms : {1000, 20'000}) {
         SCOPED_TRACE(ms);
-        SecondRootApTestbed house("", 44);
-        house.partner.manners.silent_from = 4;
-        house.pushButton();
-        house.wait(ms);
-        EXPECT_EQ(0, house.close("apcli0"));
-        house.wait(30'000);
-        EXPECT_EQ(36, house.pAd->ApCfg.MBSSID[0].wdev.channel) << "the house's own network went along";
-        EXPECT_EQ(0, house.open("apcli0"));
-        EXPECT_TRUE(house.waitUntilUp(20'000));
+        SecondRootApTestbed testbed("", 44);
+        testbed.partner.quirks.silent_from = 4;
+        testbed.startPushButton();
+        testbed.wait(ms);
+        EXPECT_EQ(0, testbed.close("apcli0"));
+        testbed.wait(30'000);
+        EXPECT_EQ(36, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << "the house's own network went along";
+        EXPECT_EQ(0, testbed.open("apcli0"));
+        EXPECT_TRUE(testbed.waitUntilUp(20'000));
     }
 }
 
@@ -375,46 +372,45 @@ TEST(WpsLink, ClosingInterfaceStopsScan)
 // long.
 TEST(WpsLink, FactoryTestReturnsItToOwnChannel)
 {
-    SecondRootApTestbed house("", 44);
-    house.partner.manners.silent_from = 4;
-    house.pushButton();
-    house.wait(20'000);
-    EXPECT_EQ(44, house.pAd->ApCfg.MBSSID[0].wdev.channel);
-    EXPECT_EQ(0, house.close("apcli0"));
-    house.qchip.firmware->treat(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
-    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTART"));
-    EXPECT_EQ(0, house.set("vn0", "ATE=ATESTOP"));
-    house.wait(5000);
-    EXPECT_EQ(0, house.open("apcli0"));
-    EXPECT_TRUE(house.waitUntilUp(20'000));
+    SecondRootApTestbed testbed("", 44);
+    testbed.partner.quirks.silent_from = 4;
+    testbed.startPushButton();
+    testbed.wait(20'000);
+    EXPECT_EQ(44, testbed.pAd->ApCfg.MBSSID[0].wdev.channel);
+    EXPECT_EQ(0, testbed.close("apcli0"));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .mute = true});
+    EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTOP"));
+    testbed.wait(5000);
+    EXPECT_EQ(0, testbed.open("apcli0"));
+    EXPECT_TRUE(testbed.waitUntilUp(20'000));
 }
 
 // One button of a repeater for both bands, and the router has one on each.
 TEST(WpsLink, PushButtonConnectsBothBands)
 {
     struct Router {
-        Router(House &house, u8 channel, const char *ssid)
-            : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
-                      {.ssid = ssid, .key = "open sesame"}),
-              root(house.air, {2, 0, 0, 0, 0, channel}, channel,
-                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = setupAnnouncement(partner)})
+        Router(Testbed &testbed, u8 channel, const char *ssid)
+            : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "", {.ssid = ssid, .key = "open sesame"}),
+              root(testbed.air, {2, 0, 0, 0, 0, channel}, channel,
+                   {.ssid = ssid, .passphrase = "open sesame", .more_elements = wpsBeaconElement(partner)})
         {
             root.answer = [this](auto eapol) { return partner.answer(eapol); };
         }
-        SetupPartner partner;
+        WpsPeer partner;
         air::RootAp root;
     };
     for (const char *mode : {"ApCliWscScanMode=0", "ApCliWscScanMode=1"}) {
         SCOPED_TRACE(mode);
-        House house("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
-                    "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
-        const Router two(house, 11, "two"), five(house, 44, "five");
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliNum=2\n"
+                        "ApCliEnable=1;1\nApCliSsid1=home\nApCliSsid2=home\n");
+        const Router two(testbed, 11, "two"), five(testbed, 44, "five");
         for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
-            EXPECT_EQ(0, house.open(device));
+            EXPECT_EQ(0, testbed.open(device));
         for (const char *device : {"apcli0", "apcli1"})
             for (const char *command : {mode, "WscMode=2", "WscConfMode=1", "WscGetConf=1"})
-                EXPECT_EQ(0, house.set(device, command));
-        house.wait(110'000);
+                EXPECT_EQ(0, testbed.set(device, command));
+        testbed.wait(110'000);
         EXPECT_TRUE(two.partner.finished);
         EXPECT_TRUE(five.partner.finished);
     }
@@ -423,28 +419,28 @@ TEST(WpsLink, PushButtonConnectsBothBands)
 // Until the other end has proved that it knows the PIN, anybody may be behind its name.
 TEST(WpsLink, NoDataPassesBeforeRegistrarIsVerified)
 {
-    SecondRootApTestbed house;
-    house.partner.manners.silent_from = 4;
-    house.pushButton();
-    house.kernel.runUntil([&] { return !house.partner.heard.empty(); }, 30'000'000);
-    house.wait(100);
-    house.up.heard();
-    const air::Address own = house.up.address(), stranger{2, 0, 0, 0, 7, 7};
+    SecondRootApTestbed testbed;
+    testbed.partner.quirks.silent_from = 4;
+    testbed.startPushButton();
+    testbed.kernel.runUntil([&] { return !testbed.partner.receivedMessages.empty(); }, 30'000'000);
+    testbed.wait(100);
+    testbed.up.receivedMessages();
+    const air::Address own = testbed.up.address(), stranger{2, 0, 0, 0, 7, 7};
     u32 in_clear = 0;
-    house.air.tap = [&](const air::Frame &frame) { in_clear += frame.carriesData() && frame.address(2) == own; };
-    house.up.send(air::EVERYONE, "for the house alone");
-    house.wait(20);
-    house.air.tap = nullptr;
+    testbed.air.tap = [&](const air::Frame &frame) { in_clear += frame.carriesData() && frame.address(2) == own; };
+    testbed.up.send(air::BROADCAST_ADDRESS, "for the house alone");
+    testbed.wait(20);
+    testbed.air.tap = nullptr;
     EXPECT_EQ(0u, in_clear);
 
     air::Frame frame{.bytes = {air::DATA, air::FROM_DS, 0, 0}, .channel = 36};
     for (const air::Address &address : {own, OTHER, stranger})
         air::add(frame.bytes, address);
     air::add16(frame.bytes, 0x7770);
-    air::add(frame.bytes, air::bodyOf(air::ethernet(own, stranger, "open the door")));
-    house.other.tell(own, frame);
-    house.wait(20);
-    EXPECT_EQ(Texts{}, house.up.heard());
+    air::add(frame.bytes, air::toSnapBody(air::ethernet(own, stranger, "open the door")));
+    testbed.other.tell(own, frame);
+    testbed.wait(20);
+    EXPECT_EQ(Texts{}, testbed.up.receivedMessages());
 }
 
 // A program that asks for the status ends the run when it reads success. The other end's last word got lost.
@@ -452,16 +448,16 @@ TEST(WpsLink, StopAfterSuccessKeepsNewNetwork)
 {
     for (const char *deed : {"WscStop", "WscConfMode=0"}) {
         SCOPED_TRACE(deed);
-        SecondRootApTestbed house;
-        house.air.fate = loseEapFailure;
-        house.pushButton();
-        house.kernel.runUntil([&] { return house.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
-        house.run({deed});
-        house.wait(30'000);
-        house.other.heard();
-        house.up.send(OTHER, "hello");
-        house.wait(10);
-        EXPECT_EQ((Texts{"hello"}), house.other.heard());
+        SecondRootApTestbed testbed;
+        testbed.air.fate = loseEapFailure;
+        testbed.startPushButton();
+        testbed.kernel.runUntil([&] { return testbed.link.WscControl.WscStatus == WSC_STATUS_CONFIGURED; }, 30'000'000);
+        testbed.run({deed});
+        testbed.wait(30'000);
+        testbed.other.receivedMessages();
+        testbed.up.send(OTHER, "hello");
+        testbed.wait(10);
+        EXPECT_EQ((Texts{"hello"}), testbed.other.receivedMessages());
     }
 }
 
@@ -470,17 +466,17 @@ TEST(WpsLink, PinAfterPushButtonJoinsNamedNetwork)
 {
     for (const char *name : {"ApCliWscSsid=third", "ApCliSsid=third"}) {
         SCOPED_TRACE(name);
-        SecondRootApTestbed house;
-        house.pushButton();
-        house.wait(60'000);
-        EXPECT_TRUE(house.partner.finished);
-        SetupPartner partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "12345670",
-                             {.ssid = "third", .key = "a third key"});
-        air::RootAp third(house.air, {2, 0, 0, 0, 0, 5}, 36,
-                          {.ssid = "third", .passphrase = "a third key", .more_elements = setupAnnouncement(partner)});
+        SecondRootApTestbed testbed;
+        testbed.startPushButton();
+        testbed.wait(60'000);
+        EXPECT_TRUE(testbed.partner.finished);
+        WpsPeer partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "12345670",
+                        {.ssid = "third", .key = "a third key"});
+        air::RootAp third(testbed.air, {2, 0, 0, 0, 0, 5}, 36,
+                          {.ssid = "third", .passphrase = "a third key", .more_elements = wpsBeaconElement(partner)});
         third.answer = [&](auto eapol) { return partner.answer(eapol); };
-        house.usePin(name);
-        house.wait(60'000);
+        testbed.usePin(name);
+        testbed.wait(60'000);
         EXPECT_TRUE(partner.finished);
     }
 }
@@ -488,39 +484,39 @@ TEST(WpsLink, PinAfterPushButtonJoinsNamedNetwork)
 // Two networks were handed over, and neither is there. Then the link's owner names his own.
 TEST(WpsLink, NewSsidEndsCredentialRetries)
 {
-    RootApTestbed house({.ssid = "home", .passphrase = "open sesame"});
-    WSC_CTRL &wsc = house.link.WscControl;
-    ASSERT_TRUE(house.join());
+    RootApTestbed testbed({.ssid = "home", .passphrase = "open sesame"});
+    WSC_CTRL &wsc = testbed.link.WscControl;
+    ASSERT_TRUE(testbed.join());
     wsc.WscProfile = {.ProfileCnt = 2, .Profile = {{3, "one", 1, 1}, {5, "other", 1, 1}}};
-    WscWriteConfToApCliCfg(house.pAd, &wsc, &wsc.WscProfile.Profile[0]);
-    house.root.farewell(air::EVERYONE);
-    house.wait(5000);
-    EXPECT_EQ(0, house.set("apcli0", "ApCliSsid=home"));
-    house.wait(25'000);
-    EXPECT_STREQ("home", house.link.WantedSsid);
+    WscWriteConfToApCliCfg(testbed.pAd, &wsc, &wsc.WscProfile.Profile[0]);
+    testbed.root.deauth(air::BROADCAST_ADDRESS);
+    testbed.wait(5000);
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliSsid=home"));
+    testbed.wait(25'000);
+    EXPECT_STREQ("home", testbed.link.WantedSsid);
 }
 
 // --- over a power cut ------------------------------------------------------------------------------------------------
 struct PbcRouter {
     PbcRouter(air::Medium &air, u8 channel, const std::string &name, const std::string &key)
-        : partner(SetupPartner::Role::Registrar, SetupPartner::Place::AccessPoint, "",
+        : partner(WpsPeer::Role::Registrar, WpsPeer::Place::AccessPoint, "",
                   {.ssid = name,
                    .key = key,
                    .authentication = u16(key.empty() ? 1 : 0x20),
                    .encryption = u16(key.empty() ? 1 : 8)}),
           root(air, {2, 0, 0, 0, 0, channel}, channel,
-               {.ssid = name, .passphrase = key, .more_elements = setupAnnouncement(partner)})
+               {.ssid = name, .passphrase = key, .more_elements = wpsBeaconElement(partner)})
     {
         root.answer = [this](auto eapol) { return partner.answer(eapol); };
     }
-    SetupPartner partner;
+    WpsPeer partner;
     air::RootAp root;
 };
 
-struct TestbedWithFiles : House {
+struct TestbedWithFiles : Testbed {
     using Devices = std::vector<const char *>;
     using Files = std::map<std::string, std::string>;
-    explicit TestbedWithFiles(const Files &files) : House("")
+    explicit TestbedWithFiles(const Files &files) : Testbed("")
     {
         for (const auto &[name, text] : files) {
             std::filesystem::create_directories(path(name).parent_path());
@@ -548,7 +544,7 @@ struct TestbedWithFiles : House {
             EXPECT_EQ(0, set(device, command));
         kernel.runUntil([&] { return router.partner.finished; }, 60'000'000);
     }
-    bool isIn(air::RootAp &router, const std::string &device)
+    bool isAuthorized(air::RootAp &router, const std::string &device)
     {
         Stack link = stack(device);
         const auto talks = [&] {
@@ -558,9 +554,9 @@ struct TestbedWithFiles : House {
         for (u32 s = 0; s < 60 && !talks(); s++)
             wait(1000);
         wait(3000);
-        router.heard();
+        router.receivedMessages();
         link.send(router.address(), "up");
-        return router.heard() == Texts{"up"};
+        return router.receivedMessages() == Texts{"up"};
     }
 };
 
@@ -591,14 +587,14 @@ TEST(WpsLink, NewNetworkSurvivesReload)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.before);
-        TestbedWithFiles house(TestbedWithFiles::Files{{file, c.before}});
-        PbcRouter router(house.air, c.before.empty() ? 1 : 36, c.name, c.key);
-        house.restart({"vn0", "apcli0"});
-        house.pushButtons("apcli0", router);
-        ASSERT_TRUE(house.isIn(router.root, "apcli0"));
-        EXPECT_EQ(c.after, house.read(file));
-        house.restart({"vn0", "apcli0"});
-        EXPECT_EQ(c.after != c.before, house.isIn(router.root, "apcli0"));
+        TestbedWithFiles testbed(TestbedWithFiles::Files{{file, c.before}});
+        PbcRouter router(testbed.air, c.before.empty() ? 1 : 36, c.name, c.key);
+        testbed.restart({"vn0", "apcli0"});
+        testbed.pushButtons("apcli0", router);
+        ASSERT_TRUE(testbed.isAuthorized(router.root, "apcli0"));
+        EXPECT_EQ(c.after, testbed.read(file));
+        testbed.restart({"vn0", "apcli0"});
+        EXPECT_EQ(c.after != c.before, testbed.isAuthorized(router.root, "apcli0"));
     }
 }
 
@@ -636,16 +632,16 @@ TEST(WpsLink, OtherBandsLinkKeepsItsNetwork)
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(c.devices.back());
-        TestbedWithFiles house(c.files);
-        air::RootAp old(house.air, RootApTestbed::ROOT, c.home ? c.home : u8(6),
+        TestbedWithFiles testbed(c.files);
+        air::RootAp old(testbed.air, RootApTestbed::ROOT, c.home ? c.home : u8(6),
                         {.ssid = "home", .passphrase = "home, sweet home"});
-        PbcRouter router(house.air, c.channel, "new", "new passphrase");
-        house.restart(c.devices);
-        house.pushButtons(c.devices.back(), router);
+        PbcRouter router(testbed.air, c.channel, "new", "new passphrase");
+        testbed.restart(c.devices);
+        testbed.pushButtons(c.devices.back(), router);
         for (u32 times = 0; times < 2; times++) {
-            EXPECT_TRUE(house.isIn(router.root, c.devices.back()));
-            EXPECT_EQ(c.home != 0, house.isIn(old, c.devices.end()[-2]));
-            house.restart(c.devices);
+            EXPECT_TRUE(testbed.isAuthorized(router.root, c.devices.back()));
+            EXPECT_EQ(c.home != 0, testbed.isAuthorized(old, c.devices.end()[-2]));
+            testbed.restart(c.devices);
         }
     }
 }

@@ -19,8 +19,8 @@ static const u8 *mac(u8 last)
     return address;
 }
 
-struct WpsWindow : testing::Test, House {
-    WpsWindow() : House("BssidNum=2\nSSID=ci;guests\n") { EXPECT_EQ(0, open("vn0")); }
+struct WpsWindow : testing::Test, Testbed {
+    WpsWindow() : Testbed("BssidNum=2\nSSID=ci;guests\n") { EXPECT_EQ(0, open("vn0")); }
     WSC_CTRL &wsc = pAd->ApCfg.MBSSID[0].WscControl;
 };
 
@@ -174,16 +174,16 @@ TEST_F(WpsPbcScan, TwoPbcRegistrarsEndWps)
 // --- the daemon ------------------------------------------------------------------------------------------------------
 TEST_F(WpsWindow, LongMessageReachesDaemonInFragments)
 {
-    SetupDaemon daemon(*this, "vn0");
+    WpsDaemon daemon(*this, "vn0");
     const air::Bytes data(250, 'x'), peer(mac(5), mac(5) + ADDR_LEN);
     const WSC_EVENT relayed{.type = WSC_OPCODE_UPNP_DATA, .flags = 1, .registrar_id = 9, .peer = mac(5)};
-    daemon.heard();
+    daemon.receivedMessages();
     EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, relayed, data));
     EXPECT_EQ(2u, kernel.events.size());
     EXPECT_TRUE(WscSendUPnPMessage(pAd, 0, {.type = WSC_OPCODE_UPNP_DATA, .event_id = 7, .peer = mac(5)}, data));
     EXPECT_FALSE(WscSendUPnPMessage(pAd, 0x22, relayed, data)) << "no such link";
     EXPECT_FALSE(WscSendUPnPMessage(pAd, 0, {.type = 4, .peer = mac(5)}, data));
-    const auto messages = daemon.heard();
+    const auto messages = daemon.receivedMessages();
     ASSERT_EQ(2u, messages.size());
     EXPECT_EQ(0x101, messages[0].flags);
     EXPECT_EQ(9u, messages[0].registrar_id);
@@ -223,13 +223,13 @@ TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
             EXPECT_EQ(0, open("vn0"));
             wait(119'000);
             EXPECT_TRUE(wsc.bWscTrigger);
-            EXPECT_TRUE(announces(wsc, mode[8] == '1' ? "10 41 00 01 01 10 12 00 02 00 00"
-                                                      : "10 41 00 01 01 10 12 00 02 00 04"));
+            EXPECT_TRUE(announcesRegistrar(wsc, mode[8] == '1' ? "10 41 00 01 01 10 12 00 02 00 00"
+                                                               : "10 41 00 01 01 10 12 00 02 00 04"));
             if (stopped)
                 EXPECT_EQ(0, set("vn0", "WscStop"));
             else
                 wait(2'000);
-            EXPECT_FALSE(wsc.bWscTrigger || announces(wsc));
+            EXPECT_FALSE(wsc.bWscTrigger || announcesRegistrar(wsc));
         }
     EXPECT_EQ(0, set("vn0", "HideSSID=1"));
     EXPECT_EQ(0, set("vn0", "WscConfMode=7"));
@@ -240,16 +240,16 @@ TEST_F(WpsWindow, ClosesAfterTwoMinutesOrStopCommand)
 TEST(WpsSecrets, PinAndPassphraseAreNotLogged)
 {
     std::string log;
-    House house("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\nWscConfStatus=2\n",
-                {.debug = LOG_LOUD, .console = [&](std::string_view piece) { log += piece; }});
-    house.open("vn0");
-    const std::string own = std::to_string(house.pAd->ApCfg.MBSSID[0].WscControl.WscEnrolleePinCode);
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWscConfMode=7\nWscConfStatus=2\n",
+                    {.debug = LOG_LOUD, .console = [&](std::string_view piece) { log += piece; }});
+    testbed.open("vn0");
+    const std::string own = std::to_string(testbed.pAd->ApCfg.MBSSID[0].WscControl.WscEnrolleePinCode);
     for (const char *command : {"WscPinCode=12345670", "WscMode=1", "WscGetConf=1"})
-        EXPECT_EQ(0, house.set("vn0", command));
-    EXPECT_TRUE(air::setUp(house.station("phone"), "ci", "12345670"));
+        EXPECT_EQ(0, testbed.set("vn0", command));
+    EXPECT_TRUE(air::setUp(testbed.station("phone"), "ci", "12345670"));
     for (const std::string &secret : {std::string("12345670"), own, std::string("open sesame"),
                                       std::string("31 32 33 34 35 36 37 30"), std::string("6f 70 65 6e 20 73")})
         EXPECT_EQ(std::string::npos, log.find(secret)) << log.substr(log.find(secret) - 200, 300);
-    house.show("vn0", "WscPin");
+    testbed.show("vn0", "WscPin");
     EXPECT_NE(std::string::npos, log.find(own)) << "but for whoever asks";
 }

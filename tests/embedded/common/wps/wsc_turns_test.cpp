@@ -2,39 +2,36 @@
 #include "tests/fixtures/setup_daemon.h"
 #include "tests/fixtures/setup_house.h"
 
-using air::SetupPartner;
+using air::WpsPeer;
 
 // What a registrar on the network says: it is ready for a PIN, for this device alone, or no longer.
 static const Bytes READY = hex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
                    READY_FOR_ONE = READY + hex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
                    NOT_READY = hex("10 41 00 01 00");
 
-static SetupPartner registrar() // on the network
+static WpsPeer registrar() // on the network
 {
-    return {SetupPartner::Role::Registrar,
-            SetupPartner::Place::Station,
-            SetupHouse::PIN,
-            {.ssid = "ci", .key = "open sesame"}};
+    return {WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN, {.ssid = "ci", .key = "open sesame"}};
 }
 
 // --- who begins ------------------------------------------------------------------------------------------------------
 // A television that is connected asks from time to time.
 TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
 {
-    SetupHouse house;
-    Station &tv = house.station("tv");
-    tv.follow(house.qchip.state.bands[0].control_channel);
-    const air::Address bssid = house.stack("vn0").address();
+    WpsTestbed testbed;
+    Station &tv = testbed.station("tv");
+    tv.tuneTo(testbed.qchip.state.bands[0].control_channel);
+    const air::Address bssid = testbed.stack("vn0").address();
     const Bytes probe = air::header(air::PROBE_REQUEST, 0, {bssid, tv.address(), bssid}) +
                         hex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
                             "10 12 00 02 00 00");
     tv.raw(probe);
-    house.wait(1000);
-    house.typePin();
-    const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 0);
+    testbed.wait(1000);
+    testbed.startWpsPin();
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
     for (u32 i = 0; i < 5; i++) {
         tv.raw(probe);
-        house.wait(2000);
+        testbed.wait(2000);
     }
     EXPECT_TRUE(guest.finished);
 }
@@ -42,19 +39,20 @@ TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
 // A registrar on the network waits for one device, and repeats that, but the device never comes.
 TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
 {
-    SetupHouse house;
-    SetupDaemon daemon(house, "vn0");
-    SetupPartner laptop = registrar();
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop = registrar();
     for (u32 i = 0; i < 2; i++) {
-        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-        house.wait(5000);
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(5000);
     }
-    EXPECT_TRUE(house.meetGuest("early", SetupHouse::PIN, 99, 1000).heard.empty()) << "it is the other one's turn";
-    house.station("early").quit();
-    house.wait(21'000);
-    daemon.heard();
-    const SetupPartner &guest = house.meetGuest("guest", SetupHouse::PIN, 99, 1000);
-    daemon.serve(laptop);
+    EXPECT_TRUE(testbed.startWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
+        << "it is the other one's turn";
+    testbed.station("early").deauthenticate();
+    testbed.wait(21'000);
+    daemon.receivedMessages();
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    daemon.serveRegistrar(laptop);
     EXPECT_TRUE(guest.finished);
 }
 
@@ -64,28 +62,28 @@ TEST(WpsPeerSelection, AuthorizedStationIsServedBeforeOthers)
 {
     for (const bool had_stranger : {false, true}) {
         SCOPED_TRACE(had_stranger);
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
-        SetupPartner laptop = registrar();
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop = registrar();
         if (had_stranger) {
-            auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
-            stranger->partner.manners.silent_from = 4;
-            house.meet("stranger", std::move(stranger));
-            house.station("stranger").quit();
-            house.wait(20'000);
+            auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+            stranger->partner.quirks.silent_from = 4;
+            testbed.startWpsPeer("stranger", std::move(stranger));
+            testbed.station("stranger").deauthenticate();
+            testbed.wait(20'000);
         }
-        house.meetGuest("tv", "22222220", 99, 1000);
-        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-        house.wait(21'000);
-        house.meetGuest("tv", "22222220", 99, 1000);
-        Station phone{house.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
-        auto setup = std::make_unique<air::ProtectedSetup>(SetupHouse::PIN);
-        const SetupPartner &guest = setup->partner;
+        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(21'000);
+        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
+        Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
+        auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
+        const WpsPeer &guest = setup->partner;
         phone.supplicant = std::move(setup);
-        daemon.heard();
-        phone.seek("ci");
-        house.wait(1000);
-        daemon.serve(laptop);
+        daemon.receivedMessages();
+        phone.startJoin("ci");
+        testbed.wait(1000);
+        daemon.serveRegistrar(laptop);
         EXPECT_TRUE(guest.finished);
     }
 }
@@ -96,16 +94,16 @@ TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
 {
     for (const bool has_begun : {false, true}) {
         SCOPED_TRACE(has_begun);
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
-        house.pushButton();
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
         if (!has_begun)
-            daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
-        house.loseOnce(hex("10 22 00 01 07"));
-        const SetupPartner &guest = house.meetGuest("guest", "");
+            daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+        testbed.loseFrameOnce(hex("10 22 00 01 07"));
+        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
         EXPECT_FALSE(guest.finished);
-        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
-        house.wait(10'000);
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(10'000);
         EXPECT_TRUE(guest.finished);
     }
 }
@@ -117,18 +115,18 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
     const Bytes nonces = hex("10 1A 00 10") + Bytes(16, 0x77) + hex("10 39 00 10") + Bytes(16, 0x78);
     for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
         SCOPED_TRACE(u32(message));
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
-        house.pushButton();
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
         daemon.begin();
-        house.wait(100);
-        EXPECT_EQ(WSC_STATUS_TRIGGERED, house.wsc.WscStatus) << "it still waits for its guest";
-        house.loseOnce(hex("10 22 00 01 09"));
-        const SetupPartner &guest = house.meetGuest("guest", "");
+        testbed.wait(100);
+        EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus) << "it still waits for its guest";
+        testbed.loseFrameOnce(hex("10 22 00 01 09"));
+        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
         EXPECT_FALSE(guest.finished);
-        EXPECT_EQ(0,
-                  message ? daemon.say(hex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces) : daemon.begin());
-        house.wait(5000);
+        EXPECT_EQ(0, message ? daemon.sendMessage(hex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces)
+                             : daemon.begin());
+        testbed.wait(5000);
         EXPECT_TRUE(guest.finished);
     }
 }
@@ -136,16 +134,16 @@ TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
 // A registrar there begins, and says no more. Whoever reads the status would push the button again, or end the run.
 TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
 {
-    SetupHouse house;
-    SetupDaemon daemon(house, "vn0");
-    SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
-    laptop.manners.silent_from = 4;
-    house.pushButton();
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+    laptop.quirks.silent_from = 4;
+    testbed.startPushButton();
     EXPECT_EQ(0, daemon.begin());
-    daemon.serve(laptop, 1);
-    house.wait(20'000);
-    EXPECT_EQ(WSC_STATUS_TRIGGERED, house.wsc.WscStatus);
-    EXPECT_TRUE(house.meetGuest("guest", "").finished);
+    daemon.serveRegistrar(laptop, 1);
+    testbed.wait(20'000);
+    EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus);
+    EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished);
 }
 
 // Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
@@ -154,30 +152,31 @@ TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
 {
     for (const bool is_guest : {true, false}) {
         SCOPED_TRACE(is_guest);
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
-        SetupPartner laptop(SetupPartner::Role::Registrar, SetupPartner::Place::Station, house.ownPin());
-        laptop.manners.silent_from = 4;
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+        laptop.quirks.silent_from = 4;
         EXPECT_EQ(0, daemon.begin());
-        daemon.serve(laptop, 1);
+        daemon.serveRegistrar(laptop, 1);
         if (is_guest)
-            house.meetGuest("laptop", "", 99, 7000);
+            testbed.startWpsEnrollee("laptop", "", 99, 7000);
         else
-            house.meetRegistrar("99999999", {.ssid = "mine"}, 7000);
-        EXPECT_EQ(WSC_STATE_SENT_M3, house.wsc.WscState);
-        EXPECT_EQ(Station::State::Away, house.station("laptop").state());
+            testbed.startWpsRegistrar("99999999", {.ssid = "mine"}, 7000);
+        EXPECT_EQ(WSC_STATE_SENT_M3, testbed.wsc.WscState);
+        EXPECT_EQ(Station::State::Away, testbed.station("laptop").state());
     }
 }
 
 // A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
 TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 {
-    SetupHouse house;
-    house.meetGuest("phone", SetupHouse::PIN, 99, 1000);
-    house.station("phone").quit();
-    house.wait(12'000);
-    house.loseOnce(hex("10 22 00 01 04"));
-    EXPECT_TRUE(house.meetRegistrar(house.ownPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
+    WpsTestbed testbed;
+    testbed.startWpsEnrollee("phone", WpsTestbed::PIN, 99, 1000);
+    testbed.station("phone").deauthenticate();
+    testbed.wait(12'000);
+    testbed.loseFrameOnce(hex("10 22 00 01 04"));
+    EXPECT_TRUE(
+        testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
 }
 
 // --- how it ends -----------------------------------------------------------------------------------------------------
@@ -185,14 +184,14 @@ TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
 // told to somebody who never proved it opens nothing any more, and a new network has the key that its guest took along.
 struct End {
     const char *name;
-    void (*happens)(SetupHouse &, Station &guest);
+    void (*happens)(WpsTestbed &, Station &guest);
     u32 begins_at = 0; // ms after the PIN was typed
 };
 static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
 
 struct WpsExchangeEnd : testing::TestWithParam<End> {};
 
-static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zeros
+static void refuse(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
 {
     const Bytes zeros(16), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
                                         "10 22 00 01 0E 10 1A 00 10") +
@@ -200,49 +199,49 @@ static void refuse(SetupHouse &, Station &guest) // "locked", with nonces of zer
     guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
 }
 
-static void send_unrelated_done(SetupHouse &house, Station &guest) // "done", with nonces of nobody
+static void send_unrelated_done(WpsTestbed &testbed, Station &guest) // "done", with nonces of nobody
 {
     const Bytes nonce(16, 0x77), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
                                               "10 22 00 01 0F 10 1A 00 10") +
                                           nonce + hex("10 39 00 10") + nonce;
     guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
-    house.wait(20'000);
+    testbed.wait(20'000);
 }
 
 static const End ends[] = {
-    {"Silence", [](SetupHouse &house, Station &) { house.wait(20'000); }},
+    {"Silence", [](WpsTestbed &testbed, Station &) { testbed.wait(20'000); }},
     {"SilenceBehindAnothersEnd", send_unrelated_done},
-    {"Farewell", [](SetupHouse &, Station &guest) { guest.quit(); }},
+    {"Farewell", [](WpsTestbed &, Station &guest) { guest.deauthenticate(); }},
     {"NewAssociation",
-     [](SetupHouse &, Station &guest) {
+     [](WpsTestbed &, Station &guest) {
          guest.supplicant = nullptr;
          guest.join("ci");
          guest.leave();
      }},
     {"Refusal", refuse},
-    {"Stop", [](SetupHouse &house, Station &) { house.run({"WscStop"}); }},
+    {"Stop", [](WpsTestbed &testbed, Station &) { testbed.run({"WscStop"}); }},
     {"Off",
-     [](SetupHouse &house, Station &) {
-         house.run({"WscConfMode=0", "WscConfMode=7"});
+     [](WpsTestbed &testbed, Station &) {
+         testbed.run({"WscConfMode=0", "WscConfMode=7"});
      }},
     {"Hidden",
-     [](SetupHouse &house, Station &) {
-         house.run({"HideSSID=1"});
-         house.wait(1000);
-         house.run({"HideSSID=0"});
+     [](WpsTestbed &testbed, Station &) {
+         testbed.run({"HideSSID=1"});
+         testbed.wait(1000);
+         testbed.run({"HideSSID=0"});
      }},
-    {"NewRun", [](SetupHouse &house, Station &) { house.pushButton(); }},
-    {"TwoMinutes", [](SetupHouse &house, Station &) { house.wait(3000); }, 117'000},
-    {"RestartOfTheBand", [](SetupHouse &house, Station &) { house.run({"SSID=other"}, "vn1"); }},
+    {"NewRun", [](WpsTestbed &testbed, Station &) { testbed.startPushButton(); }},
+    {"TwoMinutes", [](WpsTestbed &testbed, Station &) { testbed.wait(3000); }, 117'000},
+    {"RestartOfTheBand", [](WpsTestbed &testbed, Station &) { testbed.run({"SSID=other"}, "vn1"); }},
     {"Closed",
-     [](SetupHouse &house, Station &) {
-         house.close("vn0");
-         EXPECT_EQ(0, house.open("vn0"));
+     [](WpsTestbed &testbed, Station &) {
+         testbed.close("vn0");
+         EXPECT_EQ(0, testbed.open("vn0"));
      }},
     {"CardOff",
-     [](SetupHouse &house, Station &) {
-         house.close("vn1"), house.close("vn0");
-         EXPECT_EQ(0, house.open("vn0") | house.open("vn1"));
+     [](WpsTestbed &testbed, Station &) {
+         testbed.close("vn1"), testbed.close("vn0");
+         EXPECT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
      }},
 };
 
@@ -250,32 +249,32 @@ TEST_P(WpsExchangeEnd, LetsNextStationIn)
 {
     for (const u8 last : {4, 6, 8}) {
         SCOPED_TRACE("after message " + std::to_string(last));
-        SetupHouse house(
+        WpsTestbed testbed(
             "BssidNum=2\nSSID=ci;other\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=from the box\n"
             "WPAPSK2=other key\nWscConfMode=7;0\nWscConfStatus=1;2\n",
             {"vn0", "vn1"});
-        house.typePin();
-        house.wait(GetParam().begins_at);
+        testbed.startWpsPin();
+        testbed.wait(GetParam().begins_at);
         const u8 done = 11, silent_from = last == 8 ? done : u8(last + 1);
-        const SetupPartner &partner = house.meetGuest("guest", SetupHouse::PIN, silent_from, 1000);
+        const WpsPeer &partner = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, silent_from, 1000);
         const auto learned = partner.learned;
-        EXPECT_EQ(last, partner.heard.back());
-        Station &guest = house.station("guest");
-        GetParam().happens(house, guest);
-        house.wait(2000);
+        EXPECT_EQ(last, partner.receivedMessages.back());
+        Station &guest = testbed.station("guest");
+        GetParam().happens(testbed, guest);
+        testbed.wait(2000);
         EXPECT_EQ(Station::State::Away, guest.state());
 
-        house.wait(5000);
-        const bool is_pushed = house.wsc.bWscTrigger && house.wsc.WscMode == WSC_PBC_MODE;
+        testbed.wait(5000);
+        const bool is_pushed = testbed.wsc.bWscTrigger && testbed.wsc.WscMode == WSC_PBC_MODE;
         if (last == 6 && !is_pushed) {
-            EXPECT_FALSE(house.meetGuest("guest", SetupHouse::PIN).learned);
-            guest.quit();
+            EXPECT_FALSE(testbed.startWpsEnrollee("guest", WpsTestbed::PIN).learned);
+            guest.deauthenticate();
         }
         const bool took_it = last == 8 && GetParam().happens != refuse;
-        EXPECT_FALSE(took_it && house.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
+        EXPECT_FALSE(took_it && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
         if (!is_pushed)
-            house.pushButton();
-        const auto next = air::setUp(house.station("tv"), "ci");
+            testbed.startPushButton();
+        const auto next = air::setUp(testbed.station("tv"), "ci");
         ASSERT_TRUE(next);
         EXPECT_EQ(took_it, learned && learned->key == next->key);
     }
@@ -285,30 +284,30 @@ INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const a
 // A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
 TEST(WpsPeerSelection, StationRestartsOnceItsPinIsTyped)
 {
-    SetupHouse house;
-    house.meetGuest("phone", SetupHouse::PIN);
-    house.typePin();
-    house.wait(2000);
-    EXPECT_EQ(Station::State::Away, house.station("phone").state());
-    EXPECT_TRUE(house.meetGuest("phone", SetupHouse::PIN).finished);
+    WpsTestbed testbed;
+    testbed.startWpsEnrollee("phone", WpsTestbed::PIN);
+    testbed.startWpsPin();
+    testbed.wait(2000);
+    EXPECT_EQ(Station::State::Away, testbed.station("phone").state());
+    EXPECT_TRUE(testbed.startWpsEnrollee("phone", WpsTestbed::PIN).finished);
 }
 
 // The daemon's registrar has taken a station over, which then falls silent.
 TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
 {
-    SetupHouse house;
+    WpsTestbed testbed;
     bool falls_silent = true;
-    house.air.fate = [&](const air::Frame &frame) {
-        const bool is_message_5 = SetupHouse::contains(frame.bytes, hex("10 22 00 01 09"));
+    testbed.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_5 = WpsTestbed::contains(frame.bytes, hex("10 22 00 01 09"));
         return falls_silent && is_message_5 ? air::Fate::IsLost : air::Fate::Arrives;
     };
     for (const char *name : {"phone", "tv"}) {
-        SetupDaemon daemon(house, "vn0");
-        SetupPartner laptop = registrar();
-        daemon.heard();
-        const SetupPartner &guest = house.meetGuest(name, SetupHouse::PIN, 99, 1000);
-        daemon.serve(laptop);
-        house.wait(60'000);
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop = registrar();
+        daemon.receivedMessages();
+        const WpsPeer &guest = testbed.startWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
+        daemon.serveRegistrar(laptop);
+        testbed.wait(60'000);
         EXPECT_EQ(!std::exchange(falls_silent, false), guest.finished);
     }
 }
@@ -325,22 +324,22 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
                                                                            {false, FALLS_SILENT},
                                                                            {false, IS_LOCKED}}) {
         SCOPED_TRACE(std::to_string(is_button) + " " + std::to_string(deed));
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
         if (is_button)
-            house.pushButton();
+            testbed.startPushButton();
         else
-            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, READY));
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY));
         if (deed == FALLS_SILENT)
-            house.meetGuest("stranger", "", 1, 20'000);
+            testbed.startWpsEnrollee("stranger", "", 1, 20'000);
         else if (deed == IS_LOCKED)
-            house.run({"WscSetupLock=1"});
+            testbed.run({"WscSetupLock=1"});
         else
-            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
-        Station &ear = house.station("ear");
-        ear.follow(house.qchip.state.bands[0].control_channel);
-        house.wait(250);
-        EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes,
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
+        Station &ear = testbed.station("ear");
+        ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
+        testbed.wait(250);
+        EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes,
                                          hex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
     }
 }
@@ -352,51 +351,51 @@ TEST(WpsPeerSelection, BeaconAnnouncesDaemonsRegistrarDespiteOthers)
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
     for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {
         SCOPED_TRACE(when);
-        SetupHouse house;
-        SetupDaemon daemon(house, "vn0");
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
         const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
         const auto select = [&] {
-            EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
         };
         if (when == BEFORE_HIM)
             select();
-        auto stranger = std::make_unique<air::ProtectedSetup>("99999999", air::Credential{.ssid = "mine"});
-        stranger->partner.manners.silent_from = 4;
+        auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+        stranger->partner.quirks.silent_from = 4;
         if (when == BESIDE_ANOTHER) {
             EXPECT_EQ(0, daemon.begin());
-            daemon.serve(stranger->partner, 1);
+            daemon.serveRegistrar(stranger->partner, 1);
         } else {
-            house.meet("stranger", std::move(stranger));
+            testbed.startWpsPeer("stranger", std::move(stranger));
         }
         if (when == AFTER_HIM) {
-            house.station("stranger").quit();
-            house.wait(20'000);
+            testbed.station("stranger").deauthenticate();
+            testbed.wait(20'000);
         }
         if (when != BEFORE_HIM)
             select();
         if (when == MEANWHILE || when == BESIDE_ANOTHER)
-            house.wait(20'000);
-        Station &ear = house.station("ear");
-        ear.follow(house.qchip.state.bands[0].control_channel);
-        house.wait(250);
-        EXPECT_TRUE(SetupHouse::contains(ear.beacons[house.stack("vn0").address()].bytes, by_button));
-        EXPECT_EQ(0, daemon.set(SetupDaemon::SELECTED_REGISTRAR, NOT_READY));
-        house.wait(121'000);
-        EXPECT_FALSE(announces(house.wsc)) << "the stranger's run is over, too";
+            testbed.wait(20'000);
+        Station &ear = testbed.station("ear");
+        ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
+        testbed.wait(250);
+        EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes, by_button));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
+        testbed.wait(121'000);
+        EXPECT_FALSE(announcesRegistrar(testbed.wsc)) << "the stranger's run is over, too";
     }
 }
 
 // The daemon's registrar let somebody in by button. The next push is for the next one.
 TEST(WpsPeerSelection, PushAfterExternalRegistrarServesNextStation)
 {
-    SetupHouse house;
-    SetupDaemon daemon(house, "vn0");
-    SetupPartner laptop = registrar();
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop = registrar();
     laptop.pin = "";
-    const SetupPartner &guest = house.meetGuest("guest", "", 99, 1000);
-    daemon.serve(laptop);
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", "", 99, 1000);
+    daemon.serveRegistrar(laptop);
     EXPECT_TRUE(guest.finished);
-    EXPECT_EQ(WSC_STATUS_CONFIGURED, house.wsc.WscStatus);
-    house.pushButton();
-    EXPECT_TRUE(house.meetGuest("next", "").finished);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, testbed.wsc.WscStatus);
+    testbed.startPushButton();
+    EXPECT_TRUE(testbed.startWpsEnrollee("next", "").finished);
 }

@@ -37,7 +37,7 @@ struct WpaClient : testing::Test {
     {
         ASSERT_EQ(0, card.open("vn0"));
         sent.clear();
-        root = &seat_station(pAd, WCID);
+        root = &add_test_station(pAd, WCID);
         root->EntryType = ENTRY_TYPE_APCLI_ROOT;
         root->wdev = &link.wdev;
         root->pMbss = nullptr;
@@ -72,7 +72,7 @@ struct WpaClient : testing::Test {
         frame.key.Version = 3; // a later EAPOL version than the driver's
         if (msg != EAPOL_PAIR_MSG_1) {
             std::fill_n(frame.key.Mic, 16, u8{0});
-            std::ranges::copy(air::micOf(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
+            std::ranges::copy(air::eapolMic(2, ap.PTK, {&frame.key.Version, frame.length()}), frame.key.Mic);
         }
         std::vector<u8> bytes(EAPOL_AT);
         std::fill_n(&bytes[10], 6, STATION_BYTE);

@@ -26,8 +26,8 @@ const std::string kWpa2 = kNetwork + "AuthMode=WPA2PSK\nEncrypType=AES\n";
 const std::string kWpa = kNetwork + "AuthMode=WPAPSK\nEncrypType=TKIP\n";
 const std::string kWpa2Pmf = kWpa2 + "PMFMFPC=1\n";
 
-struct WpaTestbed : House {
-    explicit WpaTestbed(const std::string &profile) : House(profile) { EXPECT_EQ(0, open("vn0")); }
+struct WpaTestbed : Testbed {
+    explicit WpaTestbed(const std::string &profile) : Testbed(profile) { EXPECT_EQ(0, open("vn0")); }
 
     Passphrase &with(Station &station, const std::string &key = kKey)
     {
@@ -38,7 +38,7 @@ struct WpaTestbed : House {
     // From its association on.
     MAC_TABLE_ENTRY *join(Station &station, u64 ms = 1000)
     {
-        station.seek("ci");
+        station.startJoin("ci");
         kernel.runUntil([&] { return station.state() == Station::State::Associated; }, 1'000'000);
         wait(ms);
         return MacTableLookup(pAd, station.address().data());
@@ -47,14 +47,14 @@ struct WpaTestbed : House {
     std::string talk(Station &station)
     {
         Stack lan = stack("vn0");
-        station.heard(); // what others were told
+        station.receivedMessages(); // what others were told
         lan.send(station.address(), "one ");
-        lan.send(air::EVERYONE, "all ");
-        station.say(lan.address(), "up");
+        lan.send(air::BROADCAST_ADDRESS, "all ");
+        station.sendMessage(lan.address(), "up");
         std::string through;
-        for (const std::string &text : station.heard())
+        for (const std::string &text : station.receivedMessages())
             through += text;
-        for (const std::string &text : lan.heard())
+        for (const std::string &text : lan.receivedMessages())
             through += text;
         return through;
     }
@@ -105,13 +105,13 @@ TEST(WpaHandshake, StationExchangesDataOnlyWithKeys)
         WpaTestbed home(c.profile);
         Station &phone = home.station("phone");
         Passphrase &wpa = home.with(phone);
-        wpa.manners.wpa2 = c.wpa2, wpa.manners.ccmp = c.ccmp;
+        wpa.quirks.wpa2 = c.wpa2, wpa.quirks.ccmp = c.ccmp;
         const MAC_TABLE_ENTRY *entry = home.join(phone, 0);
-        phone.say(home.stack("vn0").address(), "before its time");
+        phone.sendMessage(home.stack("vn0").address(), "before its time");
         EXPECT_EQ("", home.talk(phone));
         home.wait(1000);
 
-        EXPECT_EQ(c.messages, wpa.heard);
+        EXPECT_EQ(c.messages, wpa.receivedMessages);
         EXPECT_EQ(Texts{}, wpa.refused);
         EXPECT_EQ(PORT_SECURED, home.port(entry));
         EXPECT_EQ("one all up", home.talk(phone));
@@ -133,9 +133,9 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     Passphrase &wpa = home.with(phone);
-    wpa.manners.element = air::elementOf({.group = air::Cipher::Ccmp, .ciphers = {4}, .logins = {2}}, true);
-    wpa.manners.element_later = {air::VENDOR_ELEMENT, 4, 0, 1, 2, 3};
-    air::add(wpa.manners.element_later, wpa.manners.element);
+    wpa.quirks.element = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {2}}, true);
+    wpa.quirks.element_later = {air::VENDOR_ELEMENT, 4, 0, 1, 2, 3};
+    air::add(wpa.quirks.element_later, wpa.quirks.element);
     Bytes anonce, snonce;
     home.air.fate = [&](const air::Frame &frame) {
         constexpr std::size_t llc_len = 8;
@@ -151,13 +151,13 @@ TEST(WpaHandshake, StationWithVendorElementAndLaterEapolVersionJoins)
             return air::Fate::Arrives;
         std::fill_n(&packet[air::MIC], 16, u8{0});
         const Bytes ptk =
-            air::ptkOf(air::pmkOf(kKey, "ci"), {phone.accessPoint(), phone.address(), anonce, snonce}, false);
-        std::ranges::copy(air::micOf(2, ptk, packet), &packet[air::MIC]);
+            air::derivePtk(air::derivePmk(kKey, "ci"), {phone.accessPoint(), phone.address(), anonce, snonce}, false);
+        std::ranges::copy(air::eapolMic(2, ptk, packet), &packet[air::MIC]);
         phone.raw(said);
         return air::Fate::IsLost;
     };
     home.join(phone);
-    EXPECT_EQ((Heard{1, 3}), wpa.heard);
+    EXPECT_EQ((Heard{1, 3}), wpa.receivedMessages);
     EXPECT_EQ("one all up", home.talk(phone));
 }
 
@@ -181,18 +181,16 @@ TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
         Heard messages;
     } cases[] = {
         {"another passphrase", [](Passphrase &) {}, {1, 1, 1}},
-        {"a wrong MIC in message 2", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 2; }, {1, 1, 1}},
-        {"a wrong MIC in message 4", [](Passphrase &wpa) { wpa.manners.wrong_mic_in = 4; }, {1, 3, 3, 3}},
-        {"an unknown replay counter in message 2",
-         [](Passphrase &wpa) { wpa.manners.wrong_counter_in = 2; },
-         {1, 1, 1}},
+        {"a wrong MIC in message 2", [](Passphrase &wpa) { wpa.quirks.wrong_mic_in = 2; }, {1, 1, 1}},
+        {"a wrong MIC in message 4", [](Passphrase &wpa) { wpa.quirks.wrong_mic_in = 4; }, {1, 3, 3, 3}},
+        {"an unknown replay counter in message 2", [](Passphrase &wpa) { wpa.quirks.wrong_counter_in = 2; }, {1, 1, 1}},
         {"an unknown replay counter in message 4",
-         [](Passphrase &wpa) { wpa.manners.wrong_counter_in = 4; },
+         [](Passphrase &wpa) { wpa.quirks.wrong_counter_in = 4; },
          {1, 3, 3, 3}},
-        {"no answer at all", [](Passphrase &wpa) { wpa.manners.silent_from = 1; }, {1, 1, 1}},
-        {"no answer to message 3", [](Passphrase &wpa) { wpa.manners.silent_from = 3; }, {1, 3, 3, 3}},
+        {"no answer at all", [](Passphrase &wpa) { wpa.quirks.silent_from = 1; }, {1, 1, 1}},
+        {"no answer to message 3", [](Passphrase &wpa) { wpa.quirks.silent_from = 3; }, {1, 3, 3, 3}},
         {"another element than before", // of a station that was made to choose a weaker cipher
-         [](Passphrase &wpa) { wpa.manners.element_later = Bytes(22, 1); },
+         [](Passphrase &wpa) { wpa.quirks.element_later = Bytes(22, 1); },
          {1, 1, 1}},
     };
     for (const auto &c : cases) {
@@ -205,8 +203,8 @@ TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
         EXPECT_EQ("", home.talk(phone));
         EXPECT_TRUE(MacTableLookup(home.pAd, phone.address().data()));
         home.wait(200);
-        EXPECT_EQ(c.messages, wpa.heard);
-        EXPECT_EQ(15, phone.farewell);
+        EXPECT_EQ(c.messages, wpa.receivedMessages);
+        EXPECT_EQ(15, phone.deauth);
         EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
     }
 }
@@ -214,7 +212,7 @@ TEST(WpaHandshake, InvalidOrMissingMessagesEndInDeauth)
 TEST(WpaHandshake, SucceedsDespiteLostOrDuplicateMessage)
 {
     for (const std::string &profile : {kWpa2, kWpa})
-        for (const air::Fate fate : {air::Fate::IsLost, air::Fate::ComesTwice})
+        for (const air::Fate fate : {air::Fate::IsLost, air::Fate::IsDuplicated})
             for (u32 which = 0; which < (profile == kWpa ? 6u : 4u); which++) {
                 SCOPED_TRACE((profile == kWpa ? "WPA, " : "WPA2, ") + std::string("message ") +
                              std::to_string(which + 1) + (fate == air::Fate::IsLost ? " is lost" : " comes twice"));
@@ -237,7 +235,7 @@ TEST(WpaHandshake, Message1FromStationIsIgnored)
     WpaTestbed home(kWpa2);
     Station &phone = home.station("phone");
     Passphrase &wpa = home.with(phone);
-    wpa.manners.silent_from = 1;
+    wpa.quirks.silent_from = 1;
     const MAC_TABLE_ENTRY *entry = home.join(phone, 150);
     const SEC_HANDSHAKE before = entry->SecConfig.Handshake;
     constexpr u16 pairwise = 0x8, ack = 0x80;
@@ -264,7 +262,7 @@ TEST(WpaHandshake, GroupKeyIsRenewedAtEachInterval)
         const Bytes first = phone.group[1].bytes;
         for (u8 id : {2, 1}) {
             home.wait(11500);
-            EXPECT_EQ(5, home.wpa(phone).heard.back());
+            EXPECT_EQ(5, home.wpa(phone).receivedMessages.back());
             EXPECT_EQ("one all up", home.talk(phone));
             EXPECT_EQ("one all up", home.talk(laptop));
             EXPECT_NE(first, phone.group[id].bytes);
@@ -282,9 +280,9 @@ TEST(WpaHandshake, UnreachableStationGetsGroupKeyLater)
     home.join(phone);
     home.wait(195'000);
     const u8 channel = phone.channel();
-    phone.follow(0);
+    phone.tuneTo(0);
     home.wait(20'000);
-    phone.follow(channel);
+    phone.tuneTo(channel);
     home.wait(70'000);
     EXPECT_EQ("one all up", home.talk(phone));
 }
@@ -306,7 +304,7 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     EXPECT_EQ(1u, timesAsked()) << "by the driver";
     home.wpa(phone).start(phone);
     EXPECT_EQ(1u, timesAsked()) << "by the station";
-    EXPECT_EQ(Heard{}, home.wpa(phone).heard);
+    EXPECT_EQ(Heard{}, home.wpa(phone).receivedMessages);
 
     const auto tell = [&](void (*operation)(VSMP_ADAPTER *, IOCTL_REQ_DATA *), Bytes payload,
                           std::size_t unreadable = 0) {
@@ -329,7 +327,7 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     tell(Dot1xIoctlAddWPAKey, key);
     tell(Dot1xIoctlRadiusData, air::ethernet(phone.address(), phone.accessPoint(), air::EAPOL,
                                              std::array<u8, 8>{1, 0, 0, 4, 3, 7, 0, 4})); // success
-    EXPECT_EQ((Heard{1, 3}), home.wpa(phone).heard);
+    EXPECT_EQ((Heard{1, 3}), home.wpa(phone).receivedMessages);
     EXPECT_EQ(PORT_SECURED, home.port(entry));
     EXPECT_EQ("one all up", home.talk(phone));
 
@@ -338,7 +336,7 @@ TEST(WpaHandshake, Dot1xDaemonProvidesPmk)
     timesAsked();
     home.join(phone);
     EXPECT_EQ(0u, timesAsked());
-    EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).heard);
+    EXPECT_EQ((Heard{1, 3, 1, 3}), home.wpa(phone).receivedMessages);
     EXPECT_EQ(16u, home.wpa(phone).pmkid.size());
     EXPECT_EQ("one all up", home.talk(phone));
 }
@@ -357,19 +355,21 @@ TEST(WpaHandshake, NewAssociationCancelsPendingGroupKeyAndFrames)
     };
     home.join(phone);
     home.air.fate = nullptr;
-    wpa.manners.silent_from = 5;
-    home.kernel.runUntil([&] { return wpa.heard.back() == 5; }, 20'000'000);
+    wpa.quirks.silent_from = 5;
+    home.kernel.runUntil([&] { return wpa.receivedMessages.back() == 5; }, 20'000'000);
     home.wait(950);
     flags_set(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    home.stack("vn0").send(air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(900)));
-    home.kernel.send("vn0", air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
+    home.stack("vn0").send(
+        air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(900)));
+    home.kernel.send("vn0",
+                     air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
     phone.raw(request); // while the chip has that frame
     home.wait(30);
     flags_clear(&home.pAd->Flags, fVSMP_ADAPTER_DISABLE_DEQUEUE);
-    home.stack("vn0").send(air::EVERYONE, "go on"); // what waits would leave with it, in clear
-    wpa.heard.clear();
+    home.stack("vn0").send(air::BROADCAST_ADDRESS, "go on"); // what waits would leave with it, in clear
+    wpa.receivedMessages.clear();
     home.wait(200);
-    EXPECT_EQ(Heard{1}, wpa.heard) << "the group's key, for everybody to read";
+    EXPECT_EQ(Heard{1}, wpa.receivedMessages) << "the group's key, for everybody to read";
 }
 
 // Message 3 brought it the old group key, and message 4 comes when there is a new one.
@@ -393,7 +393,7 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
             late = frame.bytes;
             return air::Fate::IsLost;
         };
-        laptop.seek("ci");
+        laptop.startJoin("ci");
         const u8 before = sec.GroupKeyId;
         home.kernel.runUntil([&] { return sec.GroupKeyId != before; }, 1'000'000);
         home.air.fate = nullptr;
@@ -401,7 +401,7 @@ TEST(WpaHandshake, StationThatJoinsDuringRekeyGetsNewGroupKey)
         home.wait(late_ms);
         laptop.raw(late);
         home.wait(3000);
-        EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).heard);
+        EXPECT_EQ((Heard{1, 3, 5}), home.wpa(laptop).receivedMessages);
         EXPECT_EQ("one all up", home.talk(laptop));
     }
 }
@@ -428,7 +428,7 @@ TEST(WpaHandshake, UnencryptedEapolOfSecuredStationIsNotForwarded)
     phone.pairwise = {};
     EXPECT_EQ(0u, send(host));
     EXPECT_EQ(0u, send(laptop.address()));
-    EXPECT_EQ(0u, send(air::EVERYONE));
+    EXPECT_EQ(0u, send(air::BROADCAST_ADDRESS));
 }
 
 // Phones say when they join that they know protected setup. Without their key nobody can begin one in their name, whose
@@ -437,7 +437,7 @@ TEST(WpaHandshake, ForgedEapolStartBeginsNoWps)
 {
     WpaTestbed home(kWpa2Pmf + "WscConfMode=7\nWscConfStatus=2\n");
     Station &phone = home.station("phone");
-    phone.habits.more_elements = {0xDD, 9, 0x00, 0x50, 0xF2, 0x04, 0x10, 0x4A, 0, 1, 0x10};
+    phone.behaviour.more_elements = {0xDD, 9, 0x00, 0x50, 0xF2, 0x04, 0x10, 0x4A, 0, 1, 0x10};
     Passphrase &wpa = home.with(phone);
     home.join(phone);
     const air::Key key = std::exchange(phone.pairwise, {});
@@ -499,12 +499,12 @@ TEST(WpaHandshake, StationIsDeauthenticatedWhenFirmwareRefusesKey)
         if (!installs_key(command))
             return;
         refused++;
-        firmware.treat(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+        firmware.setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
     };
     home.join(phone);
     firmware.watcher = nullptr;
     EXPECT_EQ(2u, refused) << "the command is sent twice";
-    EXPECT_EQ(1, phone.farewell);
+    EXPECT_EQ(1, phone.deauth);
     EXPECT_FALSE(MacTableLookup(home.pAd, phone.address().data()));
     home.join(phone);
     EXPECT_EQ("one all up", home.talk(phone));
@@ -547,8 +547,8 @@ TEST(WpaHandshake, ForgedMicFailureReportsAreIgnored)
     EXPECT_TRUE(phone.joined() && laptop.joined());
     wpa.reportMicFailure(phone);
     home.wait(20);
-    EXPECT_EQ(14, phone.farewell);
-    EXPECT_EQ(14, laptop.farewell);
+    EXPECT_EQ(14, phone.deauth);
+    EXPECT_EQ(14, laptop.deauth);
     EXPECT_FALSE(laptop.join("ci"));
     home.wait(60'000);
     EXPECT_TRUE(laptop.join("ci"));
@@ -569,7 +569,7 @@ TEST(WpaHandshake, QueuedGroupFramesAreDroppedWhenBssCloses)
     home.join(phone);
     u32 &tokens = home.pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
     const u32 all = std::exchange(tokens, 0);
-    home.stack("vn1").send(air::EVERYONE, "a secret");
+    home.stack("vn1").send(air::BROADCAST_ADDRESS, "a secret");
     EXPECT_EQ(1u, home.pAd->FastPathTxQue.Number);
     home.kernel.ifDown("vn1");
     EXPECT_EQ(0u, home.pAd->FastPathTxQue.Number);
@@ -590,12 +590,12 @@ TEST(WpaHandshake, DuplicateMessage4IsIgnored)
     };
     home.join(phone);
     home.air.fate = nullptr;
-    villain.follow(phone.channel());
-    const u64 before = home.qchip.firmware->waited;
+    villain.tuneTo(phone.channel());
+    const u64 before = home.qchip.firmware->commands_with_reply;
     for (u32 i = 0; i < 50; i++)
         villain.raw(last);
     home.wait(50);
-    EXPECT_GE(before + 5, home.qchip.firmware->waited);
+    EXPECT_GE(before + 5, home.qchip.firmware->commands_with_reply);
     EXPECT_EQ("one all up", home.talk(phone));
 }
 
@@ -620,7 +620,7 @@ TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
             home.join(*guest);
         }
         home.air.fate = nullptr;
-        villain.follow(guests[0]->channel());
+        villain.tuneTo(guests[0]->channel());
 
         u32 sent_away = 0;
         const air::Address lan = home.stack("vn0").address();
@@ -632,24 +632,24 @@ TEST(WpaHandshake, ReplayedAndAlteredFramesDoNoHarm)
                     frame[dice() % frame.size()] ^= u8(1 << dice() % 8);
                 villain.raw(frame);
             } else if (dice() % 3) {
-                const air::Address to = dice() % 3 ? guest.address() : air::EVERYONE;
-                home.kernel.send("vn0", air::ethernet(to, lan, air::PLAIN_TEXT, Bytes(dice() % 2 ? 90 : 900)));
-                guest.say(lan, "up");
+                const air::Address to = dice() % 3 ? guest.address() : air::BROADCAST_ADDRESS;
+                home.kernel.send("vn0", air::ethernet(to, lan, air::TEST_ETHERTYPE, Bytes(dice() % 2 ? 90 : 900)));
+                guest.sendMessage(lan, "up");
             } else {
                 home.wait(dice() % 300);
             }
             if (guest.state() == Station::State::Away) {
                 sent_away++;
-                guest.seek("ci");
+                guest.startJoin("ci");
             }
         }
         EXPECT_TRUE(!guarded || !sent_away);
         // Without PMF, a forged authentication request ends an association. The station learns that when it sends data.
         home.wait(5000);
         for (Station *guest : guests)
-            guest->say(lan, "up");
+            guest->sendMessage(lan, "up");
         home.wait(1000);
-        home.stack("vn0").heard();
+        home.stack("vn0").receivedMessages();
         for (Station *guest : guests) {
             EXPECT_TRUE(guest->joined() || guest->join("ci"));
             EXPECT_EQ("one all up", home.talk(*guest));
@@ -665,7 +665,7 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
                             : kWpa2);
         Station &phone = home.station("phone");
         if (wep)
-            phone.habits.wep_key = {'a', 'b', 'c', 'd', 'e'};
+            phone.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
         else
             home.with(phone);
         Bytes request;
@@ -681,8 +681,8 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         const u64 beacons = phone.counted.beacons; // the next one will tell it
         home.kernel.runUntil([&] { return phone.counted.beacons > beacons; }, 200'000);
         home.kernel.send("vn0",
-                         air::ethernet(phone.address(), home.stack("vn0").address(), air::PLAIN_TEXT, Bytes(90)));
-        request[1] |= wep ? 0 : air::DOZES;
+                         air::ethernet(phone.address(), home.stack("vn0").address(), air::TEST_ETHERTYPE, Bytes(90)));
+        request[1] |= wep ? 0 : air::POWER_MANAGEMENT;
         phone.raw(request);
         home.wait(500);
         EXPECT_EQ(0u, in_clear) << wep;
@@ -690,33 +690,33 @@ TEST(WpaHandshake, ForgedAssociationRevealsNoBufferedFrames)
         EXPECT_EQ("one all up", home.talk(phone)) << wep;
         home.air.fate = nullptr;
         if (wep)
-            home.air.watcher.complaints.clear(); // its key counts from the start each time
+            home.air.watcher.violations.clear(); // its key counts from the start each time
     }
 }
 
 // What a television sends uses the key up as well.
 TEST(WpaHandshake, GroupKeyIsRenewedAfterItsNumberOfFrames)
 {
-    WpaTestbed house(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
-    Station &phone = house.station("phone");
-    house.with(phone);
+    WpaTestbed testbed(kWpa2 + "RekeyMethod=PKT\nRekeyInterval=10\n");
+    Station &phone = testbed.station("phone");
+    testbed.with(phone);
     ASSERT_TRUE(phone.join("ci"));
     std::vector<air::Bytes> keys;
-    house.air.tap = [&](const air::Frame &frame) {
-        if (frame.toGroup() && frame.key && (keys.empty() || keys.back() != frame.key.bytes))
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.isGroupFrame() && frame.key && (keys.empty() || keys.back() != frame.key.bytes))
             keys.push_back(frame.key.bytes);
     };
     constexpr u32 frames = 15'000;
-    Stack lan = house.stack("vn0");
-    NetDevice *dev = house.kernel.device("vn0");
+    Stack lan = testbed.stack("vn0");
+    NetDevice *dev = testbed.kernel.device("vn0");
     const u64 before = dev->netdev_ops->get_stats(dev)->tx_packets;
     for (u32 i = 0; i < frames; i++) {
-        house.kernel.send("vn0", air::ethernet(air::EVERYONE, lan.address(), "news"));
-        house.kernel.run(500);
+        testbed.kernel.send("vn0", air::ethernet(air::BROADCAST_ADDRESS, lan.address(), "news"));
+        testbed.kernel.run(500);
     }
-    house.wait(3000);
-    lan.send(air::EVERYONE, "news");
-    house.air.tap = nullptr;
+    testbed.wait(3000);
+    lan.send(air::BROADCAST_ADDRESS, "news");
+    testbed.air.tap = nullptr;
     EXPECT_EQ(2u, keys.size()) << "a new one after 10,000 packets";
     EXPECT_LE(frames, dev->netdev_ops->get_stats(dev)->tx_packets - before);
 }
