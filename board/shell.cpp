@@ -3,7 +3,7 @@
 #include "board/iwpriv.h"
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"
-#include "platform/air/protected_setup.h"
+#include "platform/air/wps_peer.h"
 #include "platform/kernel/sched.h"
 
 #include <algorithm>

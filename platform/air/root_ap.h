@@ -7,8 +7,8 @@
 #pragma once
 
 #include "platform/air/access_point.h"
+#include "platform/air/data_reassembler.h"
 #include "platform/air/handshake.h"
-#include "platform/air/unpacker.h"
 
 #include <map>
 

@@ -5,8 +5,8 @@
 //     phone.receivedMessages();                        what was said to it
 #pragma once
 
+#include "platform/air/data_reassembler.h"
 #include "platform/air/medium.h"
-#include "platform/air/unpacker.h"
 
 #include <functional>
 #include <map>

@@ -1,7 +1,7 @@
 #include "ql_wifi/chip/ql5290_cal.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 

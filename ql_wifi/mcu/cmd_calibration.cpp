@@ -1,6 +1,6 @@
 #include "ql_wifi/mcu/cmd_calibration.h"
 
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/radio/cal_cache.h"
 #include "ql_wifi/mcu/cmd_kinds.h"
 #include "ql_wifi/os/linux/memory.h"

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/interfaces/request_target.h"
 #include "ql_wifi/embedded/common/tasks/task_queue.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/os/linux/log.h"

@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/mcu/cmd_calibration.h"
 #include "ql_wifi/mcu/fw_cmd.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -3,7 +3,7 @@
 #include "ql_wifi/chip/ql5290_cal.h"
 #include "ql_wifi/chip/ql5290_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -1,7 +1,7 @@
 #include "ql_wifi/test_mode/ate_rx.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_cfg.h"
-#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -3,7 +3,7 @@
 #include "ql_wifi/chip/ql5290.h"
 
 #include "tests/fixtures/bare_adapter.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/chip/mac_tables.h"
 

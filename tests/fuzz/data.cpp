@@ -1,6 +1,6 @@
 // Data and control frames of stations that are in, with anything behind their headers, and what the house's own network
 // sends to them. There are agreements for some TIDs: frames also wait for others. Seeds: data.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 struct DataTestbed : FuzzNetworks {
     // Looks into IGMP, and cuts what goes down on 5 GHz into parts.

@@ -1,6 +1,6 @@
 // Stations that join guarded networks and then say anything in the middle of the handshake, or before and after it:
 // their security elements, EAPOL-Key frames with and without a right MIC, other EAPOL frames. Seeds: eapol.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 #include <linux/wireless.h>
 

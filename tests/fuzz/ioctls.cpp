@@ -1,7 +1,7 @@
 // What programs of the administrator and of anybody else ask of a running access point with stations: "set" and "show"
 // lines, and every numbered request with any buffer behind it; and frames that travel under such settings. Seeds:
 // ioctls.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
 #include "ql_wifi/os/linux/log.h"

@@ -1,6 +1,6 @@
 // Two links of ours, one open and one guarded, with hosts behind them: what their root access points or anybody in
 // their names may send, while they look around, join, and are in. Seeds: link.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 #include "platform/air/handshake.h"
 #include "platform/air/root_ap.h"

@@ -1,6 +1,6 @@
 // Management frames that anybody near may send, in the name of whoever he likes, to an access point with stations. All
 // that follows from them runs, too: answers, time-outs, searches. Seeds: mgmt.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const u8 *data, std::size_t size)
 {

@@ -1,12 +1,12 @@
 // Somebody in the middle of a protected setup, as enrollee or registrar, who says anything: frames of it, messages
 // under a right seal with settings of his own, and what a daemon would hand down. Seeds: setup.seeds
-#include "tests/fuzz/neighbours.h"
+#include "tests/fuzz/fuzz_testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_tlv.h"
 #include "ql_wifi/embedded/security/crypto/crypt_aes.h"
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 
-#include "platform/air/protected_setup.h"
+#include "platform/air/wps_peer.h"
 
 #include <linux/wireless.h>
 

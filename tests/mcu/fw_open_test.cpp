@@ -3,7 +3,7 @@
 
 #include "platform/chip/firmware.h"
 
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 // What a factory calibrates is in the card's file afterwards, beside what was there, and serves each channel.
-#include "tests/test_mode/factory.h"
+#include "tests/test_mode/ate_testbed.h"
 
 #include "board/iwpriv.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/mcu/fw_ids.h"
 #include "ql_wifi/test_mode/ate_cal.h"
 

@@ -1,5 +1,5 @@
 // The radio of a test: channels, powers and antennas, as the firmware and the registers get them.
-#include "tests/test_mode/factory.h"
+#include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
 

@@ -1,5 +1,5 @@
 // What a card in a test hears: counted, measured, kept for later, and told to nobody else.
-#include "tests/test_mode/factory.h"
+#include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/ate_cal.h"
 #include "ql_wifi/test_mode/ate_log.h"

@@ -1,5 +1,5 @@
 // Test frames as they leave, on both bands.
-#include "tests/test_mode/factory.h"
+#include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/ate_frame.h"
 

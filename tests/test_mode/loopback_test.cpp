@@ -1,5 +1,5 @@
 // The loop-back of the host interface: nothing comes back on this bus, and the firmware is gone until the next open.
-#include "tests/test_mode/factory.h"
+#include "tests/test_mode/ate_testbed.h"
 
 #include "ql_wifi/test_mode/loopback.h"
 

@@ -1,5 +1,5 @@
 // Which stations are served with a beam, and what the firmware is told of them.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/txbf/cmm_txbf_ql.h"

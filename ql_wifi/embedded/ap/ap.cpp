@@ -27,7 +27,7 @@
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/links/leaving.h"
+#include "ql_wifi/hw_ctrl/links/peer_removal.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/radio/led.h"

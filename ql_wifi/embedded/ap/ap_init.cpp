@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_auto_channel.h"
 #include "ql_wifi/embedded/ap/channel/ap_qload.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/ap/channel/off_channel_rx_path.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"

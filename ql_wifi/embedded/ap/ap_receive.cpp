@@ -1,7 +1,7 @@
 #include "ql_wifi/embedded/ap/ap_data.h"
 #include "ql_wifi/embedded/ap/stations/ap_auth.h"
 #include "ql_wifi/embedded/ap/stations/ap_counter_measure.h"
-#include "ql_wifi/embedded/ap/stations/ap_leave.h"
+#include "ql_wifi/embedded/ap/stations/ap_disconnect.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/frames/frame_header.h"
 #include "ql_wifi/embedded/common/transmit/fast_path.h"

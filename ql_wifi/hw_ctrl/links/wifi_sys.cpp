@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/ap_restart.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
-#include "ql_wifi/embedded/ap/stations/ap_leave.h"
+#include "ql_wifi/embedded/ap/stations/ap_disconnect.h"
 #include "ql_wifi/embedded/ap/stations/ap_security.h"
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/embedded/common/frames/ethernet.h"
@@ -13,7 +13,7 @@
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"
-#include "ql_wifi/hw_ctrl/links/leaving.h"
+#include "ql_wifi/hw_ctrl/links/peer_removal.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

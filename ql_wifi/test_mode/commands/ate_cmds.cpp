@@ -1,7 +1,7 @@
 #include "ql_wifi/test_mode/commands/ate_cmds.h"
 
 #include "ql_wifi/embedded/common/commands/priv_cmd.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_phy.h"
 #include "ql_wifi/mcu/cmd_test.h"
 #include "ql_wifi/mcu/cmd_wtbl.h"

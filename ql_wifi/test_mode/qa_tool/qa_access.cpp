@@ -1,7 +1,7 @@
 // Set 1300: registers, the EEPROM image, and tones and carriers of either band.
 #include "ql_wifi/embedded/common/eeprom/eeprom_efuse.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_flash.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_register.h"
 #include "ql_wifi/mcu/cmd_test.h"

@@ -1,9 +1,9 @@
 // Radios that several networks share: on and off, their widths, their channels.
 #include "ql_wifi/hw_ctrl/resources/hdev.h"
 #include "ql_wifi/mcu/fw_ids.h"
-#include "tests/embedded/ap/client/next_door.h"
+#include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "platform/air/access_point.h"
 #include "platform/chip/firmware.h"

@@ -1,5 +1,5 @@
 // A card has two radios, and each its own stations, channel and settings.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/mcu/fw_ids.h"

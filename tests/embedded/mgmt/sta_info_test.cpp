@@ -1,7 +1,7 @@
 // What the driver shows of its stations, tables and queues.
 #include "ql_wifi/embedded/common/interfaces/table_dump.h"
 #include "ql_wifi/embedded/common/modes/rate_text.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
 #include "platform/chip/firmware.h"

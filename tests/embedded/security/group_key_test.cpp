@@ -1,6 +1,6 @@
 // The firmware refuses a group key for a moment, or is late.
-#include "tests/fixtures/house.h"
 #include "tests/fixtures/key_command.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"

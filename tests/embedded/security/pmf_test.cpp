@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/wpa/wpa_frame.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
 

@@ -5,7 +5,7 @@
 #include "platform/chip/firmware.h"
 #include "platform/chip/recovery.h"
 
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include <gtest/gtest.h>
 

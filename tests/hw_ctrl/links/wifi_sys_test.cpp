@@ -4,8 +4,8 @@
 #include "ql_wifi/hw_ctrl/resources/hdev_wmm.h"
 #include "ql_wifi/os/linux/timer.h"
 #include "ql_wifi/records/assoc_req.h"
-#include "tests/fixtures/house.h"
 #include "tests/fixtures/radio.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/chip/firmware.h"
 #include "platform/chip/recovery.h"

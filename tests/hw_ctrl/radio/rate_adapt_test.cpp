@@ -5,7 +5,7 @@
 
 #include "platform/chip/mac_tables.h"
 
-#include "tests/embedded/ap/client/next_door.h"
+#include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/one_card.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // What anybody near can write into the kernel's log.
 #include "tests/fixtures/bytes.h"
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/air/passphrase.h"
 

@@ -1,5 +1,5 @@
 // Whatever a factory types, and in whatever order: the access point comes back as it was.
-#include "tests/test_mode/commands/both_bands.h"
+#include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include <random>
 

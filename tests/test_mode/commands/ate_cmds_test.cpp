@@ -1,4 +1,4 @@
-#include "tests/test_mode/commands/both_bands.h"
+#include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 

@@ -1,5 +1,5 @@
 // "ATE=...": what a person in the factory begins and ends.
-#include "tests/test_mode/commands/both_bands.h"
+#include "tests/test_mode/commands/ate_dual_band_testbed.h"
 
 constexpr u8 RF_TEST = 0x04, CHANNEL_SWITCH = 0x08;
 

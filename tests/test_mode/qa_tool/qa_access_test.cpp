@@ -1,5 +1,5 @@
 // Registers, the EEPROM image and the host interface's loop-back, as the tool reaches them.
-#include "tests/test_mode/qa_tool/line.h"
+#include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/os/linux/log.h"
 

@@ -1,5 +1,5 @@
 // What the tool brings on the air, and what ends it.
-#include "tests/test_mode/qa_tool/line.h"
+#include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 TEST(QaRadio, StopEndsToolsTransmissionsAndBss)
 {

@@ -1,5 +1,5 @@
 // What the tool reads of reception, and of stations that are served at once.
-#include "tests/test_mode/qa_tool/line.h"
+#include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "board/iwpriv.h"
 

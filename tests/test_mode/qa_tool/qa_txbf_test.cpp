@@ -1,5 +1,5 @@
 // Beamforming through the tool: what it asks for is what it gets, however late other reports are.
-#include "tests/test_mode/qa_tool/line.h"
+#include "tests/test_mode/qa_tool/qa_tool_testbed.h"
 
 #include "ql_wifi/os/linux/log.h"
 

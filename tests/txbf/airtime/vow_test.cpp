@@ -1,5 +1,5 @@
 // Who may use how much of the air: what the firmware was told of it.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/chip/firmware.h"
 

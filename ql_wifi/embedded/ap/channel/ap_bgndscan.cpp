@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/ap/channel/off_channel_rx_path.h"
 #include "ql_wifi/embedded/ap/client/apcli_conn.h"
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 #include "ql_wifi/embedded/common/tasks/mlme.h"

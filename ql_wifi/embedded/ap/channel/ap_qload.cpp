@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/frames/elements.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
-#include "ql_wifi/embedded/mgmt/dismiss.h"
+#include "ql_wifi/embedded/mgmt/disconnect_station.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_host.h"

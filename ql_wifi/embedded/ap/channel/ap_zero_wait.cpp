@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_greenap.h"
-#include "ql_wifi/embedded/ap/channel/receive_path.h"
+#include "ql_wifi/embedded/ap/channel/off_channel_rx_path.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"

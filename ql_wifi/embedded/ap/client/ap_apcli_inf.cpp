@@ -20,7 +20,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/security/sec_cmm.h"
 #include "ql_wifi/hw_ctrl/access/radio_power.h"
-#include "ql_wifi/hw_ctrl/links/leaving.h"
+#include "ql_wifi/hw_ctrl/links/peer_removal.h"
 #include "ql_wifi/hw_ctrl/links/wifi_sys.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

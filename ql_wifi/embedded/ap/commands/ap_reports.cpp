@@ -14,7 +14,7 @@
 #include "ql_wifi/embedded/security/crypto/crypt_hash.h"
 #include "ql_wifi/embedded/security/wpa/wpa_keys.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"
 #include "ql_wifi/hw_ctrl/hw_ctrl_req.h"

@@ -2,7 +2,7 @@
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 #include "ql_wifi/embedded/ap/channel/ap_scan.h"
 #include "ql_wifi/embedded/ap/channel/ap_zero_wait.h"
-#include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/ap/client/apcli_csa.h"
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/dfs_choice.h"

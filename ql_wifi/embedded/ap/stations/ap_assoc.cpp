@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/ap/stations/ap_assoc_parse.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc_rsp.h"
 #include "ql_wifi/embedded/ap/stations/ap_assoc_steps.h"
-#include "ql_wifi/embedded/ap/stations/ap_leave.h"
+#include "ql_wifi/embedded/ap/stations/ap_disconnect.h"
 #include "ql_wifi/embedded/ap/stations/ap_pmkid.h"
 #include "ql_wifi/embedded/common/block_ack/ba_action.h"
 #include "ql_wifi/embedded/common/frames/action.h"

@@ -12,7 +12,7 @@
 #include "ql_wifi/embedded/common/interfaces/wdev.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/mgmt/dismiss.h"
+#include "ql_wifi/embedded/mgmt/disconnect_station.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/pmf.h"
 #include "ql_wifi/embedded/security/random_byte.h"

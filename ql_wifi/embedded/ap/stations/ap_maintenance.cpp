@@ -11,7 +11,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/transmit/tx_dequeue.h"
 #include "ql_wifi/embedded/common/transmit/tx_swq.h"
-#include "ql_wifi/embedded/mgmt/dismiss.h"
+#include "ql_wifi/embedded/mgmt/disconnect_station.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/channels/bss_table.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/frames/sanity.h"
-#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"

@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
-#include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/ap/client/apcli_csa.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"
 #include "ql_wifi/embedded/ap/radar/non_occupancy.h"
 #include "ql_wifi/embedded/common/channels/channel.h"
@@ -9,7 +9,7 @@
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"
 #include "ql_wifi/embedded/common/frames/mgmt_frame.h"
-#include "ql_wifi/embedded/common/power/signal.h"
+#include "ql_wifi/embedded/common/power/rssi.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"
 #include "ql_wifi/embedded/common/power/tx_power_cfg.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"

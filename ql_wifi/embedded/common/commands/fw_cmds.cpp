@@ -8,7 +8,7 @@
 #include "ql_wifi/embedded/common/modes/wmode.h"
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/tasks/mlme_periodic.h"
-#include "ql_wifi/hw_ctrl/access/dma_watch.h"
+#include "ql_wifi/hw_ctrl/access/dma_watchdog.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic_ql_mac.h"

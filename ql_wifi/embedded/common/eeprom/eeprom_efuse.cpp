@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/eeprom/eeprom.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_bin.h"
 #include "ql_wifi/embedded/common/eeprom/eeprom_image.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/mcu/cmd_eeprom.h"
 #include "ql_wifi/os/linux/lock.h"

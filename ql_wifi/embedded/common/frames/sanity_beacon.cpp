@@ -1,5 +1,5 @@
 // Beacons and probe responses, element by element.
-#include "ql_wifi/embedded/ap/client/apcli_move.h"
+#include "ql_wifi/embedded/ap/client/apcli_csa.h"
 #include "ql_wifi/embedded/common/frames/action.h"
 #include "ql_wifi/embedded/common/frames/frame_view.h"
 #include "ql_wifi/embedded/common/frames/ieee80211.h"

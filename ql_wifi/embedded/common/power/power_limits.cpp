@@ -1,6 +1,6 @@
 #include "ql_wifi/embedded/common/power/power_limits.h"
 
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/radio/power_tables.h"
 
 int VSMPSetSingleSKUParameters(VSMP_ADAPTER *pAd) { return QlSingleSkuLoadParam(pAd); }

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/rings/cut_through.h"
 #include "ql_wifi/embedded/tx_rx/rx_dispatch.h"
-#include "ql_wifi/embedded/tx_rx/rx_usual.h"
+#include "ql_wifi/embedded/tx_rx/rx_fast_path.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"
 #include "ql_wifi/os/linux/lock.h"

@@ -4,7 +4,7 @@
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/rings/ring_memory.h"
 #include "ql_wifi/embedded/common/start_stop/wf_init.h"
-#include "ql_wifi/hw_ctrl/access/chip_glue.h"
+#include "ql_wifi/hw_ctrl/access/chip_setup.h"
 #include "ql_wifi/hw_ctrl/access/cmm_chip_ql.h"
 #include "ql_wifi/hw_ctrl/access/registers.h"
 #include "ql_wifi/hw_ctrl/asic/cmm_asic.h"

@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/ap/commands/ap_cfg_bss.h"
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_pin.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"

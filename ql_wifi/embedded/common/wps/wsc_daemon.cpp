@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/frames/ethernet.h"
 #include "ql_wifi/embedded/common/interfaces/dev_names.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"

@@ -7,7 +7,7 @@
 #include "ql_wifi/embedded/common/tasks/mlme.h"
 #include "ql_wifi/embedded/common/tasks/state_machine.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_messages.h"
 #include "ql_wifi/embedded/common/wps/wsc_peers.h"
 #include "ql_wifi/embedded/common/wps/wsc_timers.h"

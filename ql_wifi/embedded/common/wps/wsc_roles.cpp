@@ -3,7 +3,7 @@
 #include "ql_wifi/embedded/common/wps/wsc.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/embedded/common/wps/wsc_daemon.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/embedded/common/wps/wsc_exchange.h"
 #include "ql_wifi/embedded/common/wps/wsc_frame.h"
 #include "ql_wifi/embedded/common/wps/wsc_keys.h"

@@ -2,7 +2,7 @@
 
 #include "ql_wifi/embedded/ap/stations/ap_acl.h"
 #include "ql_wifi/embedded/common/wps/wsc.h"
-#include "ql_wifi/embedded/common/wps/wsc_ends.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
 #include "ql_wifi/os/linux/log.h"
 #include "ql_wifi/os/linux/memory.h"
 #include "ql_wifi/os/linux/timer.h"

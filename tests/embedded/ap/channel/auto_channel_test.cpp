@@ -1,6 +1,6 @@
 // The access point looks for a channel by itself: at its start, by command, and now and then.
-#include "tests/embedded/ap/client/next_door.h"
-#include "tests/fixtures/house.h"
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/auto_channel_rules.h"
 

@@ -1,6 +1,6 @@
 // The second receive path listens elsewhere while the access point serves: for a better channel, or for radar on the
 // one that it wants.
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/channel/ap_bgndscan.h"
 

@@ -1,6 +1,6 @@
 // With "DfsZeroWait=1" the band serves elsewhere while its channel is checked. A channel is free for the width and the
 // time that somebody listened.
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "platform/air/root_ap.h"
 #include "platform/chip/efuse.h"

@@ -1,7 +1,7 @@
 // A client link and its radio's channel: what holds for the networks of a band holds for the link, too.
-#include "tests/embedded/ap/client/next_door.h"
+#include "tests/embedded/ap/client/root_ap_testbed.h"
 #include "tests/fixtures/bytes.h"
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "platform/chip/firmware.h"
 

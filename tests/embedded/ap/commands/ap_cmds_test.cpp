@@ -1,5 +1,5 @@
 // Commands that change a BSS, as tools send them: what is stored, what is refused, and what the air hears of it.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/commands/cmm_ioctl.h"
 

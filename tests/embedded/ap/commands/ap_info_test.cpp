@@ -1,5 +1,5 @@
 // What daemons and tools ask of an interface, through the same ioctls.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/wps/wsc_ioctl.h"
 

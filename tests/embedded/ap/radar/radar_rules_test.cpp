@@ -1,6 +1,6 @@
 // The rules for radar hold whatever else happens: a network that opens, an access point next door that moves, a
 // command, a firmware that refuses.
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/mcu/fw_ids.h"
 

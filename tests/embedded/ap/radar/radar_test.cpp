@@ -1,6 +1,6 @@
 // Radar on 5 GHz: the access point leaves its channel, listens before it sends elsewhere, and comes back after half an
 // hour at the earliest.
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/ap/radar/ap_channel_switch.h"
 #include "ql_wifi/embedded/ap/radar/ap_dfs.h"

@@ -1,5 +1,5 @@
 // Who may stay: the access point's look at its stations, once a second.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/ap/stations/ap_maintenance.h"
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"

@@ -1,6 +1,6 @@
 // What stations read in the beacons of a running access point. That its radio does what they promise is a rule of the
 // air, which the house watches.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/mcu/fw_ids.h"

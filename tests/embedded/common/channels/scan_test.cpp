@@ -1,5 +1,5 @@
 // What a search for other networks leaves behind.
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/common/tasks/cmd_queue.h"
 

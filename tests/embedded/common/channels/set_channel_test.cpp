@@ -1,7 +1,7 @@
 // A running access point goes to another channel: by command, or because another task asks for it.
 #include "ql_wifi/embedded/common/channels/set_channel.h"
 
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/beacon/bcn.h"
 #include "ql_wifi/hw_ctrl/resources/hdev.h"

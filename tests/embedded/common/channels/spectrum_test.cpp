@@ -1,7 +1,7 @@
 // Spectrum management with stations of 5 GHz: who is answered, and whose reports count.
 #include "ql_wifi/embedded/common/channels/spectrum.h"
 
-#include "tests/fixtures/radar_house.h"
+#include "tests/fixtures/radar_testbed.h"
 
 #include "ql_wifi/embedded/common/channels/channel.h"
 #include "ql_wifi/embedded/common/power/tx_power.h"

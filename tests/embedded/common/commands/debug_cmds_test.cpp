@@ -1,5 +1,5 @@
 // Commands that look into the chip, and those that show what is counted.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/access/registers.h"
 

@@ -1,5 +1,5 @@
 // Commands for the whole radio.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
 #include "ql_wifi/mcu/fw_ids.h"

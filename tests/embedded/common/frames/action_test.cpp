@@ -2,9 +2,9 @@
 
 #include "ql_wifi/embedded/common/start_stop/bringup.h"
 #include "ql_wifi/hw_ctrl/links/wlan_config.h"
-#include "tests/fixtures/house.h"
 #include "tests/fixtures/one_card.h"
 #include "tests/fixtures/station.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/chip/data_path.h"
 

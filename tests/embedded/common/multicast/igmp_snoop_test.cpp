@@ -3,8 +3,8 @@
 
 #include "tests/fixtures/bare_adapter.h"
 #include "tests/fixtures/bytes.h"
-#include "tests/fixtures/house.h"
 #include "tests/fixtures/station.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/chip/firmware.h"
 

@@ -1,5 +1,5 @@
 // What a merged profile says is what its files say.
-#include "tests/fixtures/house.h"
+#include "tests/fixtures/testbed.h"
 
 #include "ql_wifi/embedded/common/profile/cmm_profile.h"
 #include "ql_wifi/embedded/common/profile/multi_profile.h"

@@ -1,6 +1,6 @@
 // Whole exchanges of protected setup, with partners on the air that do their own cryptography.
-#include "tests/fixtures/setup_daemon.h"
-#include "tests/fixtures/setup_house.h"
+#include "tests/fixtures/wps_daemon.h"
+#include "tests/fixtures/wps_testbed.h"
 
 #include <set>
 

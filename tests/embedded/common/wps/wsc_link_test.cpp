@@ -1,7 +1,7 @@
 // A client link gets the settings of the access point next door by a button, or by its own PIN.
-#include "tests/embedded/ap/client/next_door.h"
+#include "tests/embedded/ap/client/root_ap_testbed.h"
 
-#include "platform/air/protected_setup.h"
+#include "platform/air/wps_peer.h"
 #include "platform/chip/firmware.h"
 #include "ql_wifi/embedded/common/wps/wsc_config.h"
 #include "ql_wifi/mcu/fw_ids.h"

@@ -2,8 +2,8 @@
 #include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
 #include "ql_wifi/embedded/security/dot1x.h"
 #include "ql_wifi/os/linux/lock.h"
-#include "tests/fixtures/house.h"
 #include "tests/fixtures/key_command.h"
+#include "tests/fixtures/testbed.h"
 
 #include "platform/air/handshake.h"
 #include "platform/air/passphrase.h"

@@ -1,0 +1,622 @@
+#include "platform/air/wps_peer.h"
+
+#include "platform/air/handshake.h"
+#include "platform/air/passphrase.h"
+#include "platform/kernel/world.h"
+
+#include <openssl/bn.h>
+#include <openssl/evp.h>
+#include <utility>
+
+namespace air {
+
+namespace {
+
+enum Attribute : u16 {
+    ASSOCIATION_STATE = 0x1002,
+    AUTHENTICATION = 0x1003,
+    AUTHENTICATION_FLAGS = 0x1004,
+    AUTHENTICATOR = 0x1005,
+    METHODS = 0x1008,
+    ERROR_CODE = 0x1009,
+    CONNECTION_FLAGS = 0x100D,
+    CREDENTIAL = 0x100E,
+    ENCRYPTION = 0x100F,
+    ENCRYPTION_FLAGS = 0x1010,
+    DEVICE_NAME = 0x1011,
+    PASSWORD_ID = 0x1012,
+    E_HASH1 = 0x1014,
+    E_HASH2 = 0x1015,
+    E_NONCE1 = 0x1016,
+    E_NONCE2 = 0x1017,
+    SETTINGS = 0x1018,
+    ENROLLEE_NONCE = 0x101A,
+    WRAP_PROOF = 0x101E,
+    MAC = 0x1020,
+    MAKER = 0x1021,
+    MESSAGE_TYPE = 0x1022,
+    MODEL = 0x1023,
+    MODEL_NUMBER = 0x1024,
+    NETWORK_INDEX = 0x1026,
+    NETWORK_KEY = 0x1027,
+    KEY_INDEX = 0x1028,
+    OS_VERSION = 0x102D,
+    PUBLIC_KEY = 0x1032,
+    REGISTRAR_NONCE = 0x1039,
+    REQUEST_TYPE = 0x103A,
+    BANDS = 0x103C,
+    R_HASH1 = 0x103D,
+    R_HASH2 = 0x103E,
+    R_NONCE1 = 0x103F,
+    R_NONCE2 = 0x1040,
+    SELECTED = 0x1041,
+    SERIAL_NUMBER = 0x1042,
+    STATE = 0x1044,
+    NAME = 0x1045,
+    UUID_E = 0x1047,
+    UUID_R = 0x1048,
+    EXTENSION = 0x1049,
+    VERSION = 0x104A,
+    DEVICE_TYPE = 0x1054,
+};
+enum Type : u8 { M1 = 4, M2, M2D, M3, M4, M5, M6, M7, M8, WSC_ACK, WSC_NACK, WSC_DONE };
+enum Op : u8 { START = 1, OP_ACK, OP_NACK, MESSAGE, OP_DONE, PART_ACK, FAILURE = 0xFF };
+enum Eap : u8 { ASKS = 1, ANSWERS = 2, FAILS = 4 };
+constexpr u8 IDENTITY = 1, EXPANDED = 254;
+constexpr u8 MORE = 1, WITH_LENGTH = 2;
+constexpr std::array<u8, 7> SIMPLE_SETUP{0x00, 0x37, 0x2A, 0, 0, 0, 1};
+constexpr u16 WRONG_CHECK = 2, WRONG_PASSWORD = 18;
+constexpr std::size_t PROOF_SIZE = 12; // of the attribute that ends a message
+
+u8 numberOf(u8 type) { return type == M2D ? u8{2} : type < M3 ? u8(type - 3) : u8(type - 4); }
+
+void put(Bytes &to, u16 type, std::span<const u8> value)
+{
+    addNet16(to, type);
+    addNet16(to, u32(value.size()));
+    add(to, value);
+}
+void put(Bytes &to, u16 type, const std::string &text)
+{
+    put(to, type, std::span(reinterpret_cast<const u8 *>(text.data()), text.size()));
+}
+void put8(Bytes &to, u16 type, u8 value) { put(to, type, std::span(&value, 1)); }
+void put16(Bytes &to, u16 type, u16 value) { put(to, type, std::array{u8(value >> 8), u8(value)}); }
+
+// The first one's value; nothing when there is none.
+Bytes get(std::span<const u8> all, u16 type)
+{
+    while (all.size() >= 4 && all.size() >= 4u + getNet16(all, 2)) {
+        const auto value = all.subspan(4, getNet16(all, 2));
+        if (getNet16(all, 0) == type)
+            return {value.begin(), value.end()};
+        all = all.subspan(4 + value.size());
+    }
+    return {};
+}
+
+Bytes joined(std::initializer_list<std::span<const u8>> pieces)
+{
+    Bytes all;
+    for (const auto piece : pieces)
+        add(all, piece);
+    return all;
+}
+
+// base ^ exponent in the group of 1536 bits.
+Bytes modularPower(std::span<const u8> base, std::span<const u8> exponent)
+{
+    BN_CTX *const context = BN_CTX_new();
+    BIGNUM *const prime = BN_get_rfc3526_prime_1536(nullptr), *const result = BN_new();
+    BIGNUM *const x = BN_bin2bn(base.data(), int(base.size()), nullptr);
+    BIGNUM *const y = BN_bin2bn(exponent.data(), int(exponent.size()), nullptr);
+    BN_mod_exp(result, x, y, prime, context);
+    Bytes bytes(192);
+    BN_bn2binpad(result, bytes.data(), int(bytes.size()));
+    for (BIGNUM *number : {prime, result, x, y})
+        BN_free(number);
+    BN_CTX_free(context);
+    return bytes;
+}
+
+// Nothing when what it opens does not end as it should.
+Bytes aesCbc(bool seals, std::span<const u8> key, std::span<const u8> iv, std::span<const u8> text)
+{
+    Bytes out(text.size() + 16);
+    int length = 0, rest = 0;
+    EVP_CIPHER_CTX *const context = EVP_CIPHER_CTX_new();
+    const bool good = EVP_CipherInit_ex(context, EVP_aes_128_cbc(), nullptr, key.data(), iv.data(), seals) == 1 &&
+                      EVP_CipherUpdate(context, out.data(), &length, text.data(), int(text.size())) == 1 &&
+                      EVP_CipherFinal_ex(context, out.data() + length, &rest) == 1;
+    EVP_CIPHER_CTX_free(context);
+    out.resize(good ? std::size_t(length + rest) : 0);
+    return out;
+}
+
+// True: the settings hold the attributes that describe a network. The key may be missing: an open network has none.
+bool describesNetwork(std::span<const u8> settings)
+{
+    return !get(settings, NAME).empty() && get(settings, AUTHENTICATION).size() == 2 &&
+           get(settings, ENCRYPTION).size() == 2 && get(settings, MAC).size() == 6;
+}
+
+Credential parseCredential(std::span<const u8> all)
+{
+    const Bytes name = get(all, NAME), key = get(all, NETWORK_KEY), address = get(all, MAC);
+    Credential found{.ssid = {name.begin(), name.end()},
+                     .key = {key.begin(), key.end()},
+                     .authentication = getNet16(get(all, AUTHENTICATION), 0),
+                     .encryption = getNet16(get(all, ENCRYPTION), 0)};
+    std::copy_n(address.begin(), std::min<std::size_t>(address.size(), 6), found.address.begin());
+    return found;
+}
+
+void addCredential(Bytes &to, const Credential &it)
+{
+    put(to, NAME, it.ssid);
+    put16(to, AUTHENTICATION, it.authentication);
+    put16(to, ENCRYPTION, it.encryption);
+    put8(to, KEY_INDEX, 1);
+    put(to, NETWORK_KEY, it.key);
+    put(to, MAC, it.address);
+}
+
+} // namespace
+
+WpsPeer::WpsPeer(Role its_role, Place its_place, std::string its_pin, Credential its_credential)
+    : role(its_role), place(its_place), pin(std::move(its_pin)), gives(std::move(its_credential))
+{
+    static u32 born = 0; // no two have the same secrets, and each run has the same ones
+    dice.seed(++born);
+}
+
+Bytes WpsPeer::random(std::size_t length)
+{
+    Bytes bytes(length);
+    for (u8 &byte : bytes)
+        byte = u8(dice());
+    return bytes;
+}
+
+// --- frames ------------------------------------------------------------------------------------------------------
+Bytes WpsPeer::packet(u8 code, std::span<const u8> body) const
+{
+    Bytes packet = {1, 0};
+    addNet16(packet, u32(4 + body.size()));
+    add(packet, std::array{code, id});
+    addNet16(packet, u32(4 + body.size()));
+    add(packet, body);
+    return packet;
+}
+
+Bytes WpsPeer::start()
+{
+    finished = false;
+    incoming.clear();
+    outgoing.clear();
+    last_heard.clear();
+    last_sent.clear();
+    is_asked = false;
+    return {1, 1, 0, 0};
+}
+
+Bytes WpsPeer::frame(Answer answer)
+{
+    if (!answer.op)
+        return {};
+    if (place == Place::AccessPoint)
+        id++;
+    if (answer.op == FAILURE)
+        return packet(FAILS, {});
+    u8 flags = 0;
+    const std::size_t most = quirks.fragment_above;
+    if (answer.op != PART_ACK && most && answer.data.size() > most) {
+        flags = sent_parts ? MORE : MORE | WITH_LENGTH;
+        outgoing.assign(answer.data.begin() + std::ptrdiff_t(most), answer.data.end());
+    }
+    Bytes body = {EXPANDED};
+    add(body, SIMPLE_SETUP);
+    add(body, std::array{answer.op, flags});
+    if (flags & WITH_LENGTH)
+        addNet16(body, u32(answer.data.size()));
+    if (flags & MORE)
+        answer.data.resize(most);
+    sent_parts = flags & MORE ? sent_parts + 1 : 0;
+    add(body, answer.data);
+    return packet(place == Place::AccessPoint ? ASKS : ANSWERS, body);
+}
+
+Bytes WpsPeer::answer(std::span<const u8> eapol)
+{
+    const bool asks = place == Place::AccessPoint;
+    if (eapol.size() >= 2 && eapol[1] == 1 && asks && quirks.silent_from) {
+        start();
+        id++;
+        return packet(ASKS, std::array{IDENTITY});
+    }
+    if (eapol.size() < 8 || eapol[1] != 0 || eapol.size() < 4u + getNet16(eapol, 2) || getNet16(eapol, 6) < 4 ||
+        getNet16(eapol, 6) > getNet16(eapol, 2))
+        return {};
+    const auto eap = eapol.subspan(4, getNet16(eapol, 6)), body = eap.subspan(4);
+    if (!asks && eap[0] == FAILS) {
+        finished = !last_sent.empty() && last_answer.op == (role == Role::Enrollee ? OP_DONE : OP_ACK);
+        return {};
+    }
+    if (eap[0] != (asks ? ANSWERS : ASKS) || body.empty())
+        return {};
+    if (!asks && std::exchange(is_asked, true) && eap[1] == id) // the same request again: our answer got lost
+        return last_packet;
+    if (!asks)
+        id = eap[1];
+    if (body[0] == IDENTITY) {
+        if (!quirks.silent_from)
+            return {};
+        if (asks)
+            return frame(role == Role::Enrollee ? sendMessage(M1) : Answer{.op = START, .data = {}});
+        const std::string name =
+            role == Role::Enrollee ? "WFA-SimpleConfig-Enrollee-1-0" : "WFA-SimpleConfig-Registrar-1-0";
+        Bytes identity = {IDENTITY};
+        identity.insert(identity.end(), name.begin(), name.end());
+        return last_packet = packet(ANSWERS, identity);
+    }
+    if (body.size() < 10 || body[0] != EXPANDED ||
+        !std::equal(SIMPLE_SETUP.begin(), SIMPLE_SETUP.end(), body.begin() + 1))
+        return {};
+    const std::size_t head = body[9] & WITH_LENGTH ? 12 : 10;
+    return last_packet = body.size() < head ? Bytes{} : frame(take(body[8], body[9], body.subspan(head)));
+}
+
+WpsPeer::Answer WpsPeer::take(u8 op, u8 flags, std::span<const u8> data)
+{
+    if (op == PART_ACK)
+        return outgoing.empty() ? Answer{} : Answer{last_answer.op, std::exchange(outgoing, {})};
+    if (flags & WITH_LENGTH)
+        incoming.clear();
+    add(incoming, data);
+    if (flags & MORE)
+        return {.op = PART_ACK, .data = {}};
+    const Bytes whole = std::exchange(incoming, {});
+    outgoing.clear();
+    sent_parts = 0;
+    if (op == START)
+        return role == Role::Enrollee ? sendMessage(M1) : Answer{};
+    if (!last_heard.empty() && whole == last_heard)
+        return place == Place::AccessPoint ? last_answer : refuse(WRONG_CHECK, "a new request with an old message");
+    return next(whole);
+}
+
+WpsPeer::Answer WpsPeer::sendMessage(u8 type)
+{
+    if (numberOf(type) >= quirks.silent_from)
+        return {};
+    Bytes message = build(type);
+    const u8 number = numberOf(type);
+    if (number == quirks.wrong_in && quirks.wrong_at && quirks.wrong_at <= message.size())
+        message[message.size() - quirks.wrong_at] ^= 0xFF;
+    if (type < WSC_ACK) // no authenticator covers an answer without contents
+        last_sent = message;
+    last_answer = {.op = type == WSC_ACK    ? OP_ACK
+                         : type == WSC_NACK ? OP_NACK
+                         : type == WSC_DONE ? OP_DONE
+                                            : MESSAGE,
+                   .data = std::move(message)};
+    return last_answer;
+}
+
+WpsPeer::Answer WpsPeer::refuse(u16 why, const std::string &text)
+{
+    error = why;
+    refused.push_back(text);
+    return sendMessage(WSC_NACK);
+}
+
+// --- messages ----------------------------------------------------------------------------------------------------
+// What the other end says, whether it is true, and what comes next.
+WpsPeer::Answer WpsPeer::next(const Bytes &message)
+{
+    const Bytes kind = get(message, MESSAGE_TYPE);
+    const u8 type = kind.size() == 1 ? kind[0] : u8{0};
+    if (type < M1 || type > WSC_DONE)
+        return {};
+    receivedMessages.push_back(numberOf(type));
+    const std::string which = "message " + std::to_string(numberOf(type)) + ": ";
+    const bool from_enrollee = type == M1 || type == M3 || type == M5 || type == M7 || type == WSC_DONE;
+    if (type < WSC_ACK && from_enrollee == (role == Role::Enrollee))
+        return refuse(WRONG_CHECK, which + "it plays our own part");
+
+    if (type == M1) {
+        pke = get(message, PUBLIC_KEY);
+        enrollee_nonce = get(message, ENROLLEE_NONCE);
+        const Bytes address = get(message, MAC);
+        std::copy_n(address.begin(), std::min<std::size_t>(address.size(), 6), enrollee.begin());
+        registrar_nonce = random(16);
+        secret = random(192);
+        pkr = modularPower(std::array<u8, 1>{2}, secret);
+        deriveKeys();
+    } else if (type == M2) {
+        pkr = get(message, PUBLIC_KEY);
+        registrar_nonce = get(message, REGISTRAR_NONCE);
+        deriveKeys();
+    }
+    if (type != M1 && type != M2D && type < WSC_ACK) {
+        const std::size_t covered = std::max(message.size(), PROOF_SIZE) - PROOF_SIZE;
+        Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_sent, std::span(message).first(covered)}));
+        proved.resize(8);
+        if (get(std::span(message).subspan(covered), AUTHENTICATOR) != proved)
+            return refuse(WRONG_CHECK, which + "its authenticator is wrong");
+        const Bytes nonce = get(message, role == Role::Enrollee ? ENROLLEE_NONCE : REGISTRAR_NONCE);
+        if (nonce != (role == Role::Enrollee ? enrollee_nonce : registrar_nonce))
+            return refuse(WRONG_CHECK, which + "its nonce is another one");
+    }
+    last_heard = message;
+
+    // Each end commits itself to both halves of the PIN first, and shows then that it knew them.
+    if (type == M3 || type == M4)
+        its_hashes = {get(message, type == M3 ? E_HASH1 : R_HASH1), get(message, type == M3 ? E_HASH2 : R_HASH2)};
+    Bytes plain;
+    if (type >= M4 && type <= M8) {
+        plain = open(message);
+        if (plain.empty())
+            return refuse(WRONG_CHECK, which + "its settings can't be read");
+    }
+    if (type >= M4 && type <= M7) {
+        const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
+        const u32 half = type >= M6;
+        if (secretHash(get(plain, nonces[type - M4]), half) != its_hashes[half])
+            return refuse(WRONG_PASSWORD, which + "it does not know the PIN");
+    }
+
+    switch (type) {
+    case M1:
+        return sendMessage(M2);
+    case M2:
+        return sendMessage(M3);
+    case M2D:
+        return sendMessage(WSC_ACK);
+    case M7:
+        if (!get(plain, NAME).empty()) { // a station has no network to describe
+            if (!describesNetwork(plain))
+                return refuse(WRONG_CHECK, which + "an attribute of its network is missing");
+            learned = parseCredential(plain);
+        }
+        return sendMessage(gives.ssid.empty() ? WSC_NACK : M8);
+    case M8: {
+        const Bytes credential = get(plain, CREDENTIAL), &network = credential.empty() ? plain : credential;
+        if (!describesNetwork(network))
+            return refuse(WRONG_CHECK, which + "an attribute of the network is missing");
+        learned = parseCredential(network);
+        return sendMessage(WSC_DONE);
+    }
+    case WSC_DONE:
+        if (place == Place::Station)
+            return sendMessage(WSC_ACK);
+        finished = true;
+        return last_answer = {.op = FAILURE, .data = {}};
+    case WSC_ACK:
+        if (place == Place::Station || last_answer.op != OP_DONE)
+            return {};
+        finished = true;
+        return last_answer = {.op = FAILURE, .data = {}};
+    case WSC_NACK:
+        error = getNet16(get(message, ERROR_CODE), 0);
+        return place == Place::Station ? sendMessage(WSC_NACK) : last_answer = {.op = FAILURE, .data = {}};
+    default: // M3 to M6
+        return sendMessage(type + 1);
+    }
+}
+
+void WpsPeer::deriveKeys()
+{
+    const Bytes shared = modularPower(role == Role::Enrollee ? pkr : pke, secret);
+    Bytes key(32);
+    unsigned length = 0;
+    EVP_Digest(shared.data(), shared.size(), key.data(), &length, EVP_sha256(), nullptr);
+    key = hmac(Hash::Sha256, key, joined({enrollee_nonce, enrollee, registrar_nonce}));
+    const std::string label = "Wi-Fi Easy and Secure Key Derivation";
+    Bytes keys;
+    for (u8 round = 1; round <= 3; round++) {
+        Bytes block = {0, 0, 0, round};
+        block.insert(block.end(), label.begin(), label.end());
+        add(block, std::array<u8, 4>{0, 0, 640 >> 8, 640 & 0xFF});
+        add(keys, hmac(Hash::Sha256, key, block));
+    }
+    auth_key.assign(keys.begin(), keys.begin() + 32);
+    wrap_key.assign(keys.begin() + 32, keys.begin() + 48);
+    own_nonces = {random(16), random(16)};
+}
+
+// That whoever has the nonce knows this half of the PIN.
+Bytes WpsPeer::secretHash(std::span<const u8> nonce, u32 half) const
+{
+    const std::string whole = pin.empty() ? "00000000" : pin,
+                      digits = whole.substr(half * whole.size() / 2, whole.size() / 2);
+    Bytes known = hmac(Hash::Sha256, auth_key, std::span(reinterpret_cast<const u8 *>(digits.data()), digits.size()));
+    known.resize(16);
+    return hmac(Hash::Sha256, auth_key, joined({nonce, known, pke, pkr}));
+}
+
+Bytes WpsPeer::open(std::span<const u8> message)
+{
+    const Bytes sealed = get(message, SETTINGS);
+    if (sealed.size() < 32)
+        return {};
+    Bytes plain = aesCbc(false, wrap_key, std::span(sealed).first(16), std::span(sealed).subspan(16));
+    const std::size_t covered = std::max(plain.size(), PROOF_SIZE) - PROOF_SIZE;
+    Bytes proved = hmac(Hash::Sha256, auth_key, std::span(plain).first(covered));
+    proved.resize(8);
+    return get(std::span(plain).subspan(covered), WRAP_PROOF) == proved ? plain : Bytes{};
+}
+
+// An access point that is set up gets bare attributes, a station a whole credential.
+Bytes WpsPeer::settings(u8 type)
+{
+    Bytes plain;
+    if (type == M8 && place == Place::Station) {
+        addCredential(plain, gives);
+    } else if (type == M8) {
+        Bytes credential;
+        put8(credential, NETWORK_INDEX, 1);
+        addCredential(credential, gives);
+        put(plain, CREDENTIAL, credential);
+    } else {
+        const u16 nonces[] = {R_NONCE1, E_NONCE1, R_NONCE2, E_NONCE2};
+        put(plain, nonces[type - M4], own_nonces[type >= M6]);
+        if (type == M7 && place == Place::AccessPoint)
+            addCredential(plain, gives);
+    }
+    Bytes proved = hmac(Hash::Sha256, auth_key, plain);
+    proved.resize(8);
+    put(plain, WRAP_PROOF, proved);
+    const Bytes iv = random(16);
+    return joined({iv, aesCbc(true, wrap_key, iv, plain)});
+}
+
+void WpsPeer::describe(Bytes &to, bool is_enrollee) const
+{
+    constexpr u16 open_to_wpa2 = 0x0023, none_to_aes = 0x000D, any_method = 0x2388;
+    put16(to, AUTHENTICATION_FLAGS, open_to_wpa2);
+    put16(to, ENCRYPTION_FLAGS, none_to_aes);
+    put8(to, CONNECTION_FLAGS, 1);
+    put16(to, METHODS, any_method);
+    if (is_enrollee)
+        put8(to, STATE, 1);
+    put(to, MAKER, std::string("Air"));
+    put(to, MODEL, std::string("Station"));
+    put(to, MODEL_NUMBER, std::string("1"));
+    put(to, SERIAL_NUMBER, std::string("1"));
+    put(to, DEVICE_TYPE, std::array<u8, 8>{0, 1, 0x00, 0x50, 0xF2, 4, 0, 1});
+    put(to, DEVICE_NAME, std::string("a partner"));
+    put8(to, BANDS, 3);
+    put16(to, ASSOCIATION_STATE, 0);
+    put16(to, PASSWORD_ID, pin.empty() ? u16(4) : quirks.kind_of_pin);
+    put16(to, ERROR_CODE, 0);
+    put(to, OS_VERSION, std::array<u8, 4>{0x80, 0, 0, 0});
+}
+
+Bytes WpsPeer::build(u8 type)
+{
+    const bool enrollee_speaks = role == Role::Enrollee;
+    if (type == M1) {
+        enrollee = own;
+        enrollee_nonce = random(16);
+        registrar_nonce.assign(16, 0);
+        secret = random(192);
+        pke = modularPower(std::array<u8, 1>{2}, secret);
+    }
+    Bytes message;
+    put8(message, VERSION, 0x10);
+    put8(message, MESSAGE_TYPE, type);
+    if (type == M1) {
+        put(message, UUID_E, uuid);
+        put(message, MAC, own);
+    }
+    if (type == M1 || type == M2 || !enrollee_speaks || type >= WSC_ACK)
+        put(message, ENROLLEE_NONCE, enrollee_nonce);
+    if (type == M2 || (enrollee_speaks && type != M1) || type >= WSC_ACK)
+        put(message, REGISTRAR_NONCE, registrar_nonce);
+    if (type == M2)
+        put(message, UUID_R, uuid);
+    if (type == M1 || type == M2) {
+        put(message, PUBLIC_KEY, type == M1 ? pke : pkr);
+        describe(message, type == M1);
+    }
+    if (type == M3 || type == M4)
+        for (const u32 half : {0u, 1u})
+            put(message, (type == M3 ? E_HASH1 : R_HASH1) + half, secretHash(own_nonces[half], half));
+    if (type >= M4 && type <= M8)
+        put(message, SETTINGS, settings(type));
+    if (type == WSC_NACK)
+        put16(message, ERROR_CODE, error);
+    put(message, EXTENSION, std::array<u8, 6>{0x00, 0x37, 0x2A, 0, 1, 0x20}); // version 2
+    if (type != M1 && type < WSC_ACK) {
+        Bytes proved = hmac(Hash::Sha256, auth_key, joined({last_heard, message}));
+        proved.resize(8);
+        put(message, AUTHENTICATOR, proved);
+    }
+    return message;
+}
+
+// --- elements ----------------------------------------------------------------------------------------------------
+static Bytes wpsElement(const Bytes &attributes)
+{
+    Bytes body = {0x00, 0x50, 0xF2, 4}, element;
+    add(body, attributes);
+    addElement(element, VENDOR_ELEMENT, body);
+    return element;
+}
+
+Bytes wpsBeaconElement(const WpsPeer &partner)
+{
+    Bytes body;
+    put8(body, VERSION, 0x10);
+    put8(body, SELECTED, 1);
+    put16(body, PASSWORD_ID, partner.pin.empty() ? 4 : 0);
+    put(body, UUID_E, partner.uuid);
+    return wpsElement(body);
+}
+
+Bytes WpsSupplicant::elements(const Station &)
+{
+    Bytes body;
+    put8(body, VERSION, 0x10);
+    put8(body, REQUEST_TYPE, partner.role == WpsPeer::Role::Enrollee ? 1 : 2);
+    return wpsElement(body);
+}
+
+// Whoever looks for a registrar with a PIN does not say so.
+Bytes WpsSupplicant::probeElements(const Station &station)
+{
+    if (!partner.pin.empty())
+        return {};
+    nameAfter(station);
+    Bytes body;
+    put8(body, VERSION, 0x10);
+    put8(body, REQUEST_TYPE, 1);
+    put(body, UUID_E, partner.uuid);
+    put16(body, PASSWORD_ID, 4);
+    return wpsElement(body);
+}
+
+// It keeps the UUID when it becomes somebody else.
+void WpsSupplicant::nameAfter(const Station &station)
+{
+    constexpr std::size_t node = 10;
+    if (!partner.uuid.back())
+        std::copy(station.address().begin(), station.address().end(), partner.uuid.begin() + node);
+}
+
+void WpsSupplicant::associated(Station &station)
+{
+    nameAfter(station);
+    partner.own = station.address();
+    station.send(ethernet(station.accessPoint(), station.address(), EAPOL, partner.start()));
+}
+
+void WpsSupplicant::eapol(Station &station, std::span<const u8> frame)
+{
+    const Bytes answer = partner.answer(frame.subspan(14));
+    if (!answer.empty())
+        station.send(ethernet(station.accessPoint(), station.address(), EAPOL, answer));
+}
+
+std::optional<Credential> setUp(Station &station, const std::string &ssid, const std::string &pin)
+{
+    auto setup = std::make_unique<WpsSupplicant>(pin);
+    const WpsPeer &partner = setup->partner;
+    station.supplicant = std::move(setup);
+    station.join(ssid, 30'000);
+    if (!partner.learned)
+        return {};
+    const Credential got = *partner.learned;
+    if (station.joined())
+        station.leave();
+    station.supplicant = got.key.empty() ? nullptr : std::make_unique<Passphrase>(got.key);
+
+    // An access point that had no key of its own before begins anew.
+    constexpr u32 attempts = 10, pause_us = 1'000'000;
+    for (u32 i = 0; i < attempts && !station.join(got.ssid); i++)
+        kern::kernel().run(pause_us);
+    return got;
+}
+
+} // namespace air

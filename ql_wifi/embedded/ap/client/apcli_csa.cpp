@@ -1,0 +1,122 @@
+#include "ql_wifi/embedded/ap/client/apcli_csa.h"
+
+#include "ql_wifi/embedded/ap/client/apcli_conn.h"
+#include "ql_wifi/embedded/ap/radar/dfs_choice.h"
+#include "ql_wifi/embedded/ap/radar/non_occupancy.h"
+#include "ql_wifi/embedded/common/channels/channel.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+#include "ql_wifi/hw_ctrl/links/wlan_config.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+static void store_vht_centre_channels(VSMP_ADAPTER *pAd, const WDEV *wdev, const BCN_IE_LIST &list)
+{
+    const u8 configured = wlan_config_get_vht_bw(wdev), announced = list.wb_info_len ? list.wb_info[0] : u8(0);
+    if (!(pAd->chipCap.phy_feature_flags & PHY_CAP_BW160) || announced != configured)
+        return;
+    if (announced == VHT_BW_160M || announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch = list.wb_info[1];
+    if (announced == VHT_BW_80P80M)
+        pAd->CommonCfg.vht_cent_ch2 = list.wb_info[2];
+}
+
+static APCLI_ENTRY &link_of_wdev(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return pAd->ApCfg.ApCliTab[wdev->func_idx % MAX_APCLI_NUM];
+}
+
+// False: the band is on this channel, follows there already (each beacon repeats the announcement), or can't use it. A
+// move of our own that is under way changes nothing: the band goes where the root access point goes.
+static bool may_follow_csa(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
+{
+    return to && pAd->CommonCfg.IEEE80211H && to != wdev->channel && to != link_of_wdev(pAd, wdev).CsaChannel &&
+           may_use_channel(pAd, wdev, to);
+}
+
+static void record_channel_switch(UNCONFIRMED_SWITCH &move, u8 from, u8 to)
+{
+    if (!move.To)
+        move.From = from;
+    move.To = to;
+    move.FailedChecks = 0;
+}
+
+void follow_root_ap_channel(VSMP_ADAPTER *pAd, const WDEV *wdev, u8 to)
+{
+    if (!may_follow_csa(pAd, wdev, to))
+        return;
+    LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  Following root AP to switch channel to ch%u\n", to);
+    if (queue_channel_switch(pAd, wdev, to) != 0)
+        return;
+    APCLI_ENTRY &link = link_of_wdev(pAd, wdev);
+    link.CsaChannel = to;
+    record_channel_switch(link.UnconfirmedSwitch, channel_on_air(pAd, wdev->channel), to);
+}
+
+void ApCliPeerCsaAction(VSMP_ADAPTER *pAd, WDEV *wdev, const BCN_IE_LIST *list)
+{
+    if (!may_follow_csa(pAd, wdev, list->NewChannel))
+        return;
+    store_vht_centre_channels(pAd, wdev, *list);
+    follow_root_ap_channel(pAd, wdev, list->NewChannel);
+}
+
+// Also for links that are not connected: the access point may be about to start on the old channel.
+void part_for_radar(VSMP_ADAPTER *pAd, u8 from, u8 to)
+{
+    for (APCLI_ENTRY &link : pAd->ApCfg.ApCliTab)
+        if (link.Enable && link.wdev.if_up_down_state && wanted_network(link).ssid_len &&
+            is_5g_channel(link.wdev.channel))
+            record_channel_switch(link.UnconfirmedSwitch, from, to);
+}
+
+void confirm_channel_switch(APCLI_ENTRY &link, const BCN_IE_LIST &list)
+{
+    if (link.UnconfirmedSwitch.To && list.Channel == link.UnconfirmedSwitch.To &&
+        os_equal_mem(list.Bssid, link.UnconfirmedSwitch.Root, ADDR_LEN))
+        link.UnconfirmedSwitch.To = 0;
+}
+
+// True: the band is being checked for radar, or moves. The root access point checks its channel, too, so its silence
+// means nothing yet.
+static bool is_in_cac_or_switch(VSMP_ADAPTER *pAd, const APCLI_ENTRY &link)
+{
+    const DFS_PARAMETERS &dfs = pAd->DfsParameter;
+    const bool checks_aside = dfs.DfsZeroWaitSupport && dfs.ZeroWaitState == CAC;
+    return is_5g_channel(link.wdev.channel) && (pAd->Dot11_H.RDMode != RD_NORMAL_MODE || checks_aside);
+}
+
+static bool is_in_nop(VSMP_ADAPTER *pAd, u8 channel)
+{
+    return is_5g_channel(channel) && is_block_in_non_occupancy(pAd, channel, max_bandwidth_on_5g(pAd));
+}
+
+// Takes the band back if the link has not found its root access point 10 s after a move. The announcement was forged or
+// withdrawn, or the band left because of radar that the root access point did not hear.
+void revert_failed_channel_switch(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    constexpr u8 looks_max = 5; // 10 s
+    UNCONFIRMED_SWITCH &move = link.UnconfirmedSwitch;
+    if (!move.To)
+        return;
+    if (!link.bValid && is_in_nop(pAd, move.From)) { // closed after radar: the way back waits until it is free
+        move.To = link.wdev.channel;
+        move.FailedChecks = 0;
+        return;
+    }
+    const bool is_off = !link.Enable || !link.wdev.if_up_down_state;       // a link that is off finds no access point
+    if (is_off || is_in_cac_or_switch(pAd, link) || pAd->ChannelSetBusy) { // a change of the channel is still under way
+        move.FailedChecks = 0;
+        return;
+    }
+    const bool is_there = link.wdev.channel == move.To;
+    if (!(is_there && link.bValid) && ++move.FailedChecks < looks_max)
+        return;
+    if (is_there && !link.bValid) {
+        LOG(LOG_CLIENT, LOG_ERROR, "[APCLI]  No root AP on ch%u: back to ch%u\n", move.To, move.From);
+        if (queue_channel_switch(pAd, &link.wdev, move.From) != 0) // no memory, or the card stops: again after 2 s
+            return;
+    }
+    move.To = 0;
+}

@@ -1,0 +1,134 @@
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
+
+#include "ql_wifi/embedded/ap/client/ap_apcli_inf.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_peers.h"
+#include "ql_wifi/embedded/common/wps/wsc_timeout.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/records/adapter.h"
+
+void end_daemon_exchange(WSC_CTRL *wsc)
+{
+    stop_timer(wsc->UPnPMsgTimer, &wsc->bUPnPMsgTimerRunning);
+    wsc->bUPnPExchangeActive = FALSE;
+}
+
+void clear_wps_exchange(WSC_CTRL *wsc)
+{
+    VSMPCancelTimer(&wsc->EapolTimer, nullptr);
+    stop_timer(wsc->M2DTimer, &wsc->M2DTimerRunning);
+    wsc->EapolTimerRunning = wsc->EapMsgRunning = wsc->EapolRetryCount = FALSE;
+    wsc->WscRxBufLen = wsc->WscTxBufLen = 0;
+    os_zero_mem(wsc->EntryAddr, ADDR_LEN);
+}
+
+bool awaits_response_to_m8(const WSC_CTRL &wsc) { return wsc.WscState == WSC_STATE_SENT_M8 && wsc.EapolTimerRunning; }
+
+void forget_wps_peer(WSC_CTRL &wsc, const u8 *addr)
+{
+    if (!os_equal_mem(wsc.EntryAddr, addr, ADDR_LEN))
+        return;
+    if (awaits_response_to_m8(wsc)) // the timer ends the run; the next station may begin
+        os_zero_mem(wsc.EntryAddr, ADDR_LEN);
+    else
+        clear_wps_exchange(&wsc);
+}
+
+void abort_wps_exchange(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    if (!is_link(*wsc) && awaits_response_to_m8(*wsc))
+        WscTimeOutProcess(pAd, find_wsc_peer(pAd, *wsc), WSC_STATE_SENT_M8, wsc);
+    else if (!is_link(*wsc) && is_wps_exchange_running(*wsc))
+        WscSendEapFail(pAd, wsc, TRUE);
+    clear_wps_exchange(wsc);
+}
+
+void clear_wps_window(WSC_CTRL *wsc)
+{
+    wsc->bWscTrigger = FALSE;
+    wsc->WscSelReg = 0;
+    os_zero_mem(&wsc->ReservedStation, sizeof wsc->ReservedStation);
+    stop_timer(wsc->Wsc2MinsTimer, &wsc->Wsc2MinsTimerRunning);
+}
+
+void close_wps_window(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    clear_wps_window(wsc);
+    WscAnnounceRegistrar(pAd, wsc);
+}
+
+void close_wps_window_after_success(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const bool by_button = is_pbc_window_open(*wsc);
+    // If the owner has ended the run already, PIN and mode are those of the next one.
+    if (is_wps_window_open(*wsc)) {
+        wsc->WscPinCode = 0;
+        wsc->WscMode = WSC_PIN_MODE;
+    }
+    close_wps_window(pAd, wsc);
+    each_card([](VSMP_ADAPTER *card) { WscClearPeerList(card, &card->WscPBCStations); });
+    if (!by_button)
+        return;
+    for_each_pbc_window([](VSMP_ADAPTER *card, WSC_CTRL *other) {
+        WscStop(card, FALSE, other);
+        other->WscMode = WSC_PIN_MODE; // otherwise the next PIN there would count as a pushed button
+        WscAnnounceRegistrar(card, other);
+    });
+}
+
+void discard_wps_pin(WSC_CTRL *wsc)
+{
+    if (wsc->WscMode == WSC_PIN_MODE && wsc->WscActionMode == WSC_REGISTRAR && wsc->WscState != WSC_STATE_SENT_M8)
+        wsc->WscPinFailed = TRUE;
+    wsc->WscPinCode = 0;
+}
+
+// --- a client link leaves its setup association ----------------------------------------------------------------------
+void reconnect_link(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
+{
+    link.Holds++;
+    ApCliIfDown(pAd);
+    link.Holds--;
+}
+
+int WscApCliLinkDownById(VSMP_ADAPTER *pAd, u8 idx)
+{
+    if (idx >= MAX_APCLI_NUM)
+        return FALSE;
+    APCLI_ENTRY &link = pAd->ApCfg.ApCliTab[idx];
+    WSC_CTRL &wsc = link.WscControl;
+    LOG(LOG_CLIENT, LOG_TRACE, "-----> WscApCliLinkDownById, apidx=%u, apcliEn=%d\n", idx, link.Enable);
+    os_move_mem(wsc.RegData.SelfInfo.MacAddr, link.wdev.if_addr, ADDR_LEN);
+    if (link.Enable)
+        reconnect_link(pAd, link);
+    if (wsc.WscConfMode && wsc.Wsc2MinsTimerRunning) { // the link tries again until the run ends
+        wsc.WscStatus = WSC_STATUS_TRIGGERED;
+        wsc.bWscTrigger = TRUE;
+    }
+    return TRUE;
+}
+
+bool WscApCliLinkDown(VSMP_ADAPTER *pAd, const WSC_CTRL &wsc)
+{
+    const u8 idx = index_of(wsc);
+    return VSEnqueueInternalCmd(pAd, CMDTHREAD_WSC_APCLI_LINK_DOWN, &idx, sizeof idx) == STATUS_OK;
+}
+
+void handle_wps_peer_left(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    const u32 state = wsc->WscState;
+    if (state == WSC_STATE_SENT_M8 || state == WSC_STATE_SENT_DONE) { // after all settings were handed over
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->RegData.ReComputePke = TRUE;
+        state == WSC_STATE_SENT_M8 ? close_wps_window_after_success(pAd, wsc) : close_wps_window(pAd, wsc);
+        WscTimeOutProcess(pAd, nullptr, state, wsc); // also forgets the exchange
+    } else {
+        clear_wps_exchange(wsc);
+    }
+    LOG(LOG_CFG, LOG_TRACE, "sta is left.\n");
+}

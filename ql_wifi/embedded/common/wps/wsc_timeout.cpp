@@ -1,0 +1,130 @@
+#include "ql_wifi/embedded/common/wps/wsc_timeout.h"
+
+#include "ql_wifi/embedded/common/wps/wsc.h"
+#include "ql_wifi/embedded/common/wps/wsc_config.h"
+#include "ql_wifi/embedded/common/wps/wsc_end.h"
+#include "ql_wifi/embedded/common/wps/wsc_exchange.h"
+#include "ql_wifi/embedded/common/wps/wsc_frame.h"
+#include "ql_wifi/embedded/common/wps/wsc_timers.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/log.h"
+#include "ql_wifi/records/adapter.h"
+
+#include <algorithm>
+
+namespace {
+
+enum class RESEND { NOTHING, EAPOL_START, START, MESSAGE };
+struct TIMEOUT_ROW {
+    u32 state;
+    u8 retries_max;
+    u32 wait;
+    RESEND resend;
+    u32 as_role; // that repeats it
+    u32 end;     // for WscTimeOutProcess
+};
+constexpr u32 BEFORE_START = 10, SENT_M1 = 15; // values of "end" that are no WscState
+constexpr TIMEOUT_ROW kTimeouts[] = {
+    {WSC_STATE_SENT_EAPOL_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::EAPOL_START, 0, WSC_STATE_SENT_EAPOL_START},
+    {WSC_STATE_WAIT_START, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_WAIT_START},
+    {WSC_STATE_WAIT_M1, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::START, 0, WSC_STATE_WAIT_M1},
+    {WSC_STATE_SENT_M1, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_ENROLLEE, SENT_M1},
+    {WSC_STATE_RX_M2D, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_RX_M2D},
+    {WSC_STATE_SENT_M2, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M2},
+    {WSC_STATE_SENT_M3, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M3},
+    {WSC_STATE_SENT_M4, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M4},
+    {WSC_STATE_SENT_M5, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M5},
+    {WSC_STATE_SENT_M6, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M6},
+    {WSC_STATE_SENT_M7, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_ENROLLEE, WSC_STATE_SENT_M7},
+    {WSC_STATE_SENT_M8, 2, WPS_RESPONSE_TIMEOUT_MS, RESEND::MESSAGE, WSC_REGISTRAR, WSC_STATE_SENT_M8},
+    {WSC_STATE_SENT_DONE, 0, 0, RESEND::NOTHING, 0, WSC_STATE_SENT_DONE},
+    {WSC_STATE_WAIT_EAPFAIL, 1, WPS_FINAL_TIMEOUT_MS, RESEND::NOTHING, 0, WSC_STATE_WAIT_EAPFAIL},
+};
+
+void resend_last_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, WSC_CTRL *wsc, const TIMEOUT_ROW &row)
+{
+    const WSC_MSG_BUF &last = wsc->RegData.LastTx;
+    if (row.resend == RESEND::EAPOL_START)
+        WscSendEapolStart(pAd, entry);
+    else if (row.resend == RESEND::START)
+        WscResendMessage(pAd, wsc, WSC_OPCODE_START, {});
+    else if (row.resend == RESEND::MESSAGE && wsc->WscActionMode == row.as_role)
+        WscResendMessage(pAd, wsc, WSC_OPCODE_MSG, {last.Data, last.Length});
+}
+
+u32 state_after_timeout(const WSC_CTRL &wsc, u32 end)
+{
+    if (end == WSC_STATE_SENT_DONE)
+        return WSC_STATE_CONFIGURED;
+    const bool is_over = end == BEFORE_START || end == WSC_STATE_WAIT_EAPFAIL;
+    return is_over || (end != WSC_STATE_RX_M2D && wsc.WscActionMode == WSC_PROXY) ? WSC_STATE_OFF : WSC_STATE_READY;
+}
+
+} // namespace
+
+void WscEAPOLTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+{
+    MAC_TABLE_ENTRY *entry = find_wsc_peer(pAd, *wsc);
+    if (!entry)
+        return handle_wps_peer_left(pAd, wsc);
+    if (!wsc->EapolTimerRunning) {
+        wsc->EapolRetryCount = 0;
+        return;
+    }
+    if (wsc->EapolTimerPending) { // its message is being handled
+        VSMPModTimer(&wsc->EapolTimer, WPS_RESPONSE_TIMEOUT_MS);
+        LOG(LOG_CFG, LOG_TRACE, "EapolTimer Pending......\n");
+        return;
+    }
+    const bool with_daemon = wsc->WscUseUPnP && wsc->WscActionMode == WSC_ENROLLEE;
+    if (with_daemon || wsc->bUPnPExchangeActive) { // the state is that of the daemon's exchange
+        WscSendEapFail(pAd, wsc, TRUE);
+        clear_wps_exchange(wsc);
+        return;
+    }
+    if (wsc->M2DTimerRunning) { // that one ends the exchange if no registrar answers
+        wsc->EapolTimerRunning = FALSE;
+        return;
+    }
+    if (wsc->WscState < WSC_STATE_LINK_UP)
+        return WscTimeOutProcess(pAd, entry, BEFORE_START, wsc);
+    LOG(LOG_CFG, LOG_TRACE, "WscState = %d\n", wsc->WscState);
+    const TIMEOUT_ROW *row = std::find_if(std::begin(kTimeouts), std::end(kTimeouts),
+                                          [wsc](const TIMEOUT_ROW &silence) { return silence.state == wsc->WscState; });
+    if (row == std::end(kTimeouts))
+        return;
+    if (wsc->EapolRetryCount >= row->retries_max)
+        return WscTimeOutProcess(pAd, entry, row->end, wsc);
+    wsc->EapolRetryCount++;
+    resend_last_frame(pAd, entry, wsc, *row);
+    arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, row->wait);
+}
+
+void WscTimeOutProcess(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, u32 end, WSC_CTRL *wsc)
+{
+    const bool has_network = end == WSC_STATE_SENT_M8 || end == WSC_STATE_SENT_DONE;
+    if (is_root(entry) && !WscApCliLinkDown(pAd, *wsc)) { // without memory: again in a second
+        arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_FINAL_TIMEOUT_MS);
+        return;
+    }
+    wsc->WscState = state_after_timeout(*wsc, end);
+    if (end == WSC_STATE_WAIT_EAPFAIL) {
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        wsc->WscConfMode = 0;
+    }
+    if (end == WSC_STATE_SENT_M7 && !awaits_enrollee(*wsc)) {
+        wsc->bWscTrigger = FALSE;
+        WscAnnounceRegistrar(pAd, wsc);
+    }
+    if (has_network && !is_configured(*wsc)) { // the peer may have the new settings: so the BSS takes them
+        wsc->WscConfStatus = WSC_CONF_STATUS_CONFIGURED;
+        wsc->WscStatus = WSC_STATUS_CONFIGURED;
+        close_wps_window_after_success(pAd, wsc);
+        WscUpdatePortCfgTimeout(pAd, wsc);
+    } else if (is_station(entry)) {
+        entry->WscCapable = FALSE;
+        WscSendEapFail(pAd, wsc, TRUE);
+    }
+    clear_wps_exchange(wsc);
+    LOG(LOG_CFG, LOG_TRACE, "WscTimeOutProcess\n");
+}

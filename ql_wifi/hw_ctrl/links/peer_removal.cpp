@@ -1,0 +1,199 @@
+#include "ql_wifi/hw_ctrl/links/peer_removal.h"
+
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/embedded/common/transmit/wdev_tx.h"
+#include "ql_wifi/hw_ctrl/access/ser.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_records.h"
+#include "ql_wifi/hw_ctrl/links/wifi_sys_req.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/os/linux/lock.h"
+#include "ql_wifi/os/linux/memory.h"
+#include "ql_wifi/os/linux/packet.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <algorithm>
+#include <utility>
+
+// --- what the chip has --------------------------------------------------------------------------------------------
+static WcidCounts count_frames_in_chip(VSMP_ADAPTER *pAd)
+{
+    BhOff guard;
+    WcidCounts all = count_tx_frames_by_wcid(pAd->PktTokenCtrl);
+    for (NDIS_PACKET *farewell = pAd->FastPathTxMgmtQue.head; farewell; farewell = farewell->next)
+        all[packet_marks(farewell).wcid]++;
+    return all;
+}
+
+// True: the chip can still send to peers of this interface, also if its network has closed. False: the card is gone or
+// the band's radio is off.
+static bool chip_can_send_to(VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return !flags_any(&pAd->Flags, fVSMP_ADAPTER_GONE) && !HcIsBandOff(pAd, wdev);
+}
+
+// True while the band sends no data: radar silences it, or a survey has taken its radio to another channel.
+static bool is_data_interrupted(const VSMP_ADAPTER *pAd, const WDEV *wdev)
+{
+    return is_tx_paused_by_channel_switch(pAd, wdev) || pAd->LastSwitch[HcGetBandByWdev(wdev)].bScan;
+}
+
+// --- who leaves ---------------------------------------------------------------------------------------------------
+// The first leaving peer that is(peer) holds for; null: none. The caller holds the lock.
+template <class Is>
+static PEER_REMOVAL *find_removal(WIFISYS_INFO &info, Is is)
+{
+    if (!info.PeerRemovalNum)
+        return nullptr;
+    for (PEER_REMOVAL &peer : info.PeerRemovals)
+        if (peer.End.pWdev && is(peer))
+            return &peer;
+    return nullptr;
+}
+
+template <class Do>
+static void each_removal(VSMP_ADAPTER *pAd, Do look)
+{
+    BhLock guard{pAd->WifiSysInfo.lock};
+    find_removal(pAd->WifiSysInfo, [&](PEER_REMOVAL &peer) { return look(peer), false; });
+}
+
+template <class Is>
+static bool any_removal(VSMP_ADAPTER *pAd, Is is)
+{
+    BhLock guard{pAd->WifiSysInfo.lock};
+    return find_removal(pAd->WifiSysInfo, is);
+}
+
+template <class Is>
+static bool take_removal(VSMP_ADAPTER *pAd, Is is, WIFISYS_REQ *end)
+{
+    WIFISYS_INFO &info = pAd->WifiSysInfo;
+    BhLock guard{info.lock};
+    PEER_REMOVAL *peer = find_removal(info, is);
+    if (!peer)
+        return false;
+    *end = peer->End;
+    os_zero_mem(peer, sizeof *peer);
+    info.PeerRemovalNum--;
+    return true;
+}
+
+static void end_station_record(VSMP_ADAPTER *pAd, const WIFISYS_REQ &end)
+{
+    detach_tx_tokens_from_wcid(pAd->PktTokenCtrl, u8(end.StaRec.WlanIdx));
+    may_fail(HW_WIFISYS_PEER_LINKDOWN(pAd, &end)); // the next peer with this WCID gets a new record anyway
+}
+
+// Ends the records of all leaving peers that is(peer) holds for.
+template <class Is>
+static void finish_removals(VSMP_ADAPTER *pAd, Is is)
+{
+    WIFISYS_REQ end;
+    while (take_removal(pAd, is, &end))
+        end_station_record(pAd, end);
+}
+
+// Ends a peer's record at once if the chip has no frames for the peer, or can't send them any more. Else the record
+// waits in "Leaving", and also while the chip recovers from an error, since it would miss the command.
+void end_or_delay_station_record(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const WIFISYS_REQ &end)
+{
+    if (!chip_can_send_to(pAd, entry->wdev) ||
+        (!count_frames_in_chip(pAd)[entry->wcid] && IsErrRecoveryInIdleStat(pAd)))
+        return end_station_record(pAd, end);
+    WIFISYS_INFO &info = pAd->WifiSysInfo;
+    BhLock guard{info.lock};
+    PEER_REMOVAL &peer = info.PeerRemovals[entry->wcid];
+    peer.End = end;
+    os_move_mem(peer.Addr, entry->Addr, ADDR_LEN);
+    peer.ReptCliIdx = entry->ReptCliIdx;
+    peer.HasKey = entry->SecConfig.KeysSent != 0;
+    info.PeerRemovalNum++;
+}
+
+void check_pending_removals(VSMP_ADAPTER *pAd)
+{
+    constexpr u16 longest_ticks = 50;
+    if (!pAd->WifiSysInfo.PeerRemovalNum || !IsErrRecoveryInIdleStat(pAd))
+        return;
+    const WcidCounts waited_for = count_frames_in_chip(pAd);
+    each_removal(pAd, [&](PEER_REMOVAL &peer) {
+        const u16 before = std::exchange(peer.Frames, waited_for[peer.End.StaRec.WlanIdx]);
+        if (peer.Frames < before) // frames still leave, if slowly: the wait begins anew
+            peer.Ticks = 0;
+        else
+            peer.Ticks += !is_data_interrupted(pAd, peer.End.pWdev);
+    });
+    finish_removals(pAd, [&](const PEER_REMOVAL &peer) {
+        return !waited_for[peer.End.StaRec.WlanIdx] || peer.Ticks >= longest_ticks ||
+               !chip_can_send_to(pAd, peer.End.pWdev);
+    });
+}
+
+// --- all of a network ---------------------------------------------------------------------------------------------
+void wait_for_frames_of_closing(VSMP_ADAPTER *pAd, u32 interfaces)
+{
+    constexpr u32 longest_ms = 1000, longest_stall_ms = 3000, step_ms = 5;
+    const auto closes = [&](const WDEV *wdev) {
+        return wdev && interface_bit(wdev) & interfaces && chip_can_send_to(pAd, wdev) &&
+               !is_data_interrupted(pAd, wdev);
+    };
+    const auto stations_wait = [&] {
+        const WcidCounts waited_for = count_frames_in_chip(pAd);
+        return any_removal(pAd, [&](const PEER_REMOVAL &peer) {
+            return !peer.Awaited && waited_for[peer.End.StaRec.WlanIdx] && closes(peer.End.pWdev);
+        });
+    };
+    const auto count_group_frames = [&] {
+        const WcidCounts waited_for = count_frames_in_chip(pAd);
+        u32 count = 0;
+        for (const WDEV *wdev : pAd->wdev_list)
+            count += closes(wdev) ? waited_for[wdev->tr_tb_idx] : 0;
+        return count;
+    };
+    u32 group_frames = count_group_frames(), stall_ms = 0;
+    for (u32 ms = 0; (ms < longest_ms && stations_wait()) || (stall_ms < longest_stall_ms && group_frames);
+         ms += step_ms) {
+        msleep(step_ms);
+        const u32 before = std::exchange(group_frames, count_group_frames());
+        stall_ms = group_frames < before ? 0 : stall_ms + step_ms; // while frames leave, the wait begins anew
+    }
+    each_removal(pAd, [&](PEER_REMOVAL &peer) { peer.Awaited |= closes(peer.End.pWdev); });
+}
+
+// --- coming back --------------------------------------------------------------------------------------------------
+bool resume_station_record(VSMP_ADAPTER *pAd, const u8 *addr, const WDEV *wdev, u8 cli_idx, u8 *wcid)
+{
+    const auto is_same = [&](const PEER_REMOVAL &peer) {
+        return peer.End.pWdev == wdev && peer.ReptCliIdx == cli_idx && os_equal_mem(peer.Addr, addr, ADDR_LEN);
+    };
+    const auto may_resume =
+        [&](const PEER_REMOVAL &peer) { // the record waits here a moment before the peer's entry is free
+            const bool has_left = pAd->MacTab.Content[peer.End.StaRec.WlanIdx].EntryType == ENTRY_TYPE_FREE;
+            return is_same(peer) && has_left && !(peer.HasKey && wdev->SecConfig.PairwiseCipher & CIPHER_NONE);
+        };
+    WIFISYS_REQ end;
+    *wcid = WCID_NONE;
+    if (!take_removal(pAd, may_resume, &end))
+        return !any_removal(pAd, is_same);
+    WIFISYS_STA_REC &record = end.StaRec;
+    *wcid = record.WlanIdx;
+    if (record.EnableFeature) { // the firmware still has the record, and must be told when the peer leaves again
+        record.ConnectionState = STA_REC_STATE_CONNECT;
+        WifiSysAddStaRec(pAd, &pAd->MacTab.tr_entry[record.WlanIdx], record);
+    }
+    return true;
+}
+
+// --- room for others ----------------------------------------------------------------------------------------------
+// Only records without a key may end early. Any device can fill the table, and can disconnect a station in its name
+// while the chip has frames for it: without the key these would leave unencrypted.
+bool finish_oldest_removal(VSMP_ADAPTER *pAd)
+{
+    const PEER_REMOVAL *longest = nullptr;
+    each_removal(pAd, [&](const PEER_REMOVAL &peer) {
+        if (!peer.HasKey && (!longest || peer.Ticks > longest->Ticks))
+            longest = &peer;
+    });
+    finish_removals(pAd, [longest](const PEER_REMOVAL &peer) { return &peer == longest; });
+    return longest;
+}

@@ -1,0 +1,437 @@
+// Whom a client link finds and believes.
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/cipher.h"
+
+#include <algorithm>
+
+using namespace air;
+using Pmf = Network::Pmf;
+
+namespace {
+
+constexpr Address ROOT = RootApTestbed::ROOT, OTHER{2, 0, 0, 0, 0, 8};
+const std::string SECRET = "open sesame";
+const Network KNOWN{.ssid = "next door", .passphrase = SECRET};
+
+Station &unassociatedStationOn(Testbed &testbed, u8 channel)
+{
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(channel);
+    testbed.air.watcher.watches = false; // the card answers whoever is forged
+    return stranger;
+}
+
+void openAll(Testbed &testbed, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, testbed.open(device)) << device;
+}
+
+} // namespace
+
+// --- automatic connect -----------------------------------------------------------------------------------------------
+// The access point next door has one name on both bands. On 2.4 GHz it is off: nothing on 5 GHz replaces it, and the
+// house's own phones stay where they are.
+TEST(LinkScan, StaysOnItsOwnBand)
+{
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                    "ApCliSsid=home;home\nApCliWirelessMode=9;14\n");
+    const RootAp high(testbed.air, ROOT, 36, {.ssid = "home"});
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    testbed.wait(3000);
+    testbed.set("apcli0", "ApCliAutoConnect=3");
+    for (u32 s = 0; s < 60; s++) {
+        testbed.wait(1000);
+        ASSERT_EQ(6, testbed.pAd->ApCfg.MBSSID[0].wdev.channel) << s << " s";
+    }
+}
+
+// The house has one name for all its networks, and so has the access point next door. Another card is much louder.
+TEST(LinkScan, NetworksOfTheSameRouterAreNotJoined)
+{
+    for (const char *search : {"0", "3"}) {
+        Testbed testbed("SSID=home\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=home\n", {.cards = 2});
+        testbed.chip(1).listenTo(testbed.air);
+        const RootAp root(testbed.air, ROOT, 36, {.ssid = "home"});
+        openAll(testbed, {"vn0", "vni0", "apcli0"});
+        testbed.set("apcli0", std::string("ApCliAutoConnect=") + search);
+        testbed.wait(20'000);
+        EXPECT_TRUE(root.client(testbed.stack("apcli0").address())) << search;
+    }
+}
+
+// A hidden access point answers only a probe request that contains its SSID.
+TEST(LinkScan, FindsHiddenNetwork)
+{
+    for (const char *search : {"1", "2", "3"}) {
+        RootApTestbed testbed(KNOWN, 6);
+        testbed.root.is_hidden = true;
+        testbed.root.move(11, 0, false);
+        openAll(testbed, {"vn0", "apcli0"});
+        ASSERT_EQ(0, testbed.set("apcli0", std::string("ApCliAutoConnect=") + search));
+        EXPECT_TRUE(testbed.waitUntilUp(30'000)) << search;
+    }
+}
+
+// Its owner has named an address. Others of the same name are louder, and elsewhere.
+TEST(LinkScan, OnlyTheConfiguredBssidIsJoined)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n"}) {
+        RootApTestbed testbed(KNOWN, 6, std::string("ApCliBssid=02:00:00:00:00:09\n") + more);
+        ASSERT_TRUE(testbed.join());
+        const RootAp loud(testbed.air, OTHER, 1, KNOWN, -30);
+        testbed.set("apcli0", "ApCliAutoConnect=1");
+        testbed.wait(3000);
+        ASSERT_TRUE(testbed.waitUntilUp(20'000));
+        EXPECT_FALSE(loud.client(testbed.up.address()));
+        testbed.root.silent = true;
+        testbed.wait(60'000);
+        EXPECT_FALSE(loud.client(testbed.up.address())) << more;
+        testbed.root.silent = false;
+    }
+}
+
+// A link on 2.4 GHz looks for its network piece by piece. What happens on 5 GHz meanwhile is refused, or waits.
+TEST(LinkScan, ContinuesWhileTheOtherRadioScans)
+{
+    const struct {
+        const char *device, *command;
+        u64 after_ms;
+    } cases[] = {{"apcli1", "ApCliAutoConnect=1", 0},
+                 {"apcli1", "ApCliAutoConnect=2", 700},
+                 {"apcli1", "ApCliAutoConnect=0", 0},
+                 {"vn1", "SiteSurvey=1", 50}};
+    for (const auto &c : cases) {
+        Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                        "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
+        const RootAp low(testbed.air, ROOT, 11, {.ssid = "low"}), high(testbed.air, OTHER, 36, {.ssid = "high"});
+        openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+        testbed.wait(5000);
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=2"));
+        testbed.wait(c.after_ms);
+        testbed.set(c.device, c.command);
+        testbed.wait(40'000);
+        EXPECT_TRUE(low.client(testbed.stack("apcli0").address())) << c.device << " " << c.command;
+    }
+}
+
+// A closed link's search piece by piece never began and never ended: no other link could search.
+TEST(LinkScan, IsRefusedOnAClosedLink)
+{
+    Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nApCliEnable=1;1\n"
+                    "ApCliSsid=low;high\nApCliWirelessMode=9;14\n");
+    const RootAp low(testbed.air, ROOT, 11, {.ssid = "low"});
+    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    for (const char *kind : {"1", "3", "2"})
+        EXPECT_NE(0, testbed.set("apcli1", std::string("ApCliAutoConnect=") + kind)) << kind;
+    testbed.set("apcli0", "ApCliAutoConnect=1");
+    testbed.wait(20'000);
+    EXPECT_TRUE(low.client(testbed.stack("apcli0").address()));
+}
+
+// The refused scan must not keep the other interfaces from scanning.
+TEST(LinkScan, IsRefusedWhileTheRadioIsOff)
+{
+    Testbed testbed("DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\nApCliEnable=1;1\n"
+                    "ApCliWirelessMode=9;14\nHT_BSSCoexistence=0\nApCliSsid=low;high\n");
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    testbed.wait(3000);
+    ASSERT_EQ(0, testbed.set("vn1", "RadioOn=0"));
+    testbed.wait(1000);
+    for (const char *search : {"ApCliAutoConnect=1", "ApCliAutoConnect=2", "ApCliAutoConnect=3", "PartialScan=1"}) {
+        EXPECT_NE(0, testbed.set("apcli1", search)) << search;
+        testbed.wait(2000);
+        EXPECT_EQ(0, testbed.set("vn0", "SiteSurvey=")) << "after " << search;
+        testbed.wait(10'000);
+    }
+    // WPS waits for the radio instead.
+    for (const char *command : {"ApCliWscScanMode=1", "WscConfMode=1", "WscMode=2", "WscGetConf=1"})
+        EXPECT_EQ(0, testbed.set("apcli1", command)) << command;
+    testbed.wait(2000);
+    EXPECT_EQ(0, testbed.set("vn0", "SiteSurvey=")) << "during WPS";
+}
+
+// Both begin after a power cut, and the network is the slower one. "Never looked for" was taken for "just now".
+TEST(LinkScan, FirstScanBeginsSoonAfterBoot)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 6, "MACRepeaterEn=1\nMACRepeaterOuiMode=2\n");
+    testbed.root.silent = true;
+    openAll(testbed, {"vn0", "apcli0"});
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
+    testbed.wait(2000);
+    testbed.root.move(11, 0, false);
+    testbed.root.silent = false;
+    EXPECT_TRUE(testbed.waitUntilUp(10'000));
+}
+
+// A script saves the page of the network right behind that of the uplink.
+TEST(LinkScan, RestartsAfterARestartOfItsBand)
+{
+    for (const char *kind : {"ApCliAutoConnect=1", "ApCliAutoConnect=2"}) {
+        RootApTestbed testbed({.ssid = "next door"}, 6);
+        testbed.root.move(11, 0, false);
+        openAll(testbed, {"vn0", "apcli0"});
+        ASSERT_EQ(0, testbed.set("apcli0", kind));
+        testbed.wait(500);
+        ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
+        EXPECT_TRUE(testbed.waitUntilUp(30'000)) << kind;
+    }
+}
+
+// The band started anew for it, again and again: where there may be radar each start costs a check.
+TEST(LinkScan, NarrowerRootApIsJoinedAfterOneCac)
+{
+    const air::Network networks[] = {{.ssid = "next door", .bandwidth = 1},
+                                     {.ssid = "next door",
+                                      .passphrase = "open sesame",
+                                      .wpa = true,
+                                      .wpa2 = false,
+                                      .ciphers = {air::Cipher::Tkip},
+                                      .group = air::Cipher::Tkip}}; // a link to this one speaks no HT
+    for (const air::Network &network : networks) {
+        RootApTestbed testbed(network, 36,
+                              "HT_BW=1\nVHT_BW=1\nIEEE80211H=1\nDfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\n");
+        testbed.root.move(52, 0, false);
+        openAll(testbed, {"vn0", "apcli0"});
+        testbed.wait(3000);
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=1"));
+        EXPECT_TRUE(testbed.waitUntilUp(90'000)) << network.passphrase;
+    }
+}
+
+TEST(LinkScan, EndsWhenTheCardCloses)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 6);
+    testbed.root.silent = true;
+    openAll(testbed, {"vn0", "apcli0"});
+    testbed.wait(1000);
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
+    testbed.wait(10'000);
+    testbed.close("apcli0"), testbed.close("vn0");
+    testbed.root.move(11, 0, false);
+    testbed.root.silent = false;
+    openAll(testbed, {"vn0", "apcli0"});
+    testbed.wait(60'000);
+    EXPECT_EQ(6, testbed.link.wdev.channel) << "of its profile";
+}
+
+// --- joining ---------------------------------------------------------------------------------------------------------
+// The first message of the handshake comes with the association response.
+TEST(LinkJoin, FirstHandshakeMessageIsNotLost)
+{
+    RootApTestbed testbed(KNOWN);
+    u32 messages = 0;
+    testbed.air.tap = [&](const Frame &frame) {
+        messages += frame.carriesData() && frame.address(1) == testbed.up.address() && frame.address(2) == ROOT;
+    };
+    ASSERT_TRUE(testbed.join());
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(2u, messages) << "1 and 3";
+}
+
+// Protected management frames, by commands in any order, and what is left of them for a network without.
+TEST(LinkJoin, RequestsSecurityThatBothSidesSupport)
+{
+    {
+        RootApTestbed testbed({.ssid = "next door"});
+        openAll(testbed, {"vn0", "apcli0"});
+        testbed.root.become(KNOWN);
+        for (const char *command : {"ApCliEnable=0", "ApCliPMFMFPC=1", "ApCliPMFMFPR=1", "ApCliAuthMode=WPA2PSK",
+                                    "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+            ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
+        EXPECT_FALSE(testbed.waitUntilUp(5000)) << "it demands them";
+    }
+    {
+        const Network mixed{.ssid = "next door",
+                            .passphrase = SECRET,
+                            .wpa = true,
+                            .ciphers = {Cipher::Tkip, Cipher::Ccmp},
+                            .group = Cipher::Tkip,
+                            .pmf_mode = Pmf::Offered,
+                            .sha256 = true};
+        RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
+        ASSERT_TRUE(testbed.join());
+        testbed.root.become(mixed);
+        testbed.root.forget();
+        for (const char *command : {"ApCliEnable=0", "ApCliAuthMode=WPAPSK", "ApCliEncrypType=TKIP", "ApCliEnable=1"})
+            ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
+        EXPECT_TRUE(testbed.waitUntilUp()) << "with TKIP";
+    }
+    // It demands them, and has the usual log-in only: no SHA-256.
+    RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Offered});
+    testbed.air.fate = [](const Frame &frame) {
+        constexpr u8 RSN = 48, DEMANDS = 0x40;
+        auto &bytes = const_cast<Frame &>(frame).bytes;
+        for (std::size_t at = 36; at + 2 < bytes.size() && frame.address(2) == ROOT &&
+                                  (frame.kind() == BEACON || frame.kind() == PROBE_RESPONSE);
+             at += 2u + bytes[at + 1])
+            bytes[at + bytes[at + 1]] |= bytes[at] == RSN ? DEMANDS : 0;
+        return Fate::Arrives;
+    };
+    openAll(testbed, {"vn0", "apcli0"});
+    testbed.wait(3000);
+    testbed.air.fate = nullptr;
+    EXPECT_TRUE(std::ranges::any_of(testbed.root.managementFrames, [](const Frame &frame) {
+        const Bytes usual = hex("0100 000FAC02");
+        return frame.kind() == ASSOCIATION_REQUEST && !std::ranges::search(frame.bytes, usual).empty();
+    }));
+}
+
+// The louder one of the name has another key, and the right one failed once, too. Whoever failed last waits.
+TEST(LinkJoin, RootApThatFailedIsTriedLast)
+{
+    RootApTestbed testbed(KNOWN);
+    const RootAp louder(testbed.air, OTHER, 36, {.ssid = "next door", .passphrase = "another key"}, -30);
+    testbed.root.quirks.silent_from = 1;
+    openAll(testbed, {"vn0", "apcli0"});
+    for (u32 s = 0; s < 120 && !testbed.root.client(testbed.up.address()); s++)
+        testbed.wait(1000);
+    ASSERT_TRUE(testbed.root.client(testbed.up.address()));
+    testbed.root.deauth(testbed.up.address(), DEAUTHENTICATION, 15);
+    testbed.wait(100);
+    testbed.root.forget();
+    testbed.root.quirks.silent_from = 0xFF;
+    EXPECT_TRUE(testbed.waitUntilUp(120'000));
+}
+
+// --- strangers -------------------------------------------------------------------------------------------------------
+// Our own network is open, and anybody may come in under an address like that of the router's card.
+TEST(LinkSecurity, StationWithASimilarAddressDoesNotEndTheLink)
+{
+    Testbed testbed(RootApTestbed::profileFor(KNOWN, 36));
+    RootAp root(testbed.air, {2, 0x60, 0, 0, 0, 9}, 36, KNOWN);
+    Station villain(testbed.air, "villain", {6, 0x60, 0, 0, 0, 9});
+    openAll(testbed, {"vn0", "apcli0"});
+    testbed.wait(5000);
+    ASSERT_TRUE(villain.join("ci"));
+    testbed.wait(5000);
+    const Address own = testbed.stack("apcli0").address();
+    EXPECT_TRUE(root.client(own));
+    root.deauth(own);
+    testbed.wait(5000);
+    EXPECT_TRUE(root.client(own)) << "it returns";
+}
+
+// The owner forgot the passphrase, or it is too short. Whoever used a key of zeros got the house's traffic.
+TEST(LinkSecurity, RootApWithAnAllZeroKeyIsNotTrusted)
+{
+    for (const char *key : {"", "ApCliWPAPSK=short\n"}) {
+        Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n"
+                                    "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n") +
+                        key);
+        RootAp villain(testbed.air, ROOT, 36, {.ssid = "next door", .passphrase = std::string(64, '0')});
+        openAll(testbed, {"vn0", "apcli0"});
+        testbed.wait(10'000);
+        testbed.stack("apcli0").send(ROOT, "a secret");
+        testbed.wait(50);
+        EXPECT_EQ(Texts{}, villain.receivedMessages()) << key;
+    }
+}
+
+// A farewell to all ends with a proof. The link has the key for it.
+TEST(LinkSecurity, LinkWithAPassphraseJoinsNoOpenRootAp)
+{
+    for (const char *lines : {"ApCliAuthMode=WPA2-PSK\nApCliEncrypType=CCMP\n", // misspelt
+                              "ApCliAuthMode=OPEN\nApCliEncrypType=CCMP\n", "",
+                              "ApCliAuthMode=WEPAUTO\nApCliKey1Type=1\nApCliKey1Str=abcde\n"}) {
+        Testbed testbed(std::string("SSID=ci\nChannel=36\nWirelessMode=14\nApCliEnable=1\nApCliSsid=next door\n") +
+                        lines + "ApCliWPAPSK=" + SECRET + "\n");
+        RootAp stranger(testbed.air, OTHER, 36, {.ssid = "next door"});
+        openAll(testbed, {"vn0", "apcli0"});
+        testbed.wait(10'000);
+        EXPECT_FALSE(stranger.client(testbed.stack("apcli0").address())) << lines;
+    }
+}
+
+// Two links look for one router. A list with one value is about the first link alone.
+TEST(LinkSecurity, SecondLinkUsesItsOwnSecuritySettings)
+{
+    for (const bool is_closed : {false, true}) {
+        Testbed testbed(std::string("DBDC_MODE=1\nBssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9;14\nChannel=6;36\n"
+                                    "ApCliEnable=1;1\nApCliSsid=next door;next door\nApCliWPAPSK=open sesame\n") +
+                        (is_closed
+                             ? "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n"
+                             : "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\n"));
+        RootAp root(testbed.air, OTHER, 36, {.ssid = "next door"});
+        openAll(testbed, {"vn0", "vn1", "apcli1"});
+        testbed.wait(5000);
+        EXPECT_EQ(!is_closed, root.client(testbed.stack("apcli1").address()) != nullptr);
+    }
+}
+
+TEST(LinkSecurity, ForgedBroadcastDeauthIsIgnored)
+{
+    RootApTestbed testbed({.ssid = "next door", .passphrase = SECRET, .pmf_mode = Pmf::Demanded});
+    ASSERT_TRUE(testbed.join());
+    Station &stranger = unassociatedStationOn(testbed, 36);
+    const auto deauth = [](const char *number) {
+        return header(DEAUTHENTICATION, 0, {BROADCAST_ADDRESS, ROOT, ROOT}, 0x7770) + hex("0300 4C10 0400") +
+               hex(number) + hex("0102030405060708");
+    };
+    stranger.raw(deauth("FF0000000000"));
+    testbed.wait(50);
+    EXPECT_TRUE(testbed.waitUntilUp(0)) << "forged";
+
+    const PMF_CONFIG &pmf = testbed.pAd->MacTab.Content[testbed.link.RootWcid].SecConfig.PmfCfg;
+    Frame real{.bytes = deauth("FF0000000000"),
+               .key = {.cipher = Cipher::Bip, .id = 4, .bytes = {pmf.IGTK[0], pmf.IGTK[0] + 16}}};
+    real.bytes = FrameEncryptor().seal(real);
+    stranger.raw(real.bytes);
+    testbed.wait(50);
+    EXPECT_FALSE(testbed.waitUntilUp(0)) << "a real one";
+}
+
+// While a link is away, two forged frames made its access point a station of ours, and the handshake went there.
+TEST(LinkSecurity, StationUnderTheRootApsAddressDoesNotPreventJoining)
+{
+    RootApTestbed testbed(KNOWN);
+    testbed.root.silent = true;
+    openAll(testbed, {"vn0", "apcli0"});
+    testbed.wait(500);
+    Station &stranger = unassociatedStationOn(testbed, 36);
+    const Address own = testbed.stack("vn0").address();
+    for (const auto &[kind, body] : {std::pair{AUTHENTICATION, "000001000000"},
+                                     {ASSOCIATION_REQUEST, "21040A00 0002 6369 01088C129824B048606C"}}) {
+        stranger.raw(header(kind, 0, {own, ROOT, own}, 0x7770) + hex(body));
+        testbed.wait(20);
+    }
+    testbed.root.silent = false;
+    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+}
+
+// 2,000 invented networks of the wanted name, heard once, fill the table of what was heard.
+TEST(LinkSecurity, FloodOfForgedBeaconsDoesNotPreventJoining)
+{
+    RootApTestbed testbed(KNOWN);
+    testbed.root.silent = true;
+    openAll(testbed, {"vn0", "apcli0"});
+    Station &stranger = unassociatedStationOn(testbed, 36);
+    for (u32 i = 0; i < 2000; i++) {
+        Bytes beacon = testbed.root.beacon;
+        beacon[14] = beacon[20] = u8(i >> 8), beacon[15] = beacon[21] = u8(i);
+        stranger.raw(beacon);
+        testbed.wait(5);
+    }
+    testbed.wait(10'000);
+    testbed.root.silent = false;
+    EXPECT_TRUE(testbed.waitUntilUp(30'000));
+}
+
+// Somebody louder has the same name. He has another key, or is full, or sends his guests to the other one.
+TEST(LinkSecurity, StrongerRootApThatRefusesDoesNotPreventJoining)
+{
+    const struct {
+        std::string key;
+        u16 authentication, association; // why he refuses them
+    } cases[] = {{"another key", 0, 0}, {SECRET, 17, 0}, {SECRET, 0, 17}};
+    for (const auto &c : cases) {
+        RootApTestbed testbed(KNOWN);
+        RootAp louder(testbed.air, OTHER, 36, {.ssid = "next door", .passphrase = c.key}, -30);
+        louder.quirks.refuses_authentication = c.authentication;
+        louder.quirks.refuses_association = c.association;
+        openAll(testbed, {"vn0", "apcli0"});
+        EXPECT_TRUE(testbed.waitUntilUp(120'000)) << c.key << " " << c.authentication;
+    }
+}

@@ -1,0 +1,522 @@
+// Hosts behind our link talk to those behind the access point next door, each for itself.
+#include "tests/embedded/ap/client/repeater_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/common/address_translation/cmm_mat.h"
+#include "ql_wifi/embedded/common/frames/mgmt_frame.h"
+#include "ql_wifi/embedded/common/tasks/cmd_queue.h"
+#include "ql_wifi/embedded/common/tasks/mlme.h"
+#include "ql_wifi/os/linux/time.h"
+
+using namespace air;
+
+// The ways of a host to get going: an address, its neighbours in both protocols, a session.
+static void expectFullConnectivity(RepeaterTestbed &street, const Endpoint &host)
+{
+    SCOPED_TRACE(int(host.address[5]));
+    Endpoint nobody_yet{.address = host.address};
+    const std::size_t leases = street.wire.leases.size();
+    for (const u8 type : {1, 3})
+        EXPECT_TRUE(street.receivesReply(host, dhcp(nobody_yet, type, host.address[5]), type == 1 ? 2 : 5))
+            << int(type);
+    EXPECT_EQ(leases + 1, street.wire.leases.size());
+    EXPECT_TRUE(street.answers(host, arp(1, host, street.server)));
+    EXPECT_TRUE(street.answers(host, echo(host, street.printer, false, Bytes(40))));
+    EXPECT_TRUE(street.answers(host, neighbourSolicitation(host, street.server.ip6)));
+    EXPECT_TRUE(street.answers(host, icmpv6Echo(host, street.server, false, Bytes(40))));
+    EXPECT_TRUE(street.answers(host, pppoe(host, BROADCAST_ADDRESS, 0x09, 0, {{0x0101, {}}})));
+}
+
+TEST(LinkAddressTranslation, EachHostReceivesItsOwnReplies)
+{
+    RepeaterTestbed street;
+    ASSERT_TRUE(street.join());
+    street.addHosts(5);
+    for (const Endpoint &host : street.hosts)
+        expectFullConnectivity(street, host);
+    street.expectRepliesForEach(street.hosts);
+    EXPECT_EQ(1u, street.root.clients.size());
+}
+
+// The access point passes on what a host sends to all, so over the link it is no group frame.
+TEST(LinkAddressTranslation, BroadcastAfterManyUnicastsArrives)
+{
+    RepeaterTestbed street;
+    ASSERT_TRUE(street.join());
+    street.addHosts(1);
+    street.qchip.data->hold_tokens = true;
+    const Address &host = street.hosts[0].address;
+    for (u32 i = 0; i < 300; i++)
+        street.kernel.send("apcli0", ethernet(street.server.address, host, std::string(1400, '.')));
+    street.kernel.send("apcli0", ethernet(BROADCAST_ADDRESS, host, "anybody there?"));
+    street.wait(100);
+    EXPECT_EQ(301u, street.server.receivedMessages().size());
+    EXPECT_EQ(Texts{"anybody there?"}, street.printer.receivedMessages());
+    street.qchip.data->hold_tokens = false;
+    street.qchip.data->wake();
+}
+
+TEST(LinkAddressTranslation, OpeningTheLinkStartsAMissingMatEngine)
+{
+    RepeaterTestbed street;
+    ASSERT_EQ(0, street.open("vn0"));
+    MATEngineExit(street.pAd); // as if there had been none for it
+    ASSERT_TRUE(street.open("apcli0") == 0 && street.waitUntilUp());
+    street.addHosts(1);
+    street.expectRepliesForEach(street.hosts);
+}
+
+// Under an address with the link's OUI, the host's own, or one with an OUI of ours.
+TEST(RepeaterClient, EachHostGetsAClientInEveryOuiMode)
+{
+    const std::string secret = "open sesame";
+    const struct {
+        const char *mode;
+        u8 channel;
+        Network network;
+    } cases[] = {
+        {"", 6, {.ssid = "next door"}},
+        {"", 36, {.ssid = "next door", .passphrase = secret, .pmf_mode = Network::Pmf::Demanded}},
+        {"MACRepeaterOuiMode=1\n", 36, {.ssid = "next door", .passphrase = secret}},
+        {"MACRepeaterOuiMode=1\n", 6, {.ssid = "next door", .wep_key = {1, 2, 3, 4, 5}}},
+        {"MACRepeaterOuiMode=2\n", 6, {.ssid = "next door", .passphrase = secret, .pmf_mode = Network::Pmf::Offered}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RepeaterTestbed street(std::string("MACRepeaterEn=1\n") + c.mode, c.network, c.channel);
+        ASSERT_TRUE(street.join());
+        street.addHosts(3);
+        street.sendFromEachHost();
+        EXPECT_EQ(4u, street.root.clients.size());
+        for (const Endpoint &host : street.hosts)
+            expectFullConnectivity(street, host);
+        street.expectRepliesForEach(street.hosts);
+        EXPECT_EQ(Texts{}, street.root.refused);
+    }
+}
+
+// A virtual machine asks in its own name, with the host as the sender. It was offered the host's address, under the
+// host's name.
+TEST(RepeaterClient, VirtualMachineGetsItsOwnDhcpLease)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.addHosts(1);
+    street.sendFromEachHost();
+    const Endpoint machine{.address = {2, 0x0C, 0, 0, 0, 7}};
+    Bytes question = dhcp(machine, 1, 7);
+    std::ranges::copy(street.hosts[0].address, question.begin() + 6);
+    EXPECT_TRUE(street.receivesReply(machine, question, 2));
+
+    constexpr std::size_t client_at = 28;
+    Bytes renewed(240);
+    std::ranges::copy(machine.address, renewed.begin() + client_at);
+    const Endpoint client{.address = street.clientAddressOf(street.hosts[0]), .ip = street.hosts[0].ip};
+    street.root.send(udp(street.server, client, 67, 68, renewed));
+    const std::vector<Bytes> answers = street.up.received();
+    ASSERT_EQ(1u, answers.size());
+    EXPECT_TRUE(std::equal(machine.address.begin(), machine.address.end(), answers[0].begin() + 42 + client_at));
+}
+
+TEST(RepeaterClient, HostAboveTheClientLimitUsesTheLink)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.addHosts(33);
+    street.sendFromEachHost();
+    EXPECT_EQ(33u, street.root.clients.size());
+    for (u32 round = 0; round < 2; round++)
+        street.expectRepliesForEach(street.hosts);
+    EXPECT_EQ(33u, street.root.clients.size());
+}
+
+// They differ in what a client's address replaces: all but the first speak under the link's own, however many they are.
+TEST(RepeaterClient, HostsWithCollidingAddressesUseTheLink)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    for (u8 i = 0; i < 40; i++)
+        street.hosts.push_back({.address = {2, 0x0B, i, 7, 7, 7}, .ip = {192, 168, 7, u8(100 + i)}});
+    street.sendFromEachHost();
+    street.expectRepliesForEach(street.hosts);
+    EXPECT_EQ(2u, street.root.clients.size());
+}
+
+// Next door a host under its own address seems to be in reach, so what the bridge sends to all ports comes back. And
+// some access points send each station a copy of what is for all.
+TEST(RepeaterClient, HostDoesNotReceiveItsOwnBroadcast)
+{
+    for (const char *mode : {"0", "1"}) {
+        RepeaterTestbed street(std::string("MACRepeaterEn=1\nMACRepeaterOuiMode=") + mode + "\n");
+        ASSERT_TRUE(street.join());
+        street.addHosts(2);
+        street.sendFromEachHost();
+        street.expectRepliesForEach(street.hosts);
+        street.up.received();
+        street.up.send(ethernet(street.hosts[0].address, street.hosts[1].address, "where are you"));
+        const Endpoint asks{.address = street.clientAddressOf(street.hosts[0])};
+        Bytes is_address_free = arp(1, asks, street.hosts[0]);
+        for (const Address &station : {street.up.address(), street.clientAddressOf(street.hosts[1])}) {
+            std::ranges::copy(station, is_address_free.begin());
+            street.root.send(is_address_free);
+        }
+        street.wait(5);
+        EXPECT_EQ(0u, street.up.received().size()) << mode;
+    }
+}
+
+// An access point may have room for a few stations, know only some, or give each a passphrase of its own.
+TEST(RepeaterClient, HostOfARefusedClientUsesTheLink)
+{
+    const struct {
+        u16 authentication, association;
+        u8 silent_from;
+    } cases[] = {{1, 0, 0xFF}, {0, 17, 0xFF}, {0, 0, 1}, {0, 0, 3}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RepeaterTestbed street("MACRepeaterEn=1\n");
+        ASSERT_TRUE(street.join());
+        street.addHosts(3);
+        street.root.quirks.refuses_authentication = c.authentication;
+        street.root.quirks.refuses_association = c.association;
+        street.root.quirks.silent_from = c.silent_from;
+        street.sendFromEachHost(8000);
+        street.expectRepliesForEach(street.hosts);
+        street.root.quirks = {};
+        EXPECT_EQ(0, street.set("apcli0", "ApCliEnable=0") | street.set("apcli0", "ApCliEnable=1"));
+        ASSERT_TRUE(street.waitUntilUp());
+        street.sendFromEachHost();
+        EXPECT_TRUE(street.areAllClientsConnected());
+    }
+}
+
+// The root access point forgets them all, one by one, or goes; the function is switched off and on under traffic; the
+// link's device closes. Each time all are back soon, and the chip's places with them.
+TEST(RepeaterClient, ClientsReconnectAfterDeauthOrRestart)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.addHosts(8);
+    const auto back = [&](const char *after) {
+        SCOPED_TRACE(after);
+        street.sendFromEachHost(100); // whom the root access point forgot hears it now
+        for (u32 s = 0; s < 40 && (!street.areAllClientsConnected() || street.root.clients.size() != 9); s++)
+            street.sendFromEachHost(1000);
+        EXPECT_EQ(9u, street.root.clients.size());
+        street.expectRepliesForEach(street.hosts);
+    };
+    back("the start");
+    street.root.deauth(street.root.clients.rbegin()->first);
+    back("a farewell to one");
+    street.root.deauth(BROADCAST_ADDRESS);
+    street.root.forget();
+    back("a farewell to all");
+    street.root.forget();
+    back("oblivion");
+    street.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ(nullptr, street.pAd->pRepeaterCliPool);
+    street.expectRepliesForEach(street.hosts);
+    street.root.forget();
+    street.set("vn0", "MACRepeaterEn=1");
+    back("the function was off");
+    street.kernel.ifDown("apcli0");
+    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+    street.root.forget();
+    street.open("apcli0");
+    back("the device was closed");
+    for (const char *device : {"vn0", "apcli0"})
+        street.kernel.ifDown(device);
+    street.root.forget();
+    for (const char *device : {"apcli0", "vn0"})
+        EXPECT_EQ(0, street.open(device));
+    back("the card was closed");
+}
+
+// Frames of a phone in our own network go up through the bridge: to the root access point it is a station, too, for as
+// long as it is ours.
+TEST(RepeaterClient, AssociatedStationHasAClientUntilItLeaves)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    const Endpoint caller{.address = phone.address(), .ip = {192, 168, 7, 50}};
+    const auto bridge = [&](u64 ms) {
+        for (const auto &[from, to] : {std::pair{"vn0", "apcli0"}, {"apcli0", "vn0"}})
+            for (const Bytes &frame : street.stack(from).received())
+                street.stack(to).send(frame);
+        street.wait(ms);
+    };
+    const auto receivesReply = [&](Station &station) {
+        station.received();
+        station.send(arp(1, caller, street.server));
+        for (u32 i = 0; i < 3; i++)
+            bridge(5);
+        const auto frames = station.received();
+        return std::ranges::any_of(frames, [](const Bytes &frame) { return getNet16(frame, 12) == ARP; });
+    };
+    receivesReply(phone);
+    street.wait(1000);
+    EXPECT_TRUE(receivesReply(phone));
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, caller.address.data(), TRUE);
+    ASSERT_TRUE(client);
+    EXPECT_EQ(0, client->bEth);
+    EXPECT_EQ(2u, street.root.clients.size());
+
+    phone.leave();
+    street.wait(1000);
+    EXPECT_EQ(0, street.pAd->ApCfg.ReptCliCount);
+    EXPECT_EQ(1u, street.root.clients.size());
+}
+
+TEST(RepeaterClient, LinkKeepsItsTxopWhenAStationLeaves)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 36, "MACRepeaterEn=1\n");
+    ASSERT_TRUE(testbed.join());
+    const auto txop = [&] {
+        const u8 set = testbed.qchip.state.bsses[testbed.link.wdev.bss_info_argument.BssIndex].wmm_set;
+        return int(testbed.qchip.firmware->asked.queues[4 * set + 1].txop);
+    };
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    testbed.kernel.send("apcli0", air::ethernet(RootApTestbed::ROOT, phone.address(), "hello"));
+    testbed.wait(2000);
+    ASSERT_EQ((std::pair<std::size_t, int>{2, 96}), (std::pair{testbed.root.clients.size(), txop()}));
+    phone.leave();
+    testbed.wait(2000);
+    EXPECT_EQ((std::pair<std::size_t, int>{1, 96}), (std::pair{testbed.root.clients.size(), txop()}));
+}
+
+// A bridge sends over both links: what is for all, and what it has not learned yet. A host is a station of one network,
+// and in the other its link speaks for it. Neighbours of one network are hosts to the other.
+TEST(RepeaterClient, HostIsReachableOverBothLinks)
+{
+    for (const char *mode : {"0", "1", "2"}) {
+        SCOPED_TRACE(mode);
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=a\nSSID2=b\nMACRepeaterEn=1\n"
+                        "ApCliEnable=1;1\nApCliSsid=low;high\nMACRepeaterOuiMode=" +
+                        std::string(mode) + "\n");
+        RootAp low(testbed.air, {2, 0, 0, 0, 0, 6}, 6, {.ssid = "low"}),
+            high(testbed.air, {2, 0, 0, 0, 0, 0x36}, 36, {.ssid = "high"});
+        air::Wire wires[] = {air::Wire(low), air::Wire(high, 8)};
+        Stack links[] = {testbed.stack("apcli0"), testbed.stack("apcli1")};
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            ASSERT_EQ(0, testbed.open(device)) << device;
+        testbed.wait(4000);
+
+        const Endpoint host{.address = {2, 0x0A, 0, 0, 1, 1}, .ip = {192, 168, 7, 100}};
+        const Endpoint neighbours[] = {wires[0].add("low"), wires[1].add("high")};
+        for (const u64 pause_ms : {1000, 5})
+            for (u32 i = 0; i < 2; i++) {
+                SCOPED_TRACE(i);
+                const Endpoint &neighbour = neighbours[i], &other = neighbours[1 - i];
+                links[i].received();
+                links[i].send(arp(1, host, neighbour));
+                links[i].send(ethernet(BROADCAST_ADDRESS, other.address, "from the other network"));
+                testbed.wait(pause_ms);
+                if (pause_ms == 1000) // each gets a client
+                    continue;
+                const std::vector<Bytes> answers = links[i].received();
+                ASSERT_EQ(1u, answers.size());
+                EXPECT_TRUE(std::equal(host.address.begin(), host.address.end(), answers[0].begin()));
+                wires[i].sendMessage(*wires[i].all()[0], BROADCAST_ADDRESS, "to all");
+                testbed.wait(5);
+                EXPECT_EQ(Texts{"to all"}, links[i].receivedMessages());
+            }
+    }
+}
+
+// Nobody tells when a host on the wire goes. A station of ours parts from its BSS, and the bridge stays.
+TEST(RepeaterClient, OnlyIdleWiredHostsLoseTheirClient)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    Station &phone = street.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    street.addHosts(2);
+    const Endpoint wired = street.hosts[0], bridge = street.hosts[1];
+    std::ranges::copy(bridge.address, street.pAd->BridgeAddr);
+    street.hosts.push_back({.address = phone.address(), .ip = {192, 168, 7, 50}});
+    street.sendFromEachHost();
+    ASSERT_TRUE(street.areAllClientsConnected());
+    for (MAC_TABLE_ENTRY &entry : street.pAd->MacTab.Content)
+        entry.Activity = 8 * 60;
+    street.wait(2000);
+    const auto is_in = [&](const Endpoint &host) {
+        return VSMPLookupRepeaterCliEntry(street.pAd, TRUE, host.address.data(), TRUE) != nullptr;
+    };
+    EXPECT_FALSE(is_in(wired));
+    EXPECT_TRUE(is_in(bridge));
+    EXPECT_TRUE(is_in(street.hosts[2]));
+}
+
+// Whether the function or the link was there first.
+TEST(RepeaterClient, OwnInterfaceAddressesGetNoClient)
+{
+    for (const bool link_first : {true, false}) {
+        RepeaterTestbed street("MACRepeaterOuiMode=2\n" + std::string(link_first ? "" : "MACRepeaterEn=1\n"));
+        ASSERT_TRUE(street.join());
+        street.set("vn0", "MACRepeaterEn=1");
+        street.addHosts(1);
+        for (const char *device : {"vn0", "apcli0"})
+            street.hosts.push_back({.address = street.stack(device).address(), .ip = {192, 168, 7, 9}});
+        street.sendFromEachHost();
+        EXPECT_EQ(2u, street.root.clients.size()) << link_first;
+        street.expectRepliesForEach(street.hosts);
+    }
+}
+
+TEST(RepeaterClient, ShowCommandsListClientsAndHosts)
+{
+    RepeaterTestbed street("MACRepeaterEn=1\n");
+    ASSERT_TRUE(street.join());
+    street.addHosts(2);
+    street.sendFromEachHost();
+    street.expectRepliesForEach(street.hosts);
+    const auto table = [&](const char *name) {
+        street.kernel.log.clear();
+        EXPECT_EQ(0, street.show("apcli0", name)) << name;
+        std::string text;
+        for (const kern::LogLine &line : street.kernel.log)
+            text += line.text;
+        return text;
+    };
+    const REPT_CLI_ENTRY *client = VSMPLookupRepeaterCliEntry(street.pAd, TRUE, street.hosts[1].address.data(), TRUE);
+    Address own;
+    std::copy_n(client->FakeMac, own.size(), own.begin());
+    EXPECT_NE(std::string::npos, table("rept_table").find(name(own) + "  " + name(RootApTestbed::ROOT)));
+    std::string capitals = name(own);
+    std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
+    EXPECT_NE(std::string::npos, table("reptinfo").find(capitals));
+    EXPECT_NE(std::string::npos, table("matinfo").find("Mac=" + name(street.hosts[1].address)));
+    capitals = name(street.hosts[1].address);
+    std::ranges::transform(capitals, capitals.begin(), [](char ch) { return char(std::toupper(ch)); });
+    EXPECT_NE(std::string::npos, table("stacountinfo").find(capitals + " (0,"));
+    street.set("vn0", "MACRepeaterEn=0");
+    EXPECT_EQ("", table("rept_table") + table("reptinfo"));
+}
+
+// The card restarts a band by itself, while the chip recovers and its owner types a command.
+TEST(RepeaterClient, LinkSurvivesCommandsDuringRestartAndRecovery)
+{
+    void (*const deeds[])(RepeaterTestbed &) = {
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "SSID=ci")); },
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.close("apcli0") | h.open("apcli0")); },
+        [](RepeaterTestbed &h) { EXPECT_EQ(0, h.set("vn0", "MACRepeaterEn=0")); },
+    };
+    for (const auto deed : deeds) {
+        RepeaterTestbed testbed("MACRepeaterEn=1\n");
+        ASSERT_TRUE(testbed.join());
+        testbed.addHosts(2);
+        testbed.sendFromEachHost();
+        testbed.qchip.recovery->start();
+        const u8 rf = RF_CAP_5G;
+        VSEnqueueInternalCmd(testbed.pAd, CMDTHREAD_AP_SOFT_RESTART, &rf, sizeof rf);
+        testbed.wait(1);
+        deed(testbed);
+        EXPECT_TRUE(testbed.waitUntilUp());
+        EXPECT_TRUE(testbed.station("phone").join("ci"));
+    }
+}
+
+// Its request to associate waits in the queue behind its end. What it took then was nobody's, and the access point's
+// next answers to the link passed for his.
+TEST(RepeaterClient, ClientRemovedWhileAssociatingTakesNoStationEntry)
+{
+    RepeaterTestbed testbed("MACRepeaterEn=1\n");
+    ASSERT_TRUE(testbed.join());
+    testbed.addHosts(1);
+    testbed.sendFromEachHost();
+    MLME_ASSOC_REQ request;
+    AssocParmFill(testbed.pAd, &request, RootApTestbed::ROOT.data(), 1, 300, 3);
+    MlmeEnqueue(testbed.pAd, APCLI_CTRL_STATE_MACHINE, APCLI_CTRL_MSG_DISCONNECT_REQ, 0, nullptr, REPT_PRIV_BASE);
+    MlmeEnqueue(testbed.pAd, APCLI_ASSOC_STATE_MACHINE, APCLI_ASSOC_MSG_MLME_ASSOC_REQ, sizeof request, &request,
+                REPT_PRIV_BASE);
+    MlmeWakeUp(testbed.pAd);
+    testbed.wait(100);
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=ci"));
+    testbed.wait(5000);
+    EXPECT_TRUE(testbed.waitUntilUp());
+}
+
+// A link has its port before the chip has heard everything about it.
+TEST(LinkAddressTranslation, HostReceivesTheFirstFramesAfterReconnect)
+{
+    RepeaterTestbed street("", {.ssid = "next door"});
+    ASSERT_TRUE(street.join());
+    street.addHosts(1);
+    const Endpoint &host = street.hosts[0];
+    ASSERT_TRUE(street.answers(host, arp(1, host, street.server)));
+
+    Endpoint as_seen = host; // from next door
+    as_seen.address = street.up.address();
+    u32 sent = 0, found = 0;
+    street.qchip.firmware->watcher = [&](const chip::Command &) {
+        if (street.link.bValid)
+            sent += street.root.send(echo(street.server, as_seen, false, Bytes(40)));
+    };
+    street.root.deauth(street.up.address());
+    street.wait(10);
+    ASSERT_TRUE(street.waitUntilUp());
+    street.wait(10);
+    street.qchip.firmware->watcher = nullptr;
+    for (const Bytes &frame : street.up.received())
+        found += std::equal(host.address.begin(), host.address.end(), frame.begin());
+    EXPECT_LT(0u, sent);
+    EXPECT_EQ(sent, found);
+}
+
+// Two hosts that dial in: both call themselves the same, and later they get each other's old sessions.
+TEST(LinkAddressTranslation, PppoeReplyGoesToTheLastRequester)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    const Address hosts[] = {{2, 0x0A, 0, 0, 1, 7}, {2, 0x0A, 0, 0, 1, 8}}, own = testbed.up.address();
+    const auto packet = [](const Address &to, const Address &from, const std::string &body) {
+        Bytes frame(to.begin(), to.end());
+        add(frame, from);
+        return frame + hex(body);
+    };
+    const auto comesTo = [&](const std::string &body) {
+        testbed.up.received();
+        testbed.root.send(packet(own, RootApTestbed::WIRED, body));
+        testbed.wait(5);
+        const auto came = testbed.up.received();
+        Address to{};
+        if (came.size() == 1)
+            std::copy_n(came[0].begin(), 6, to.begin());
+        return to;
+    };
+    for (const u32 who : {0, 1, 0, 1}) {
+        testbed.up.send(packet(BROADCAST_ADDRESS, hosts[who], "8863 1109 0000 0008 0103 0004 00000001"));
+        EXPECT_EQ(hosts[who], comesTo("8863 1107 0000 0008 0103 0004 00000001"));
+    }
+    const std::string tags[] = {"0103 0006 020A00000107", "0103 0006 020A00000108"};
+    for (const auto &[who, session] : {std::pair{0, "01"}, {1, "02"}, {1, "01"}, {0, "02"}, {0, "01"}, {1, "02"}}) {
+        testbed.up.send(packet(RootApTestbed::WIRED, hosts[who], "8863 1119 0000 000A" + tags[who]));
+        comesTo(std::string("8863 1165 00") + session + "000A" + tags[who]);
+        EXPECT_EQ(hosts[who], comesTo(std::string("8864 1100 00") + session + "0004 C0210901")) << session;
+    }
+}
+
+// Only a network can be told to keep tags: a link took them off what it cuts, and off nothing else.
+TEST(LinkAddressTranslation, FragmentedFramesKeepTheirVlanTag)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    std::vector<std::pair<std::size_t, u16>> came; // length and type
+    testbed.root.wired = [&](std::span<const u8> frame) { came.push_back({frame.size(), getNet16(frame, 12)}); };
+    EXPECT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
+    for (const std::size_t size : {100u, 1400u}) {
+        Bytes frame(RootApTestbed::WIRED.begin(), RootApTestbed::WIRED.end());
+        add(frame, testbed.up.address());
+        frame = frame + hex("81000005 88B5");
+        frame.resize(size, 7);
+        testbed.up.send(frame);
+    }
+    testbed.wait(20);
+    EXPECT_EQ((std::vector<std::pair<std::size_t, u16>>{{100, 0x8100}, {1400, 0x8100}}), came);
+}

@@ -1,0 +1,67 @@
+// Repeaters that are called like their router, and join each other while it is away.
+#include "tests/embedded/ap/client/repeater_network.h"
+
+namespace {
+
+std::vector<std::string> addresses(const std::string &last_digits)
+{
+    std::vector<std::string> profiles;
+    for (const char digit : last_digits)
+        profiles.push_back(std::string("MacAddress=00:51:4c:00:00:3") + digit + "\n");
+    return profiles;
+}
+
+void openAll(RepeaterNetwork &village, const char *device)
+{
+    for (u32 i = 0; i < village.repeaters.size(); i++) {
+        village.open(i, device);
+        village.wait(400);
+    }
+}
+
+} // namespace
+
+// Two are alone, and each hears the other. They joined each other, and what was for all circled between them for ever.
+// One has another card, whose address made local is its own: its link's differs in more bits.
+TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
+{
+    const std::string names[] = {"00:51:4c:00:00:31", "02:51:4c:00:00:32"};
+    const struct {
+        u64 later_ms;
+        u32 locked; // one of them, with a passphrase; 2: none
+    } cases[] = {{0, 2}, {3000, 2}, {0, 0}, {3000, 0}, {0, 1}, {3000, 1}};
+    for (const auto &[later_ms, locked] : cases) {
+        SCOPED_TRACE(std::to_string(later_ms) + ' ' + std::to_string(locked));
+        std::vector<std::string> profiles;
+        for (u32 i = 0; i < 2; i++) {
+            profiles.push_back("MacAddress=" + names[i] + "\nApCliBssid=" + names[1 - i] + "\n");
+            if (i != locked)
+                profiles[i] += "AuthMode=OPEN\nEncrypType=NONE\n";
+            if (1 - i != locked)
+                profiles[i] += "ApCliAuthMode=OPEN\nApCliEncrypType=NONE\n";
+        }
+        RepeaterNetwork village(profiles);
+        village.router.silent = true;
+        openAll(village, "vn0");
+        for (u32 i = 0; i < 2; i++)
+            village.open(i, "apcli0"), village.wait(later_ms);
+        village.wait(5000);
+        for (u32 s = 0; s < 10; s++, village.wait(1000))
+            ASSERT_TRUE(village.uplinks() == "1- -" || village.uplinks() == "- 0-") << s << ' ' << village.uplinks();
+    }
+}
+
+// So they did where one of them has two cards, and the other one joined the second.
+TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOtherOverASecondCard)
+{
+    for (const u64 later_ms : {0, 3000}) {
+        RepeaterNetwork village({"", addresses("2")[0]}, 2); // a profile's address would be both cards'
+        village.router.silent = true;
+        village.open(0, "vn0"), village.type(0, "vn0", "SSID=elsewhere");
+        village.open(0, "vni0"), village.open(1, "vn0"), village.wait(400);
+        village.open(1, "apcli0"), village.wait(later_ms);
+        village.open(0, "apcli0"), village.wait(15'000);
+        EXPECT_EQ(air::Address{}, village.repeaters[0]->root) << later_ms;
+        EXPECT_NE(air::Address{}, village.repeaters[1]->root) << later_ms;
+    }
+}

@@ -1,0 +1,257 @@
+// Phones that walk between our house and the one next door, and strangers who use their addresses.
+#include "tests/embedded/ap/client/repeater_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/passphrase.h"
+
+using namespace air;
+using Pmf = Network::Pmf;
+
+namespace {
+
+constexpr Address ROOT = RootApTestbed::ROOT, WIRED = RootApTestbed::WIRED;
+const std::string SECRET = "open sesame";
+
+// With the link up, and two hosts on the wire.
+struct ConnectedRepeaterTestbed : RepeaterTestbed {
+    explicit ConnectedRepeaterTestbed(Network network, const std::string &more = "")
+        : RepeaterTestbed("MACRepeaterEn=1\n" + more, std::move(network))
+    {
+        EXPECT_TRUE(join());
+        addHosts(2);
+    }
+    explicit ConnectedRepeaterTestbed(Pmf pmf_mode = Pmf::Never, const std::string &more = "")
+        : ConnectedRepeaterTestbed(Network{.ssid = "next door", .passphrase = SECRET, .pmf_mode = pmf_mode}, more)
+    {
+    }
+    bool answered(const Endpoint &who) { return answers(who, arp(1, who, server)); }
+};
+
+Endpoint hostOfStation(const Station &phone) { return {.address = phone.address(), .ip = {192, 168, 7, 50}}; }
+
+Bytes management(u8 kind, const Address &to, const Address &from, const char *body)
+{
+    return header(kind, 0, {to, from, from == ROOT ? from : to}, 0x7770) + hex(body);
+}
+
+} // namespace
+
+// Most routers answer in the house under the address that is also their BSSID.
+TEST(ClientLink, StationsReachTheRouterUnderItsBssid)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\n", "NoForwardingBTNBSSID=1\n"}) {
+        RootApTestbed testbed({.ssid = "next door"}, 36, more);
+        ASSERT_TRUE(testbed.join());
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        testbed.stack("vn0").receivedMessages();
+        phone.sendMessage(WIRED, "to a host behind it");
+        phone.sendMessage(ROOT, "to the router itself");
+        testbed.wait(5);
+        EXPECT_EQ((Texts{"to a host behind it", "to the router itself"}), testbed.stack("vn0").receivedMessages())
+            << more;
+    }
+}
+
+// A phone goes next door without a word. It finds the hosts behind us, and our stations find it there.
+TEST(RepeaterRoaming, StationThatRoamedToTheRootApIsReachable)
+{
+    for (const char *mode : {"0", "1"}) {
+        ConnectedRepeaterTestbed testbed({.ssid = "next door"}, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+        ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+        ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+        phone.vanish();
+        ASSERT_TRUE(phone.join("next door"));
+        testbed.wait(5000);
+        testbed.up.receivedMessages();
+        phone.sendMessage(BROADCAST_ADDRESS, "where is the printer");
+        testbed.wait(5);
+        EXPECT_EQ(Texts{"where is the printer"}, testbed.up.receivedMessages()) << mode;
+        testbed.stack("vn0").receivedMessages();
+        tablet.sendMessage(phone.address(), "hello");
+        testbed.wait(5);
+        EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages())
+            << "from where the bridge takes it to the link";
+        testbed.wait(1000);
+        EXPECT_TRUE(testbed.root.client(phone.address())) << "its old client said goodbye in its name";
+    }
+}
+
+// Next door the phone is known by the same address, or another repeater of this make gives it the same one: the keys of
+// its old client are void when it comes back.
+TEST(RepeaterRoaming, StationThatReturnsFromTheRootApIsReachable)
+{
+    for (const char *mode : {"0", "1"}) {
+        ConnectedRepeaterTestbed testbed(Pmf::Never, std::string("MACRepeaterOuiMode=") + mode + "\n");
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+        const Address there = testbed.clientAddressOf(hostOfStation(phone));
+        phone.vanish();
+        Station as_seen_there(testbed.air, "the same", there);
+        as_seen_there.supplicant = std::make_unique<Passphrase>(SECRET);
+        ASSERT_TRUE(as_seen_there.join("next door"));
+        as_seen_there.vanish();
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone))) << mode;
+    }
+}
+
+// Or it walks on to a repeater of this make behind us, where it is called like its client here. It had no connection
+// until its old place was forgotten, for eight minutes.
+TEST(RepeaterRoaming, StationBehindADownstreamRepeaterIsReachable)
+{
+    ConnectedRepeaterTestbed testbed;
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+    const Address there = testbed.clientAddressOf(hostOfStation(phone));
+    phone.vanish();
+    phone.become(there);
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+}
+
+// It went there without a word, and its old neighbours talk to it. It is heard from the bridge.
+TEST(RepeaterRoaming, StationThatRoamedToAnotherCardIsReachable)
+{
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+    ASSERT_TRUE(phone.join("ci") && tablet.join("ci"));
+    phone.vanish();
+    testbed.wait(500);
+    testbed.stack("vn0").receivedMessages();
+    testbed.stack("vn0").send(ethernet(BROADCAST_ADDRESS, phone.address(), "where is the printer"));
+    tablet.sendMessage(phone.address(), "hello");
+    testbed.wait(5);
+    EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
+}
+
+// One that leaves by itself takes its client along. One that was sent away left it there for good.
+TEST(RepeaterClient, DisconnectedStationLosesItsClient)
+{
+    ConnectedRepeaterTestbed testbed;
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_GT(30u, testbed.secondsUntilReply(hostOfStation(phone)));
+    ASSERT_EQ(2u, testbed.root.clients.size());
+    testbed.set("vn0", "DisConnectSta=" + name(phone.address()));
+    testbed.wait(20 * 60 * 1000);
+    EXPECT_EQ(1u, testbed.root.clients.size());
+}
+
+// The link is sent away alone. Its clients say goodbye, or their access point would doubt them when they return.
+TEST(RepeaterClient, ClientsReconnectSoonAfterTheLinkIsDeauthenticated)
+{
+    ConnectedRepeaterTestbed testbed(Pmf::Offered);
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    testbed.root.deauth(testbed.up.address());
+    testbed.wait(10);
+    EXPECT_GT(7u, testbed.secondsUntilReply(testbed.hosts[0]));
+}
+
+// With automatic channels both networks got the second link: no phone on 2.4 GHz had a client of its own.
+TEST(RepeaterClient, EachBssUsesTheLinkOfItsBand)
+{
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nSSID1=a\nSSID2=b\nApCliWirelessMode=9;14\n"
+                    "MACRepeaterEn=1\nChannel=0;0\n");
+    for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+        ASSERT_EQ(0, testbed.open(device)) << device;
+    for (u32 i = 0; i < 2; i++)
+        EXPECT_EQ(&testbed.pAd->ApCfg.ApCliTab[i].wdev, testbed.pAd->CliLinkMap[i].pCliWdev) << i;
+}
+
+// All that speak over the link have the same access point: a question and an answer belong to one of them.
+TEST(RepeaterClient, SaQueryIsAnsweredForEachClient)
+{
+    ConnectedRepeaterTestbed testbed(Pmf::Offered);
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    const Address client = testbed.clientAddressOf(testbed.hosts[0]);
+    testbed.root.query(client);
+    testbed.wait(1500);
+    EXPECT_TRUE(testbed.root.client(client)) << "it did not answer";
+
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    testbed.kernel.log.clear();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
+    stranger.raw(management(DEAUTHENTICATION, client, ROOT, "0700"));
+    testbed.wait(1500);
+    EXPECT_FALSE(testbed.kernel.logged("REPEATER CLI LINK DOWN")) << "the access point said that all is well";
+}
+
+// Two forged frames under the address of a host on the wire, and it was off the network for a second.
+TEST(RepeaterClient, ForgedDeauthDoesNotEndAClient)
+{
+    ConnectedRepeaterTestbed testbed;
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    const Address own = testbed.stack("vn0").address();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
+    testbed.air.watcher.watches = false;
+    u32 answers = 0;
+    for (u32 i = 0; i < 10; i++) {
+        stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        testbed.wait(20);
+        stranger.raw(management(i % 2 ? DISASSOCIATION : DEAUTHENTICATION, own, testbed.hosts[0].address, "0300"));
+        testbed.wait(500);
+        answers += testbed.answered(testbed.hosts[0]);
+    }
+    EXPECT_EQ(10u, answers);
+}
+
+// Nor can somebody who begins to log in under its address, and gets no further, keep it from having one.
+TEST(RepeaterClient, ForgedAuthenticationDoesNotPreventAClient)
+{
+    ConnectedRepeaterTestbed testbed(Pmf::Never, "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    const Address own = testbed.stack("vn0").address();
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(36);
+    testbed.air.watcher.watches = false;
+    u32 answers = 0;
+    for (u32 s = 0; s < 30; s++, testbed.wait(1000)) {
+        if (s % 3 == 0)
+            stranger.raw(management(AUTHENTICATION, own, testbed.hosts[0].address, "000001000000"));
+        testbed.wait(20);
+        answers += testbed.answered(testbed.hosts[0]);
+    }
+    EXPECT_LT(25u, answers);
+}
+
+// One packet under a neighbour's IP address, and all that came for him went to the thief.
+TEST(RepeaterClient, SpoofedIpAddressDivertsNoFrames)
+{
+    ConnectedRepeaterTestbed testbed;
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[1]));
+    const Endpoint there{.address = testbed.clientAddressOf(testbed.hosts[0]), .ip = testbed.hosts[0].ip},
+        posing{.address = testbed.hosts[1].address, .ip = testbed.hosts[0].ip};
+    testbed.up.send(udp(posing, testbed.server, 5, 6, Bytes(20)));
+    testbed.up.received();
+    testbed.wire.send(udp(testbed.server, there, 6, 5, Bytes(20)));
+    testbed.wait(5);
+    const std::vector<Bytes> came = testbed.up.received();
+    ASSERT_EQ(1u, came.size());
+    EXPECT_TRUE(std::equal(testbed.hosts[0].address.begin(), testbed.hosts[0].address.end(), came[0].begin()));
+}
+
+// A long frame leaves in parts, and the driver makes its proof. Two wrong ones within a minute, and a real access point
+// sends all its clients away.
+TEST(RepeaterClient, TkipMicOfFragmentsCoversTheClientAddress)
+{
+    ConnectedRepeaterTestbed testbed({.ssid = "next door",
+                                      .passphrase = SECRET,
+                                      .wpa = true,
+                                      .wpa2 = false,
+                                      .ciphers = {Cipher::Tkip},
+                                      .group = Cipher::Tkip});
+    ASSERT_GT(30u, testbed.secondsUntilReply(testbed.hosts[0]));
+    ASSERT_EQ(0, testbed.set("apcli0", "FragThreshold=600"));
+    testbed.root.receivedMessages();
+    testbed.up.send(ethernet(ROOT, testbed.hosts[0].address, TEST_ETHERTYPE, Bytes(900, 'x')));
+    testbed.wait(50);
+    EXPECT_EQ(0u, testbed.root.counted.unreadable);
+    EXPECT_EQ(1u, testbed.root.receivedMessages().size());
+}

@@ -1,0 +1,631 @@
+// A client link beside the networks of its band, and beside the link on the other one.
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/air/wire.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/mac_tables.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/os/linux/time.h"
+
+#include <map>
+
+using namespace air;
+
+namespace {
+
+const std::string kTwoRadios = "DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=high\n"
+                               "ApCliEnable=1;1\nApCliSsid=down;up\nApCliWirelessMode=9;14\nHT_BSSCoexistence=0\n";
+const std::string kOneRadio = "WirelessMode=14\nChannel=36\nSSID=home\nApCliEnable=1\nApCliSsid=down\n";
+constexpr Address OTHER{2, 0, 0, 0, 0, 8};
+
+void openAll(Testbed &testbed, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, testbed.open(device)) << device;
+}
+
+void bridge(Testbed &testbed, std::span<const char *const> devices)
+{
+    for (const char *device : devices)
+        testbed.kernel.device(device)->priv_flags |= kern::IFF_BRIDGE_PORT_;
+}
+
+bool waitUntilJoined(Testbed &testbed, const char *device, const RootAp &root, u32 seconds = 10)
+{
+    const Address own = testbed.stack(device).address();
+    for (u32 ms = 0; ms < 1000 * seconds && !(root.client(own) && root.client(own)->talks); ms += 100)
+        testbed.wait(100);
+    return root.client(own) && root.client(own)->talks;
+}
+
+// Each of two links of one bridge has a router of its own.
+struct BridgedLinks : Testbed {
+    explicit BridgedLinks(const std::string &more) : Testbed(kTwoRadios + more)
+    {
+        openAll(*this, {"vn0", "vn1", "apcli0", "apcli1"});
+        bridge(*this, std::array{"apcli0", "apcli1"});
+    }
+    bool areUp() { return waitUntilJoined(*this, "apcli0", down) && waitUntilJoined(*this, "apcli1", up); }
+
+    RootAp down{air, RootApTestbed::ROOT, 6, {.ssid = "down"}}, up{air, OTHER, 36, {.ssid = "up"}};
+};
+
+} // namespace
+
+TEST(LinkBand, CommandsOfALinkChangeOnlyItsOwnBand)
+{
+    Testbed testbed("BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\n"
+                    "SSID4=d\nApCliWirelessMode=9;14\n");
+    openAll(testbed, {"vn0", "vn1", "vn2", "vn3", "apcli0", "apcli1"});
+    testbed.wait(2500);
+    const air::AccessPoint neighbour(testbed.air, 6, makeBeacon(OTHER, "neighbour", 6));
+    const auto low = [&] {
+        const VSMP_ADAPTER &card = *testbed.pAd;
+        return std::array{u32(testbed.qchip.state.bands[0].on), card.CommonCfg.TxPowerPercentage[0],
+                          u32(card.SCSCtrl[0].SCSEnable), u32(testbed.qchip.state.bands[0].control_channel)};
+    };
+    const auto before = low();
+    for (const char *command : {"TxPower=40", "SCSEnable=0", "AutoChannelSel=1", "RadioOn=0"}) {
+        testbed.set("apcli1", command);
+        testbed.wait(15'000);
+        EXPECT_EQ(before, low()) << command;
+    }
+    EXPECT_EQ(40u, testbed.pAd->CommonCfg.TxPowerPercentage[1]);
+    EXPECT_FALSE(testbed.qchip.state.bands[1].on);
+}
+
+// An access point next door limits the power of its cell: that concerns one radio, and as long as it says so.
+TEST(LinkBand, PowerLimitOfARootApHoldsForItsBandOnly)
+{
+    Testbed testbed(kTwoRadios);
+    const Network limited{.ssid = "down", .more_elements = hex("96 06 00 40 96 00 05 00")};
+    RootAp down(testbed.air, RootApTestbed::ROOT, 6, limited);
+    const auto &power = testbed.pAd->CommonCfg.TxPowerPercentage;
+    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down));
+    EXPECT_EQ((std::pair{6u, 100u}), (std::pair{power[0], power[1]}));
+    down.become({.ssid = "down"}); // the beacon with the limit was a stranger's
+    testbed.wait(1000);
+    EXPECT_EQ(100u, power[0]);
+    down.become(limited);
+    testbed.wait(1000);
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
+    EXPECT_EQ(100u, power[0]);
+}
+
+// Both look for the same name on one radio: each finds an access point of its own, and the last one is for one of them.
+TEST(LinkBand, TwoLinksNeverJoinTheSameRootAp)
+{
+    Testbed testbed(kTwoRadios);
+    const Network network{.ssid = "down", .passphrase = "open sesame"};
+    RootAp near(testbed.air, RootApTestbed::ROOT, 6, network);
+    auto far = std::make_unique<RootAp>(testbed.air, OTHER, 6, network, s8(-70));
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    EXPECT_EQ(0, testbed.set("apcli1", "ApCliWirelessMode=9"));
+    for (const char *device : {"apcli0", "apcli1"})
+        for (const char *command :
+             {"ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliSsid=down"})
+            EXPECT_EQ(0, testbed.set(device, command));
+    const auto talking = [&](const RootAp &root) {
+        return std::ranges::count_if(root.clients, [](const auto &client) { return client.second.talks; });
+    };
+    testbed.wait(10'000);
+    EXPECT_EQ((std::pair{1l, 1l}), (std::pair{talking(near), talking(*far)}));
+    far.reset();
+    testbed.wait(20'000);
+    EXPECT_EQ(1, talking(near));
+    const std::string first = near.client(testbed.stack("apcli0").address()) ? "apcli0" : "apcli1";
+    EXPECT_EQ(0, testbed.set(first, "ApCliEnable=0"));
+    EXPECT_TRUE(waitUntilJoined(testbed, first == "apcli0" ? "apcli1" : "apcli0", near));
+}
+
+// Both links may join one router, and a bridge over them passes on what is for all. It circled for ever, and the router
+// heard that its own address lives with us. One of its stations lost its place to a client in its name. So did the
+// links of two cards.
+TEST(LinkLoop, BroadcastsDoNotLoopBetweenTwoLinks)
+{
+    const Address host{2, 0x0A, 0, 0, 0, 1}, neighbour{2, 0x0B, 0, 0, 0, 1};
+    for (u32 i = 0; i < 9; i++) {
+        const char *const kinds[] = {"", "MACRepeaterEn=1\n", "MACRepeaterEn=1\nMACRepeaterOuiMode=1\n"},
+                          *more = kinds[i % 3];
+        const bool neighbour_begins = i > 2, of_two_cards = i > 5;
+        SCOPED_TRACE(i);
+        Testbed testbed((of_two_cards ? kOneRadio : kTwoRadios) + more, {.cards = 1 + of_two_cards});
+        RootAp down(testbed.air, RootApTestbed::ROOT, of_two_cards ? 36 : 6, {.ssid = "down"}),
+            up(testbed.air, OTHER, 36, {.ssid = "up"});
+        const char *const devices[] = {"apcli0", of_two_cards ? "apclii0" : "apcli1"};
+        openAll(testbed, {"vn0", of_two_cards ? "vni0" : "vn1", devices[0], devices[1]});
+        bridge(testbed, devices);
+        if (of_two_cards) {
+            testbed.chip(1).listenTo(testbed.air);
+            EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
+        }
+        ASSERT_TRUE(waitUntilJoined(testbed, devices[0], down) && waitUntilJoined(testbed, devices[1], up));
+        std::vector<std::pair<RootAp *, Bytes>> wire;
+        down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+        up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+        u32 copies = 0;
+        const auto heard_from_us = [&] {
+            u32 frames = copies = 0;
+            for (u32 ms = 0; ms < 100; ms++, testbed.wait(1)) {
+                for (const auto &[other, frame] : std::exchange(wire, {}))
+                    frames++, other->send(frame);
+                for (u32 i = 0; i < 2; i++)
+                    for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                        copies++, testbed.kernel.send(devices[1 - i], frame);
+            }
+            return frames;
+        };
+        const auto sendRequest = [&] {
+            for (const char *device : devices)
+                testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where is everybody"));
+            return heard_from_us();
+        };
+        const auto neighbour_speaks = [&] {
+            for (RootAp *radio : {&down, &up})
+                radio->send(ethernet(BROADCAST_ADDRESS, neighbour, "here I am"));
+            return heard_from_us();
+        };
+        if (neighbour_begins) { // in the moment when the ticks begin anew
+            EXPECT_TRUE(testbed.kernel.runUntil([] { return !VSMP_GetCurrentSystemTime(nullptr); }, 4'000'000));
+            EXPECT_GT(3u, neighbour_speaks());
+            testbed.wait(1000);
+        }
+        sendRequest(); // a client is on its way, and then the links learn of each other
+        EXPECT_GT(10u, sendRequest());
+        testbed.wait(1000);
+        sendRequest(); // a new client is on its way
+        testbed.wait(1000);
+        EXPECT_EQ(1u, sendRequest());
+        EXPECT_EQ(0u, neighbour_speaks());
+        testbed.wait(120'000);
+        EXPECT_EQ(0u, neighbour_speaks()) << "after a silence";
+        EXPECT_EQ(1u, copies);
+        EXPECT_FALSE(down.client(neighbour) || up.client(neighbour));
+    }
+}
+
+// Some routers send each station a copy of its own. It came over one link, left over the other one, and came back, for
+// ever: what is for all wasn't known as such.
+TEST(LinkLoop, UnicastCopiesOfBroadcastsDoNotLoop)
+{
+    for (const char *more : {"", "MACRepeaterEn=1\n"}) {
+        Testbed testbed(kTwoRadios + more);
+        RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
+        const char *const devices[] = {"apcli0", "apcli1"};
+        openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+        bridge(testbed, devices);
+        ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+        const Address own = testbed.stack("apcli0").address(), neighbour{2, 0x0B, 0, 0, 0, 1};
+        std::vector<Bytes> wire;
+        u32 from_us = 0;
+        for (RootAp *radio : {&down, &up}) {
+            radio->quirks.echoes = false;
+            radio->wired = [&](std::span<const u8> frame) {
+                from_us++;
+                wire.emplace_back(frame.begin(), frame.end());
+            };
+        }
+        const auto speaks = [&] {
+            u32 receivedMessages = from_us = 0;
+            wire.push_back(arp(1, {.address = neighbour, .ip = {192, 168, 7, 1}}, {}));
+            for (u32 ms = 0; ms < 100; ms++, testbed.wait(1)) {
+                for (Bytes &frame : std::exchange(wire, {}))
+                    for (RootAp *radio : {&down, &up})
+                        for (const auto &[client, its] : radio->clients)
+                            if (!std::equal(client.begin(), client.end(), frame.begin() + 6)) {
+                                std::ranges::copy(client, frame.begin());
+                                radio->send(frame);
+                            }
+                for (u32 i = 0; i < 2; i++)
+                    for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                        receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
+            }
+            return receivedMessages;
+        };
+        speaks(); // the links learn of each other
+        EXPECT_GT(3u, from_us) << more;
+        testbed.wait(1000);
+        EXPECT_EQ(1u, speaks()) << more;
+        EXPECT_EQ(0u, from_us) << more;
+        EXPECT_TRUE(down.client(own)) << more;
+    }
+}
+
+// Another maker's repeater is there under the router's name, and the link of one band joins it. It puts its own address
+// into what it passes on: a phone that asked whether its IP address is free heard somebody else ask, and took none.
+TEST(LinkLoop, BroadcastsReturnedByAForeignRepeaterAreDropped)
+{
+    const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}}, wanted{.ip = {192, 168, 7, 44}};
+    for (const char *more : {"", "MACRepeaterEn=1\n"})
+        for (const bool is_router_near : {true, false}) { // else there are two of them
+            SCOPED_TRACE(more + std::to_string(is_router_near));
+            Testbed testbed(kTwoRadios + more);
+            RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
+                up(testbed.air, OTHER, 36, {.ssid = "down"});
+            const char *const devices[] = {"apcli0", "apcli1"};
+            openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+            bridge(testbed, devices);
+            EXPECT_EQ(0, testbed.set("apcli1", "ApCliSsid=down"));
+            ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+            std::vector<std::pair<RootAp *, Bytes>> wire;
+            const auto pass = [&](RootAp &to, const Address &as, std::span<const u8> frame) {
+                constexpr std::size_t sender_at = 14 + 8; // of ARP
+                Bytes passed(frame.begin(), frame.end());
+                std::ranges::copy(as, passed.begin() + 6);
+                std::ranges::copy(as, passed.begin() + sender_at);
+                wire.push_back({&to, passed});
+            };
+            down.wired = [&](std::span<const u8> frame) { pass(up, RootApTestbed::ROOT, frame); };
+            up.wired = [&](std::span<const u8> frame) {
+                is_router_near ? wire.push_back({&down, {frame.begin(), frame.end()}}) : pass(down, OTHER, frame);
+            };
+            for (u32 second = 0; second < 4; second++) {
+                u32 receivedMessages = 0;
+                for (const char *device : devices)
+                    testbed.kernel.send(device, arp(1, phone, wanted));
+                for (u32 ms = 0; ms < 1500; ms++, testbed.wait(1)) {
+                    for (const auto &[other, frame] : std::exchange(wire, {}))
+                        other->send(frame);
+                    for (u32 i = 0; i < 2; i++)
+                        for (const Bytes &frame : testbed.kernel.received(devices[i]))
+                            receivedMessages++, testbed.kernel.send(devices[1 - i], frame);
+                }
+                EXPECT_GE(second > 1 ? 0u : 2u, receivedMessages)
+                    << second; // a client joins, and the links learn of each other
+            }
+        }
+}
+
+// One link leads to the house, the other one to the garden, and a bridge joins them. A phone of ours goes to one of the
+// two in the middle of a sentence. It passed for an echo of the other one: for minutes nobody in the garden was
+// reached. So did a host there that told its groups before it had an address, in the same second as one of ours.
+TEST(LinkLoop, RoamingStationBlocksNoBroadcasts)
+{
+    Testbed testbed(kTwoRadios);
+    RootAp garden(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), home(testbed.air, OTHER, 36, {.ssid = "up"});
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    bridge(testbed, std::array{"apcli0", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", garden) && waitUntilJoined(testbed, "apcli1", home));
+    const Endpoint phone{.address = {2, 0x0A, 0, 0, 0, 1}, .ip = {192, 168, 7, 44}},
+        printer{.address = {2, 0x0A, 0, 0, 0, 2}, .ip = {192, 168, 7, 45}}, camera{.ip = {192, 168, 7, 46}};
+    u32 reached = 0;
+    garden.wired = home.wired = [&](std::span<const u8>) { reached++; };
+    const auto says = [&](const Bytes &frame) {
+        for (const char *device : {"apcli0", "apcli1"})
+            testbed.kernel.send(device, frame);
+        testbed.wait(10);
+        return std::exchange(reached, 0);
+    };
+    const Endpoint routers{.address = {1, 0, 0x5E, 0, 0, 0x16}, .ip = {224, 0, 0, 22}};
+    const Bytes groups = hex("22 00 00 00 00 00 00 01 04 00 00 00 E0 00 00 FB"); // IGMP
+    const struct {
+        Bytes ours, theirs;
+    } cases[] = {{arp(1, phone, camera), arp(1, phone, camera)},
+                 {ipv4({.address = phone.address}, routers, 2, groups), ipv4({.address = OTHER}, routers, 2, groups)}};
+    for (const auto &[ours, theirs] : cases)
+        for (RootAp *there : {&garden, &home}) {
+            EXPECT_EQ(2u, says(ours));
+            there->send(theirs);
+            testbed.wait(10);
+            EXPECT_EQ(2u, says(arp(1, printer, camera)));
+            testbed.wait(2000);
+        }
+}
+
+// Whoever was heard before the links learned of each other is forgotten in that moment. The bridge still had a frame of
+// the router's neighbour, and a client took his place there for minutes.
+TEST(LinkLoop, HostBehindTheRootApGetsNoRepeaterClient)
+{
+    BridgedLinks testbed("MACRepeaterEn=1\nMACRepeaterOuiMode=1\n");
+    ASSERT_TRUE(testbed.areUp());
+    RootAp &down = testbed.down, &up = testbed.up;
+    const Address neighbour{2, 0x0B, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
+    down.wired = [&](std::span<const u8> frame) { up.send(frame); };
+    up.send(ethernet(BROADCAST_ADDRESS, neighbour, "who is there"));
+    testbed.wait(5);
+    testbed.kernel.send("apcli0", ethernet(BROADCAST_ADDRESS, link, "hello"));
+    testbed.wait(5);
+    for (const Bytes &frame : testbed.kernel.received("apcli1"))
+        testbed.kernel.send("apcli0", frame);
+    testbed.wait(1000);
+    EXPECT_FALSE(down.client(neighbour));
+}
+
+// Or there is no bridge, and each link has an address or hosts of its own. The second one never got an address: it
+// heard nothing that was for all, as the first one had heard it.
+TEST(LinkLoop, LinksWithoutABridgeBothReceiveBroadcasts)
+{
+    Testbed testbed(kTwoRadios);
+    RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
+    const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1};
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+    u32 asked = 0;
+    down.wired = [&](std::span<const u8> frame) { asked++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { asked++, down.send(frame); };
+    Stack links[] = {testbed.stack("apcli0"), testbed.stack("apcli1")};
+    for (u32 i = 0; i < 3; i++, testbed.wait(500)) {
+        for (Stack &link : links)
+            link.send(ethernet(BROADCAST_ADDRESS, link.address(), "who gives me an address"));
+        links[1].send(ethernet(BROADCAST_ADDRESS, host, "and me"));
+        testbed.wait(5);
+        EXPECT_EQ(3u, std::exchange(asked, 0)) << i;
+        links[0].receivedMessages(), links[1].receivedMessages();
+        for (RootAp *radio : {&down, &up})
+            radio->send(ethernet(BROADCAST_ADDRESS, server, "here is one"));
+        testbed.wait(5);
+        EXPECT_EQ(Texts{"here is one"}, links[0].receivedMessages()) << i;
+        EXPECT_EQ(Texts{"here is one"}, links[1].receivedMessages()) << i;
+    }
+}
+
+// Two links lead to the router, and a third one to the barn. Nobody found the cameras there any more, and they got no
+// address from the router: of all links one alone had what is for all. The third one may have been the router's before.
+TEST(LinkLoop, ThirdLinkCarriesBroadcastsOfItsOwnNetwork)
+{
+    Testbed testbed(kOneRadio, {.cards = 3});
+    RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"}),
+        barn(testbed.air, {2, 0, 0, 0, 0, 7}, 36, {.ssid = "barn"});
+    openAll(testbed, {"vn0", "vni0", "vne0", "apcli0", "apclii0", "apclie0"});
+    bridge(testbed, std::array{"apcli0", "apclii0", "apclie0"});
+    testbed.chip(1).listenTo(testbed.air), testbed.chip(2).listenTo(testbed.air);
+    EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up) &&
+                waitUntilJoined(testbed, "apclie0", down));
+    u32 router = 0, cameras = 0;
+    down.wired = [&](std::span<const u8> frame) { router++, up.send(frame); };
+    up.wired = [&](std::span<const u8> frame) { router++, down.send(frame); };
+    barn.wired = [&](std::span<const u8>) { cameras++; };
+    const Address host{2, 0x0A, 0, 0, 0, 1}, camera{2, 0x0C, 0, 0, 0, 1};
+    const auto sendRequest = [&] {
+        for (const char *device : {"apcli0", "apclii0", "apclie0"})
+            testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where are the cameras"));
+        testbed.wait(5);
+        return std::exchange(router, 0);
+    };
+    EXPECT_EQ(2u, sendRequest()) << "the links learn of each other";
+    EXPECT_EQ(1u, sendRequest());
+    EXPECT_EQ(0, testbed.set("apclie0", "ApCliSsid=barn"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apclie0", barn));
+    for (u32 i = 0; i < 3; i++, testbed.wait(2000)) {
+        EXPECT_EQ(1u, sendRequest()) << i;
+        EXPECT_EQ(1u, std::exchange(cameras, 0)) << i;
+        barn.send(ethernet(BROADCAST_ADDRESS, camera, "who gives me an address"));
+        testbed.wait(5);
+        for (const Bytes &frame : testbed.kernel.received("apclie0"))
+            for (const char *device : {"apcli0", "apclii0"})
+                testbed.kernel.send(device, frame);
+        testbed.wait(5);
+        EXPECT_EQ(1u, std::exchange(router, 0)) << i;
+    }
+}
+
+// A router with two radios knows each station at one of them: where it came in last. A host had a client of each card
+// under one address, and they sent each other away for ever.
+TEST(RepeaterClient, HostHasAClientOnOneCardOnly)
+{
+    Testbed testbed(kOneRadio + "MACRepeaterEn=1\n", {.cards = 2});
+    RootAp down(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"}), up(testbed.air, OTHER, 36, {.ssid = "up"});
+    const char *const devices[] = {"apcli0", "apclii0"};
+    openAll(testbed, {"vn0", "vni0", "apcli0", "apclii0"});
+    bridge(testbed, devices);
+    testbed.chip(1).listenTo(testbed.air);
+    EXPECT_EQ(0, testbed.set("apclii0", "ApCliSsid=up"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apclii0", up));
+    const Address server{2, 0x0B, 0, 0, 0, 1}, host{2, 0x0A, 0, 0, 0, 1}, link = testbed.stack("apcli0").address();
+    const Address client{link[0], link[1], link[2], host[3], host[4], host[5]};
+    std::vector<std::pair<RootAp *, Bytes>> wire;
+    down.wired = [&](std::span<const u8> frame) { wire.push_back({&up, {frame.begin(), frame.end()}}); };
+    up.wired = [&](std::span<const u8> frame) { wire.push_back({&down, {frame.begin(), frame.end()}}); };
+    RootAp *knows = nullptr;
+    u32 sent_away = 0;
+    for (u32 i = 0; i < 400; i++, testbed.wait(50)) {
+        for (const char *device : devices)
+            testbed.kernel.send(device, ethernet(i % 10 ? server : BROADCAST_ADDRESS, host, "hello"));
+        testbed.wait(5);
+        for (const auto &[other, frame] : std::exchange(wire, {}))
+            other->send(frame);
+        for (RootAp *radio : {&down, &up})
+            if (radio != knows && radio->client(client) && radio->client(client)->talks) {
+                sent_away += knows && knows->clients.erase(client);
+                knows = radio;
+            }
+    }
+    EXPECT_TRUE(knows);
+    EXPECT_GE(2u, sent_away);
+}
+
+// The link of the phone's network carries no broadcasts, and the bridge may have learned that the server is there. The
+// phone's repeater client belongs to the other link, or the router would hear its broadcasts under the link's address.
+// It was on the wrong link, and stayed there, after a slow answer of the firmware. After an outage of the router's
+// radio it ended a second time when the link returned, and the phone was unreachable for up to 28 s.
+TEST(RepeaterClient, ClientUsesTheLinkThatCarriesBroadcasts)
+{
+    for (const u64 late_us : {0, 1000}) {
+        BridgedLinks testbed("MACRepeaterEn=1\n");
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.late_us = late_us});
+        ASSERT_TRUE(testbed.areUp());
+        RootAp &down = testbed.down, &up = testbed.up;
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("high"));
+        const Address host = phone.address(), server{2, 0x0B, 0, 0, 0, 1};
+        const auto client_over = [&](const char *device) {
+            const Address link = testbed.stack(device).address();
+            return Address{link[0], link[1], link[2], host[3], host[4], host[5]};
+        };
+        std::vector<Address> senders;
+        const auto pass = [&](RootAp &other, std::span<const u8> frame) {
+            if (frame[0] & 1)
+                std::copy_n(frame.begin() + 6, 6, senders.emplace_back().begin()), other.send(frame);
+        };
+        down.wired = [&](std::span<const u8> frame) { pass(up, frame); };
+        up.wired = [&](std::span<const u8> frame) { pass(down, frame); };
+        const auto speak = [&] { // clients join, the links learn of each other, a new client joins
+            for (u32 i = 0; i < 5; i++, testbed.wait(1000)) {
+                senders.clear();
+                testbed.kernel.send("apcli1", ethernet(server, host, "hello"));
+                for (const char *device : {"apcli0", "apcli1"})
+                    testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, host, "where is the printer"));
+                testbed.wait(5);
+            }
+            return senders;
+        };
+        EXPECT_EQ(std::vector{client_over("apcli0")}, speak()) << late_us;
+        down.silent = true;
+        down.forget();
+        testbed.wait(10'000);
+        const Address client = client_over("apcli1");
+        EXPECT_EQ(std::vector{client}, speak()) << late_us;
+        down.silent = false;
+        ASSERT_TRUE(testbed.areUp());
+        EXPECT_EQ(std::vector{client}, speak()) << "the first link is back";
+    }
+}
+
+// On 2.4 GHz beacons are heard on the next channel, too. They say where their access point is.
+TEST(LinkScan, BeaconHeardOnAnAdjacentChannelGivesItsRealChannel)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 6);
+    ASSERT_TRUE(testbed.join());
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliAutoConnect=3"));
+    testbed.wait(3000);
+    ASSERT_TRUE(testbed.waitUntilUp(20'000));
+    testbed.root.move(7, 0, false);
+    const air::AccessPoint leaks(testbed.air, 6, makeBeacon(RootApTestbed::ROOT, "next door", 7));
+    testbed.wait(40'000);
+    EXPECT_EQ(7, testbed.link.wdev.channel);
+}
+
+// While other queues are busy nobody sends bursts. A link that was off when they calmed down was not told.
+TEST(LinkTxop, ReconnectedLinkGetsItsTxopBack)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    const auto burst = [&] {
+        return testbed.qchip.firmware->asked.queues[4 * HcGetWmmIdx(testbed.pAd, &testbed.link.wdev) + 1].txop;
+    };
+    testbed.wait(3000);
+    const u16 usual = burst();
+    testbed.qchip.firmware->waiting[0][2] = 100; // video
+    testbed.wait(3000);
+    EXPECT_EQ(0, burst());
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
+    testbed.qchip.firmware->waiting[0][2] = 0;
+    testbed.wait(3000);
+    EXPECT_EQ(0, testbed.set("apcli0", "ApCliEnable=1"));
+    ASSERT_TRUE(testbed.waitUntilUp());
+    testbed.wait(10'000);
+    EXPECT_EQ(usual, burst());
+}
+
+// Of two links the busy one sends bursts. What its clients send counts for it.
+TEST(LinkTxop, BusierLinkSendsBursts)
+{
+    Testbed testbed(kTwoRadios + "MACRepeaterEn=1\n");
+    const RootAp down(testbed.air, RootApTestbed::ROOT, 6, {.ssid = "down"}),
+        up(testbed.air, OTHER, 36, {.ssid = "up"});
+    openAll(testbed, {"vn0", "vn1", "apcli0", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", down) && waitUntilJoined(testbed, "apcli1", up));
+    testbed.stack("apcli0").send(ethernet(RootApTestbed::ROOT, {2, 0x0A, 0, 0, 1, 7}, "a host's"));
+    testbed.wait(3000);
+    ASSERT_EQ(2u, down.clients.size());
+    const auto &links = testbed.pAd->ApCfg.ApCliTab;
+    for (u32 s = 0; s < 8; s++, testbed.wait(1000))
+        for (MAC_TABLE_ENTRY &entry : testbed.pAd->MacTab.Content)
+            if (entry.EntryType == ENTRY_TYPE_REPEATER_CLI)
+                entry.OneSecTxBytes = entry.AvgTxBytes = 115'000'000; // 900 Mbit/s
+    constexpr u32 by_link = 1 << 6;
+    EXPECT_TRUE(links[0].wdev.asked.TxBurstPrios & by_link);
+    EXPECT_FALSE(links[1].wdev.asked.TxBurstPrios & by_link);
+}
+
+// A microwave oven disturbs 2.4 GHz. "iwconfig" said that the link on 5 GHz got worse.
+TEST(LinkBand, ChannelQualityIgnoresErrorsOfTheOtherBand)
+{
+    Testbed testbed(kTwoRadios);
+    const RootAp up(testbed.air, OTHER, 36, {.ssid = "up"});
+    openAll(testbed, {"vn0", "vn1", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
+    testbed.wait(3000);
+    const MAC_TABLE_ENTRY &root = testbed.pAd->MacTab.Content[testbed.pAd->ApCfg.ApCliTab[1].RootWcid];
+    const u32 before = root.ChannelQuality;
+    constexpr u32 errors = 0x14;
+    for (u32 i = 0; i < 50; i++, testbed.wait(100))
+        testbed.qchip.mac->count(0, errors, 100);
+    EXPECT_EQ(before, root.ChannelQuality);
+}
+
+// Nobody tunes a radio that serves already. The chip was told that the link's 80 MHz lie around channel 0.
+TEST(LinkBand, FirmwareGetsTheCentreChannelOfTheLink)
+{
+    Testbed testbed(kTwoRadios + "HT_BW=1\nVHT_BW=1\n");
+    const RootAp up(testbed.air, OTHER, 36, {.ssid = "up", .bandwidth = 2});
+    openAll(testbed, {"vn0", "vn1", "apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
+    const u32 bss = testbed.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
+    EXPECT_EQ(42, testbed.qchip.firmware->asked.bsses[bss].centre);
+}
+
+// The 5 GHz link gets the own-MAC index that the closed 2.4 GHz link had.
+TEST(LinkBand, LinkOpenedAfterTheOtherClosedHasItsOwnChannel)
+{
+    Testbed testbed(kTwoRadios);
+    const RootAp up(testbed.air, OTHER, 36, {.ssid = "up"});
+    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    testbed.close("apcli0");
+    openAll(testbed, {"apcli1"});
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli1", up));
+    const u32 bss = testbed.pAd->ApCfg.ApCliTab[1].wdev.bss_info_argument.BssIndex;
+    EXPECT_EQ(36, testbed.qchip.firmware->asked.bsses[bss].channel);
+}
+
+// Television that comes over the link.
+TEST(ClientLink, ReceivedMulticastsAreCounted)
+{
+    RootApTestbed testbed({.ssid = "next door"});
+    ASSERT_TRUE(testbed.join());
+    for (u32 i = 0; i < 10; i++)
+        testbed.root.send(ethernet({1, 0, 0x5E, 1, 1, 1}, RootApTestbed::WIRED, "a picture"));
+    testbed.wait(300);
+    NetDevice *device = testbed.kernel.device("apcli0");
+    EXPECT_EQ(10u, device->netdev_ops->get_stats(device)->multicast);
+}
+
+// A guest of a limited network leaves, and the access point next door gets its place in the chip's table.
+TEST(ClientLink, LinkDoesNotInheritTheRateLimitOfAStation)
+{
+    RootApTestbed testbed({.ssid = "next door"}, 36,
+                          "BssidNum=2\nSSID2=guests\nVOW_BW_Ctrl=1\nVOW_Rate_Ctrl_En=0;1\nVOW_Group_Max_Rate=1000;5\n");
+    std::map<u8, u8> groups; // by WCID
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
+        constexpr u8 airtime = 0x36, group_of_station = 1;
+        if (command.cid == chip::kExtended && command.ext == airtime && command.word(0) == group_of_station)
+            groups[command.byte(4)] = command.byte(12);
+    };
+    openAll(testbed, {"vn0", "vn1"});
+    Station &guest = testbed.station("guest");
+    ASSERT_TRUE(guest.join("guests"));
+    guest.deauthenticate();
+    testbed.wait(500);
+    openAll(testbed, {"apcli0"});
+    ASSERT_TRUE(testbed.waitUntilUp());
+    testbed.qchip.firmware->watcher = nullptr;
+    EXPECT_NE(1, groups[testbed.link.RootWcid]) << "the guests' group, of 5 Mbit/s";
+}
+
+TEST(LinkBand, ModeChangeMovesTheLinkToTheOtherRadio)
+{
+    Testbed testbed(kTwoRadios);
+    RootAp root(testbed.air, RootApTestbed::ROOT, 36, {.ssid = "down"});
+    openAll(testbed, {"vn0", "vn1", "apcli0"});
+    ASSERT_EQ(0, testbed.set("vn0", "RadioOn=0"));
+    ASSERT_EQ(0, testbed.set("apcli0", "ApCliWirelessMode=14"));
+    ASSERT_TRUE(waitUntilJoined(testbed, "apcli0", root, 60));
+    testbed.stack("apcli0").send(RootApTestbed::ROOT, "hello");
+    testbed.wait(50);
+    EXPECT_EQ(Texts{"hello"}, root.receivedMessages());
+}

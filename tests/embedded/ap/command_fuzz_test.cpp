@@ -1,0 +1,241 @@
+// Whatever tools send, and in whatever order: stations come and go meanwhile, and the next open works.
+#include "tests/fixtures/testbed.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <linux/wireless.h>
+#include <random>
+#include <set>
+
+namespace {
+
+// What values look like: numbers, addresses, lists in each of the ways in which commands separate them.
+constexpr const char *kValues[] = {"",
+                                   "0",
+                                   "1",
+                                   "2",
+                                   "3",
+                                   "4",
+                                   "8",
+                                   "36",
+                                   "-1",
+                                   "100",
+                                   "300",
+                                   "65537",
+                                   "4294967295",
+                                   "ci",
+                                   "UNITED STATES",
+                                   "TIME",
+                                   "OPEN",
+                                   "WPA2PSK",
+                                   "AES",
+                                   "12345670",
+                                   "0123456789",
+                                   "aa",
+                                   "zz",
+                                   "10.0.0.1;10.0.0.2",
+                                   "02:57:A0:00:00:01;02:57:A0:00:00:02",
+                                   "02:57:A0:00:00:01",
+                                   "02:57:A0:00:00:01-1",
+                                   "1-erp+gf",
+                                   "1-1",
+                                   "0-0-1",
+                                   "1-2-3-4-5-6-7-8-9-10-11-12",
+                                   "0:1",
+                                   "1:0:1",
+                                   "1:1:1:1:1:1",
+                                   "0:0:0:0:0:0:0:0:0:0:0:0:0:0:0:0",
+                                   "ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff:ff",
+                                   "1_1_1_1_1"};
+
+// A rewritten chip or a radio in the laboratory's hands serves no stations.
+bool isForTheFactory(const std::string &keyword)
+{
+    return keyword.starts_with("efuse") || keyword == "bufferWriteBack" || keyword == "Icap_WifiSpec_Switch";
+}
+
+void logStep(const std::string &what) // what ended the process
+{
+    if (!std::getenv("QL_TELL"))
+        return;
+    printf("%s\n", what.c_str());
+    fflush(stdout);
+}
+
+struct CommandFuzzer {
+    Testbed &testbed;
+    std::mt19937 random;
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    ~CommandFuzzer() { testbed.kernel.userUnmap(user); }
+
+    u32 below(u32 end) { return u32(random() % end); }
+    const char *device() { return below(2) ? "vn0" : "vn1"; }
+    void command()
+    {
+        const COMMAND_FILES files = all_commands();
+        const COMMAND_FILE &file = *files[below(u32(files.size()))];
+        const bool sets = below(3);
+        const auto rows = sets ? file.set : file.show;
+        if (rows.empty())
+            return;
+        std::string text = rows[below(u32(rows.size()))].keyword;
+        if (isForTheFactory(text))
+            return;
+        if (sets || below(2))
+            text += std::string("=") + kValues[below(std::size(kValues))];
+        const char *name = device();
+        logStep(std::string(name) + (sets ? " set " : " show ") + text);
+        sets ? testbed.set(name, text) : testbed.show(name, text);
+    }
+    void code()
+    {
+        static constexpr int numbers[] = {0x8BE1, 0x8BEE, 0x8BE7, 0x8BE9, 0x8BF6, 0x8BF2, 0x8BF9};
+        static constexpr u16 lengths[] = {0, 1, 4, 6, 8, 10, 36, 41, 52, 68, 520, 4095, 5000};
+        static constexpr u16 first[] = {0x100, 0x400, 0x500, 0x530, 0x600, 0x670, 0x710, 0x740, 0x750, 0x940};
+        for (u32 i = 0; i < 100; i++)
+            user[i] = u8(below(3) ? 0 : random());
+        iwreq request = {};
+        request.u.data = {.pointer = user,
+                          .length = lengths[below(std::size(lengths))],
+                          .flags = u16((first[below(std::size(first))] + below(64)) | (below(2) ? 0x8000 : 0))};
+        const int number = numbers[below(std::size(numbers))];
+        char text[64];
+        snprintf(text, sizeof text, "ioctl %x, code %x, %u bytes", unsigned(number), request.u.data.flags,
+                 request.u.data.length);
+        logStep(text);
+        testbed.kernel.ioctl(device(), number, request);
+    }
+};
+
+} // namespace
+
+TEST(CommandFuzz, NetworkServesAfterRandomCommands)
+{
+    const char *wish = std::getenv("QL_SEED"); // to see a failure again
+    const u32 seed = wish ? u32(std::strtoul(wish, nullptr, 0)) : std::random_device{}();
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    printf("QL_SEED=%u\n", seed); // also for a fault that ends the process
+    fflush(stdout);
+    Testbed testbed("BssidNum=2\nSSID=ci;guests\nWirelessMode=9\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    {
+        CommandFuzzer tools{testbed, std::mt19937(seed)};
+        for (u32 i = 0; i < 400; i++) {
+            tools.below(4) ? tools.command() : tools.code();
+            if (i % 20 == 0)
+                testbed.station(i % 40 ? "phone" : "tablet").startJoin("ci");
+            testbed.wait(tools.below(20));
+        }
+    }
+    testbed.close("vn1");
+    testbed.close("vn0");
+    for (const char *name : {"phone", "tablet"}) // who was told nothing on a silenced radio believes that he is in
+        testbed.station(name).vanish();
+    testbed.air.watcher.violations.clear();
+    testbed.qchip.firmware->refusals.clear(); // some values are refused, and each run types others
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_EQ(0, testbed.set("vn0", "AccessPolicy=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "AuthMode=OPEN"));
+    EXPECT_EQ(0, testbed.set("vn0", "EncrypType=NONE"));
+    EXPECT_EQ(0, testbed.set("vn0", "AssocReqRssiThres=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "HideSSID=0"));
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=again"));
+    EXPECT_TRUE(testbed.station("phone").join("again"));
+}
+
+// The network lock is held meanwhile: nobody else on the router can set up anything.
+TEST(CommandTimeout, CommandsReturnSoonThoughFirmwareIsSilent)
+{
+    constexpr u64 a_few_seconds = 8'000'000, a_moment = 100, until_all_is_over = 30'000;
+    constexpr u64 five_answers = 16'000'000; // to tune the radio takes five settings
+    const std::set<std::string> tunes = {"CountryRegion", "HtBw", "HtExtcha", "TxPower", "VhtBw"};
+    const std::set<std::string> may_take_long = {
+        "SSID",         "Channel",          "RadioOn",    "Lp",
+        "WirelessMode", "MBSSWirelessMode", "HtTxStream", "HtRxStream", // restart
+        "ATETxBfInit",  "ATETxBfGdInit",                                // end the access point
+        "AP2040Rescan",                                                 // scans
+        "bufferMode",   "ThermalReCalMode",                             // calibrate: an answer may take a minute
+    };
+    Testbed testbed("SSID=ci\nWirelessMode=9\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
+    const auto hears = [&](bool well) {
+        for (u32 id = 0; id < 256; id++) {
+            testbed.qchip.firmware->setReplyQuirk(u8(id), {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+            if (id && id != CMD_ID_EXT_CMD)
+                testbed.qchip.firmware->setReplyQuirk(u8(id), 0, {.times = well ? 0 : 0xFFFFFFFF, .mute = !well});
+        }
+    };
+    const auto check = [&](const std::string &keyword, const char *value, bool sets) {
+        const std::string text = keyword + "=" + value;
+        logStep(text);
+        hears(false);
+        const u64 before = kern::now_us();
+        sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
+        const u64 took = kern::now_us() - before;
+        EXPECT_GT(tunes.contains(keyword) ? five_answers : a_few_seconds, took) << text;
+        hears(true);
+        testbed.wait(took > 1'000'000 ? until_all_is_over : a_moment);
+    };
+    const bool all = std::getenv("QL_ALL_VALUES");
+    for (const COMMAND_FILE *file : all_commands())
+        for (const bool sets : {true, false})
+            for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
+                if (isForTheFactory(row.keyword) || may_take_long.contains(row.keyword))
+                    continue;
+                for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1"})
+                    check(row.keyword, value, sets);
+                for (const char *value : kValues)
+                    if (all)
+                        check(row.keyword, value, sets);
+            }
+    testbed.air.watcher.violations.clear();
+}
+
+// What the firmware refuses is no success, and the network goes on as it was, or comes back with the next start.
+TEST(FirmwareRefusal, FailsCommandAndKeepsNetworkRunning)
+{
+    const struct {
+        const char *command;
+        u8 refused;
+    } cases[] = {
+        {"SSID=other", EXT_CMD_ID_BSSINFO_UPDATE},     {"SSID=other", EXT_CMD_ID_DEVINFO_UPDATE},
+        {"Channel=11", EXT_CMD_ID_CHANNEL_SWITCH},     {"WirelessMode=7", EXT_CMD_ID_CHANNEL_SWITCH},
+        {"HtTxStream=1", EXT_CMD_ID_BSSINFO_UPDATE},   {"RadioOn=0", EXT_CMD_ID_PM_STATE_CTRL},
+        {"HtBw=0", EXT_CMD_ID_CHANNEL_SWITCH},         {"HtExtcha=0", EXT_CMD_ID_CHANNEL_SWITCH},
+        {"DtimPeriod=3", EXT_CMD_ID_BSSINFO_UPDATE},   {"BeaconPeriod=200", EXT_CMD_ID_BSSINFO_UPDATE},
+        {"McastPhyMode=2", EXT_CMD_ID_BSSINFO_UPDATE}, {"ThermalReCalMode=1", EXT_CMD_ID_THERMAL_RECAL_MODE},
+    };
+    for (const auto &c : cases) {
+        Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        const COMMON_CONFIG before = testbed.pAd->CommonCfg;
+        const chip::Band radio = testbed.qchip.state.bands[0];
+        testbed.qchip.firmware->setReplyQuirk(c.refused, {.status = 1});
+        EXPECT_NE(0, testbed.set("vn0", c.command)) << c.command;
+        testbed.qchip.firmware->setReplyQuirk(c.refused, {.times = 0});
+        testbed.wait(300);
+        if (phone.joined()) { // it did not have to start anew
+            const COMMON_CONFIG &now = testbed.pAd->CommonCfg;
+            EXPECT_EQ((std::tuple{before.BeaconPeriod, before.CentralChannel}),
+                      (std::tuple{now.BeaconPeriod, now.CentralChannel}))
+                << c.command;
+            EXPECT_EQ(1, testbed.pAd->ApCfg.DtimPeriod);
+            EXPECT_EQ(radio.central_channel, testbed.qchip.state.bands[0].central_channel) << c.command;
+            EXPECT_EQ(std::vector<std::string>{}, testbed.air.watcher.violations) << c.command;
+        }
+        EXPECT_EQ(0, testbed.set("vn0", "SSID=ci")) << c.command;
+        EXPECT_TRUE(phone.join("ci")) << c.command;
+        testbed.air.watcher.violations.clear();
+        testbed.qchip.firmware->refusals.clear();
+    }
+}

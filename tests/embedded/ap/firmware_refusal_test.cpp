@@ -1,0 +1,88 @@
+// A command that the firmware refuses further down is no success.
+#include "tests/fixtures/testbed.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+namespace {
+
+// What a band can go on without once it has been started or tuned.
+const std::set<u8> kSentAtBandStart = {
+    EXT_CMD_ID_STAREC_UPDATE,   EXT_CMD_ID_EDCA_SET,        EXT_CMD_ID_WTBL_UPDATE,
+    EXT_CMD_ID_VOW_DRR_CTRL,    EXT_CMD_ID_RDD_CTRL,        EXT_CMD_ID_PROTECT_CTRL,
+    EXT_CMD_ID_DBDC_CTRL,       EXT_CMD_ID_MAC_ENABLE_CTRL, EXT_CMD_ID_VOW_RX_AIRTIME_CTRL,
+    EXT_CMD_ID_VOW_MODULE_CTRL, EXT_CMD_ID_SET_RX_PATH,
+};
+const std::set<std::pair<std::string, u8>> kIgnoredRefusals = {
+    {"vow_sta_pause", EXT_CMD_ID_VOW_DRR_CTRL}, // says that it was sent
+};
+
+// The firmware refuses what it answers, one kind after the other. A refusal counts when the command sent that kind.
+class RefusalChecker {
+  public:
+    explicit RefusalChecker(Testbed &its_testbed) : testbed(its_testbed)
+    {
+        testbed.qchip.firmware->watcher = [this](const chip::Command &command) {
+            if (command.cid == CMD_ID_EXT_CMD && command.waits())
+                asked.insert(command.ext);
+        };
+    }
+    ~RefusalChecker() { testbed.qchip.firmware->watcher = nullptr; }
+
+    void check(bool sets, const std::string &keyword, const std::string &value)
+    {
+        const std::string text = keyword + "=" + value;
+        if (run(sets, text) != 0)
+            return;
+        const std::set<u8> all = asked;
+        const bool tunes = all.contains(EXT_CMD_ID_CHANNEL_SWITCH);
+        for (const u8 ext : all) {
+            const bool is_repeated = ext == EXT_CMD_ID_BCN_OFFLOAD; // every second, until the firmware takes it
+            if (is_repeated || (tunes && kSentAtBandStart.contains(ext)) || kIgnoredRefusals.contains({keyword, ext}))
+                continue;
+            testbed.qchip.firmware->setReplyQuirk(ext, {.status = 1});
+            const bool succeeds = run(sets, text) == 0;
+            EXPECT_FALSE(succeeds && asked.contains(ext))
+                << text << " though " << std::hex << u32(ext) << " was refused";
+            testbed.qchip.firmware->setReplyQuirk(ext, {.times = 0});
+        }
+    }
+
+  private:
+    int run(bool sets, const std::string &text)
+    {
+        testbed.wait(1); // what the one before left to others
+        asked.clear();
+        return sets ? testbed.set("vn0", text) : testbed.show("vn0", text);
+    }
+
+    Testbed &testbed;
+    std::set<u8> asked; // since the command began
+};
+
+} // namespace
+
+TEST(FirmwareRefusal, AnyRefusedRequestFailsItsCommand)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    {
+        RefusalChecker refusals(testbed);
+        for (const COMMAND_FILE *file : all_commands())
+            for (const bool sets : {true, false})
+                for (const PRIV_CMD_ENTRY &row : sets ? file->set : file->show) {
+                    const std::string keyword = row.keyword;
+                    const bool rewrites_chip = keyword.starts_with("efuse") || keyword == "bufferWriteBack";
+                    for (const char *value : {"1", "1-1-1", "1:1:1:1:1:1:1"})
+                        if (!rewrites_chip)
+                            refusals.check(sets, keyword, value);
+                }
+    }
+    testbed.qchip.firmware->refusals.clear();
+    testbed.air.watcher.violations.clear();
+}

@@ -1,0 +1,108 @@
+// Two things at the same time: a radio that is away on other channels, and somebody who closes or restarts a network.
+#include "tests/fixtures/radar_testbed.h"
+#include "tests/fixtures/root_ap_with_hosts.h"
+
+#include "platform/air/passphrase.h"
+#include "ql_wifi/embedded/common/channels/set_channel.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct TwoBandLinkTestbed : Testbed { // a network and a link on each band
+    RootApWithHosts low{air, "apcli0", 0, 6, {.ssid = "low"}}, high{air, "apcli1", 1, 36, {.ssid = "high"}};
+
+    TwoBandLinkTestbed()
+        : Testbed(
+              "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=a;b\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n"
+              "AuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
+              "ApCliEnable=1;1\nApCliSsid=low;high\nApCliWirelessMode=9;14\n")
+    {
+        for (const char *device : {"vn0", "vn1", "apcli0", "apcli1"})
+            EXPECT_EQ(0, open(device)) << device;
+        wait(5000);
+    }
+    bool isBeaconing(const std::string &name, const char *device)
+    {
+        Station &guest = station("guest of " + name);
+        if (name == "b")
+            guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        guest.join(name);
+        guest.receivedMessages();
+        stack(device).send(guest.address(), "down");
+        wait(100);
+        return guest.receivedMessages() == Texts{"down"};
+    }
+};
+
+} // namespace
+
+// A link looks for its access point. The first network of its band closes and opens again.
+TEST(OffChannel, BssReopenedDuringLinkScanKeepsServing)
+{
+    TwoBandLinkTestbed testbed;
+    EXPECT_EQ(0, testbed.set("apcli1", "ApCliAutoConnect=1"));
+    testbed.wait(150);
+    EXPECT_EQ(0, testbed.close("vn1"));
+    testbed.wait(100);
+    EXPECT_EQ(0, testbed.open("vn1"));
+    testbed.wait(10'000);
+    EXPECT_TRUE(testbed.isBeaconing("a", "vn0"));
+    EXPECT_TRUE(testbed.isBeaconing("b", "vn1"));
+}
+
+// Memory is short when a survey ends: the radio doesn't come back, and its band starts anew. Or it is short for a
+// moment when the network closes.
+TEST(OffChannel, FramesQueuedDuringScanAreSentEncrypted)
+{
+    for (const bool closes : {false, true}) {
+        TwoBandLinkTestbed testbed;
+        ASSERT_TRUE(testbed.isBeaconing("b", "vn1"));
+        const air::Address guest = testbed.station("guest of b").address();
+        u32 in_clear = 0;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            const auto body = frame.body();
+            const std::string text(body.begin(), body.end());
+            in_clear += frame.carriesData() && !frame.key && text.find("a secret") != std::string::npos;
+        };
+        EXPECT_EQ(0, testbed.set("vn1", "SiteSurvey=1"));
+        const air::Address own = testbed.stack("vn1").address();
+        for (u32 ms = 0; ms < 200; ms++) { // it looks at its own channel first
+            testbed.kernel.send("vn1", air::ethernet(ms % 2 ? guest : air::BROADCAST_ADDRESS, own, "a secret"));
+            testbed.wait(1);
+        }
+        testbed.wait(500);
+        testbed.kernel.faults.allocation = 1, testbed.kernel.faults.consecutive_failures = closes ? 8 : 1'000'000;
+        closes ? void(testbed.close("vn1")) : testbed.wait(4000);
+        testbed.kernel.faults = {};
+        EXPECT_EQ(0, testbed.open("vn1"));
+        testbed.wait(10'000);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(0u, in_clear) << closes;
+        testbed.air.watcher.violations.clear();
+    }
+}
+
+// The card starts a band anew by itself: for its width, for radar, for a link. Its owner opens networks, or closes
+// them.
+TEST(BandRestart, BssOpensDuringRestartOfItsBand)
+{
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    const auto restart = [&](u64 us) {
+        constexpr u8 where_it_is = 0;
+        ASSERT_EQ(0, queue_channel_switch(testbed.pAd, &testbed.pAd->ApCfg.MBSSID[0].wdev, where_it_is));
+        testbed.kernel.run(us);
+    };
+    for (u64 us = 0; us < 8000; us += 1000) {
+        testbed.close("vn1");
+        restart(us);
+        EXPECT_EQ(0, testbed.open("vn1")) << us;
+        testbed.wait(50);
+        restart(us);
+        testbed.close("vn0");
+        EXPECT_EQ(0, testbed.open("vn0")) << us;
+        testbed.wait(50);
+    }
+    EXPECT_TRUE(testbed.station("phone").join("a") && testbed.station("tablet").join("b"));
+}

@@ -1,0 +1,155 @@
+// Networks that share a radio open, close and ask for a channel while their band moves.
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/radar_testbed.h"
+
+#include "ql_wifi/os/linux/time.h"
+
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+enum : u8 { ON_CHANNEL = 3, CHANNEL_SWITCH = 37, ERP = 42, HT = 61, WRAPPER = 196 }; // elements
+
+// Of the beacon that the firmware sends for a BSS.
+Bytes element(OneCard &card, u32 bss, u8 id)
+{
+    constexpr std::size_t in_front = 32 + 24 + 12; // descriptor, header, fixed fields
+    const std::span<const u8> frame =
+        card.qchip.firmware->asked.beacons[card.pAd->ApCfg.MBSSID[bss].wdev.OmacIdx].frame;
+    const auto found = air::element(frame.subspan(std::min(in_front, frame.size())), id);
+    return {found.begin(), found.end()};
+}
+
+const std::string kTwoOn5G = "BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\n"
+                             "VHT_BW=1\nRDRegion=FCC\nCountryRegionABand=7\n";
+
+struct SharedChannelSwitch : testing::Test {
+    RadarTestbed testbed{"Channel=36\n" + kTwoOn5G};
+
+    void SetUp() override
+    {
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.waitSeconds(1);
+    }
+    void TearDown() override { testbed.air.watcher.violations.clear(); } // they say the same once more
+};
+
+} // namespace
+
+TEST_F(SharedChannelSwitch, OpeningMainBssEndsAnnouncement)
+{
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.set("vn1", "Channel=149"));
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(30);
+    EXPECT_EQ(Bytes{149}, element(testbed, 1, ON_CHANNEL));
+    EXPECT_EQ(Bytes{}, element(testbed, 1, CHANNEL_SWITCH));
+}
+
+TEST_F(SharedChannelSwitch, CacRunsThoughMainBssReopens)
+{
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=100"));
+    testbed.wait(50);
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(10);
+    EXPECT_EQ("", testbed.wrong);
+}
+
+TEST_F(SharedChannelSwitch, AnnouncesBandwidthOfEachNetwork)
+{
+    ASSERT_EQ(0, testbed.set("vn1", "VhtBw=0"));
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=149"));
+    for (const u32 bss : {0u, 1u}) {
+        const Bytes wrapper = element(testbed, bss, WRAPPER);
+        ASSERT_LT(4u, wrapper.size());
+        EXPECT_EQ((Bytes{194, 3, u8(bss == 0), u8(bss == 0 ? 155 : 0)}), Bytes(wrapper.begin(), wrapper.begin() + 4));
+    }
+}
+
+TEST_F(SharedChannelSwitch, CoexistenceRescanDoesNotSkipCac)
+{
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=52"));
+    testbed.wait(20);
+    testbed.set("vn0", "AP2040Rescan=1");
+    testbed.waitSeconds(10);
+    EXPECT_EQ("", testbed.wrong);
+}
+
+TEST_F(SharedChannelSwitch, CountdownRunsOnOldChannel)
+{
+    for (u8 channel = 36; channel <= 165; channel++)
+        testbed.air.busy[channel] = channel < 149 ? 50 : 5;
+    ASSERT_EQ(0, testbed.set("vn0", "AutoChannelSel=3"));
+    testbed.waitSeconds(8);
+    EXPECT_EQ(149, testbed.channel());
+    EXPECT_EQ(std::vector<std::string>{}, std::exchange(testbed.qchip.violations, {}));
+}
+
+// Where they serve there is no room for its width.
+TEST_F(SharedChannelSwitch, OpeningWideNetworkDoesNotMoveOthers)
+{
+    testbed.close("vn1"); // 80 MHz
+    ASSERT_EQ(0, testbed.set("vn0", "HtBw=0"));
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=165"));
+    testbed.waitSeconds(3);
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(1);
+    EXPECT_EQ(165, testbed.channel());
+    EXPECT_TRUE(testbed.station("phone").join("b"));
+
+    ASSERT_EQ(0, testbed.set("vn1", "VhtBw=2")); // 160 MHz
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=149"));
+    testbed.waitSeconds(3);
+    EXPECT_EQ(149, testbed.channel());
+}
+
+TEST(ZeroWait, MainBssOpensDuringCac)
+{
+    RadarTestbed testbed("DfsZeroWait=1\nChannel=52\n" + kTwoOn5G);
+    ASSERT_EQ(0, testbed.open("vn0")); // makes the other device
+    testbed.close("vn0");
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.waitSeconds(20);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(120);
+    EXPECT_EQ(0, testbed.qchip.firmware->asked.background.channel);
+    EXPECT_EQ(52, testbed.channel());
+}
+
+// Ticks wrap after 497 days.
+TEST(Protection, EndsAfterNeighbourApLeftThoughTicksWrap)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BSSCoexistence=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.wait(2000);
+    constexpr u32 days_250 = 250u * 24 * 3600 * OS_HZ;
+    testbed.pAd->ApCfg.LegacyBssSeenTime = testbed.pAd->ApCfg.NonHtBssSeenTime[0] = testbed.pAd->Mlme.Now32 - days_250;
+    testbed.wait(2000);
+    EXPECT_EQ(Bytes{0}, element(testbed, 0, ERP));
+    const Bytes operation = element(testbed, 0, HT);
+    ASSERT_LT(2u, operation.size());
+    EXPECT_EQ(0, operation[2] & 3) << "HT protection";
+}
+
+// A command restarts a band while its detector reports: nobody sends on the closed channel, nor on a new one that was
+// not listened to.
+TEST(SharedRadar, ChannelIsLeftThoughCommandRestartsBand)
+{
+    for (const char *command : {"SSID=ci", "Channel=60", "HtBw=0"})
+        for (const u64 ms : {0, 1, 3, 8, 20, 50, 120, 300}) {
+            RadarTestbed testbed("Channel=52\n" + kTwoOn5G);
+            ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("vn1")}));
+            testbed.waitSeconds(70);
+            ASSERT_TRUE(testbed.isBeaconing());
+            testbed.qchip.later(ms * MS, [&] { testbed.radar(); });
+            testbed.set("vn0", command);
+            testbed.waitSeconds(75);
+            EXPECT_EQ("", testbed.wrong) << command << " " << ms << " ms";
+            EXPECT_TRUE(testbed.isBeaconing()) << command << " " << ms << " ms";
+            testbed.air.watcher.violations.clear();
+        }
+}

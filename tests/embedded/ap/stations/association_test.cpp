@@ -1,0 +1,321 @@
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/radar_testbed.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// The best rate to a station: "OFDM7", "VHT80 19" with 16 for each stream beyond the first one.
+std::string rateTo(VSMP_ADAPTER *pAd, const Station &station)
+{
+    constexpr const char *modes[] = {"CCK", "OFDM", "HT", "GF", "VHT"}, *widths[] = {"20 ", "40 ", "80 ", "160 "};
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(pAd, station.address().data());
+    if (!entry || entry->Sst != SST_ASSOC)
+        return "nobody";
+    const TX_RATE_WORD rate = entry->MaxHTPhyMode;
+    return modes[rate.MODE] + std::string(rate.MODE < 2 ? "" : widths[rate.BW]) + std::to_string(rate.MCS);
+}
+
+} // namespace
+
+TEST(Association, StatusAndRateFollowCommonCapabilities)
+{
+    const auto as_it_is = [](Station &) {};
+    const auto without_vht = [](Station &s) { s.behaviour.vht.clear(); };
+    const auto legacy = [](Station &s) { s.behaviour.ht.clear(), s.behaviour.vht.clear(); };
+    const auto only_b = [=](Station &s) {
+        legacy(s);
+        s.behaviour.rates = {0x82, 0x84, 0x8B, 0x96};
+        s.behaviour.more_rates.clear();
+    };
+    const auto with_key = [=](Station &s) {
+        legacy(s);
+        s.behaviour.authentication = 1;
+        s.behaviour.wep_key = {'1', '2', '3', '4', '5'};
+    };
+    const std::string two = "SSID=ci\nChannel=6\nWirelessMode=",
+                      wep = "EncrypType=WEP\nKey1Type=1\nKey1Str=12345\nDefaultKeyID=1\n",
+                      five = "SSID=ci\nChannel=36\nCountryRegionABand=7\nWirelessMode=14\nHT_BW=1\nVHT_BW=";
+    const struct {
+        std::string profile;
+        std::function<void(Station &)> as;
+        u16 status;
+        const char *rate;
+    } cases[] = {
+        {two + "9\n", as_it_is, 0, "HT20 15"},
+        {two + "9\nHT_BW=1\nHT_BSSCoexistence=0\n", as_it_is, 0, "HT40 15"},
+        {two + "9\n", legacy, 0, "OFDM7"},
+        {two + "9\n", [](Station &s) { s.behaviour.ht.resize(10); }, 0, "OFDM7"}, // HT capabilities of 10 bytes, not 26
+        {two + "9\n", only_b, 0, "CCK3"},
+        {two + "4\n", only_b, 18, "nobody"}, // G alone
+        {two + "6\n", legacy, 18, "nobody"}, // N alone
+        {two + "1\n", as_it_is, 0, "CCK3"},
+        {five + "1\n", as_it_is, 0, "VHT80 25"},
+        {five + "0\n", as_it_is, 0, "VHT40 25"},
+        {five + "1\n", without_vht, 0, "HT40 15"},
+        {"SSID=ci\nDBDC_MODE=1\nChannel=36\nWirelessMode=17\n", as_it_is, 0, "VHT20 24"}, // it didn't open
+        {five + "1\nVHT_DisallowNonVHT=1\n", without_vht, 18, "nobody"},
+        {two + "9\nAuthMode=SHARED\n" + wep, with_key, 0, "OFDM7"},
+        {two + "9\nAuthMode=SHARED\n" + wep, [=](Station &s) { with_key(s), s.behaviour.wep_key[0]++; }, 0xFFFF,
+         "nobody"},
+        {two + "9\nAuthMode=OPEN\n", with_key, 13, "nobody"},
+        {two + "9\nAccessPolicy0=1\nAccessControlList0=00:11:22:33:44:55\n", as_it_is, 1, "nobody"},
+        {two + "9\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=AES\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=AES\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=12345678\n", as_it_is, 12, "nobody"}, // misspelt
+        {two + "9\nAuthMode=0\nWPAPSK=12345678\n", as_it_is, 12, "nobody"},                     // neither word
+        {two + "9\nAuthMode=OPEN\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"},
+        {two + "9\nAuthMode=OPEN\nEncrypType=NONE\nWPAPSK=12345678\n", as_it_is, 0, "HT20 15"}, // as many boxes come
+        {two + "9\nAuthMode=\r\nEncrypType=\r\nWPAPSK=\r\n", as_it_is, 0, "HT20 15"},           // nothing is said there
+        {two + "9\nNoForwarding=1\n", [](Station &s) { s.behaviour.dbm.fill(-95); }, 0, "HT20 15"},
+    };
+    for (const auto &c : cases) {
+        Testbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        c.as(phone);
+        EXPECT_EQ(c.status == 0, phone.join("ci")) << c.profile;
+        EXPECT_EQ(c.status, phone.status) << c.profile;
+        EXPECT_EQ(c.rate, rateTo(testbed.pAd, phone)) << c.profile;
+    }
+}
+
+// It was open to everybody, or closed to its owner.
+TEST(Association, MisspeltSecurityInProfileKeepsNetworkProtected)
+{
+    for (const char *lines : {"AuthMode=WPA2PSK\nEncryptType=AES\nWPAPSK=open sesame\n", // misspelt
+                              "AuthMode=WPA2PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=WPA2-PSK\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=psk2\nEncrypType=NONE\nWPAPSK=open sesame\n",
+                              "AuthMode=SHARED\nEncrypType=AES\nWPAPSK=open sesame\n",
+                              "AuthMode=OPEN\nEncrypType=CCMP\nWPAPSK=open sesame\n",
+                              "AuthMode=OPEN\nEncrypType=AES\nWpaMixPairCipher=NONE\nWPAPSK=open sesame\n"}) {
+        Testbed testbed(std::string("SSID=ci\n") + lines);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_FALSE(testbed.station("stranger").join("ci")) << lines;
+        testbed.station("phone").supplicant = std::make_unique<air::Passphrase>("open sesame");
+        EXPECT_TRUE(testbed.station("phone").join("ci")) << lines;
+    }
+
+    for (const char *lines :
+         {"AuthMode=OPEN\nEncrypType=WEP128\n", "", "AuthMode=WEPAUTO\n", "AuthMode=SHARED\n",
+          "AuthMode=WEPAUTO\nEncrypType=NONE\nWPAPSK=12345678\n", "AuthMode=WEP\nEncrypType=WEP\nWPAPSK=12345678\n"}) {
+        Testbed testbed(std::string("SSID=ci\nDefaultKeyID=1\nKey1Type=1\nKey1Str=12345\n") + lines);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &stranger = testbed.station("stranger"), &phone = testbed.station("phone");
+        phone.behaviour.wep_key = {'1', '2', '3', '4', '5'};
+        phone.behaviour.wep_shared = std::string_view(lines).starts_with("AuthMode=SHARED");
+        (void)stranger.join("ci"); // who has the key shows with the first frame
+        ASSERT_TRUE(phone.join("ci")) << lines;
+        for (const Station *guest : {&stranger, &phone})
+            testbed.stack("vn0").send(guest->address(), "secret");
+        testbed.wait(10);
+        EXPECT_EQ(Texts{}, stranger.receivedMessages()) << lines;
+        EXPECT_EQ(Texts{"secret"}, phone.receivedMessages()) << lines;
+        testbed.air.watcher.violations.clear(); // WEP counts from the start for each
+    }
+}
+
+// No station can use it. That its owner named no mode made the network open.
+TEST(Association, TooLongPassphraseDoesNotOpenNetwork)
+{
+    Testbed testbed("SSID=ci\nWPAPSK=" + std::string(65, 'x') + '\n');
+    ASSERT_EQ(0, testbed.open("vn0"));
+    EXPECT_FALSE(testbed.station("stranger").join("ci"));
+}
+
+// A list with one value is about the first network alone.
+TEST(Association, SecondNetworkUsesItsOwnSecuritySettings)
+{
+    const std::string one = "AuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n",
+                      each = "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK=open sesame;open sesame\n";
+    for (const std::string &lines : {one, each}) {
+        Testbed testbed("BssidNum=2\nSSID=ci\n" + lines);
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+        EXPECT_FALSE(testbed.station("guest").join("ci"));
+        EXPECT_EQ(lines == one, testbed.station("guest").join("HT_AP1")) << lines;
+    }
+}
+
+TEST(Association, RoamingToOtherBssFreesPlaceInFullBss)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=ci\nMbssMaxStaNum=1;1\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &tablet = testbed.station("tablet");
+    EXPECT_TRUE(phone.join("ci"));
+    EXPECT_FALSE(tablet.join("ci"));
+    testbed.open("vn1");
+    phone.rejoin(testbed.stack("vn1").address(), phone.channel());
+    testbed.wait(200);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_TRUE(tablet.join("ci"));
+    testbed.stack("vn1").send(phone.address(), "here");
+    testbed.stack("vn0").send(phone.address(), "no longer there");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"here"}, phone.receivedMessages());
+    EXPECT_EQ(2, testbed.pAd->MacTab.Size);
+}
+
+TEST(Association, StationJoinsExchangesDataAndLeaves)
+{
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
+    phone.join("ci");
+    ASSERT_TRUE(phone.joined());
+
+    Stack stack = testbed.stack("vn0");
+    stack.send(phone.address(), "hello");
+    phone.sendMessage(stack.address(), "good morning");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"hello"}, phone.receivedMessages());
+    EXPECT_EQ(Texts{"good morning"}, stack.receivedMessages());
+
+    phone.leave();
+    testbed.wait(10);
+    EXPECT_EQ(0, testbed.pAd->MacTab.Size);
+}
+
+TEST(Association, LostDeauthIsRepeatedAtNextData)
+{
+    Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("ci"));
+    testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+    MacTableReset(testbed.pAd);
+    testbed.wait(100);
+    testbed.air.fate = nullptr;
+    ASSERT_EQ(Station::State::Associated, phone.state());
+    phone.sendMessage(testbed.stack("vn0").address(), "under a key that nobody has any more");
+    testbed.wait(50);
+    EXPECT_EQ(Station::State::Away, phone.state());
+    EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
+}
+
+// Radar has closed the other radio. A phone that missed its farewell is told all the same that it is a stranger.
+TEST(Association, LostDeauthIsRepeatedWhileOtherRadioIsSilent)
+{
+    RadarTestbed testbed(
+        "BssidNum=2\nSSID1=low\nSSID2=high\nDBDC_MODE=1\nWirelessMode=9;14\nIEEE80211H=1\nDfsEnable=1\n"
+        "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\nRDRegion=FCC\nChannel=6;52\n",
+        1);
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    testbed.waitSeconds(70);
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("low"));
+    testbed.set("vn1", "DfsNOPClean=600");
+    testbed.radar();
+    testbed.waitSeconds(10);
+    ASSERT_FALSE(testbed.isBeaconing());
+
+    testbed.air.fate = [](const air::Frame &frame) {
+        return frame.kind() == air::DEAUTHENTICATION ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    testbed.set("vn0", "DisConnectSta=" + air::name(phone.address()));
+    testbed.waitSeconds(10);
+    testbed.air.fate = nullptr;
+    for (u32 s = 0; s < 60 && phone.state() == Station::State::Associated; s++) {
+        phone.sendMessage(air::BROADCAST_ADDRESS, "anybody here?");
+        testbed.waitSeconds(1);
+    }
+    EXPECT_EQ(Station::State::Away, phone.state());
+}
+
+TEST(Association, FailsWhenFirmwareRefusesStation)
+{
+    Testbed testbed;
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone");
+    for (const u8 record : {EXT_CMD_ID_STAREC_UPDATE, EXT_CMD_ID_WTBL_UPDATE}) {
+        testbed.qchip.firmware->setReplyQuirk(record, {.status = 1});
+        phone.startJoin("ci");
+        testbed.wait(1000);
+        EXPECT_FALSE(phone.joined()) << u32(record);
+        EXPECT_EQ(0, testbed.pAd->MacTab.Size) << u32(record);
+        testbed.qchip.firmware->setReplyQuirk(record, {.times = 0});
+        EXPECT_TRUE(phone.join("ci")) << u32(record);
+        phone.leave();
+        testbed.wait(10);
+    }
+}
+
+// His record, his rates, his port. Without the second he would be sent to at a rate of whoever had his place before,
+// and a third that ended the first one would take from him what he gets while he dozes.
+TEST(Association, RefusedStationRecordIsRepeated)
+{
+    constexpr u8 everything = 0x0F;
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nIEEE80211H=0\nAPSDCapable=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = testbed.station("phone");
+    phone.behaviour.uapsd = everything;
+    chip::Firmware &firmware = *testbed.qchip.firmware;
+    for (const u32 times : {1, 2})
+        for (u32 n = 1; n <= 3; n++) {
+            firmware.watcher = [&, left = n](const chip::Command &command) mutable {
+                if (command.ext == EXT_CMD_ID_STAREC_UPDATE && --left == 0)
+                    firmware.setReplyQuirk(command.ext, {.times = times, .status = 1});
+            };
+            phone.join("ci");
+            testbed.stack("vn0").send(phone.address(), "hello");
+            testbed.wait(10);
+            EXPECT_TRUE(phone.joined() || phone.join("ci")) << "record " << n << " refused " << times << " times";
+            const u8 wcid = u8(MacTableLookup(testbed.pAd, phone.address().data())->wcid);
+            EXPECT_EQ(everything, firmware.asked.stations[wcid].delivers) << "record " << n;
+            firmware.watcher = nullptr;
+            phone.leave();
+            testbed.wait(10);
+        }
+}
+
+// A sensor wakes once an hour, counts from 0 each time and never says farewell.
+TEST(Association, ReassociationResetsDuplicateDetection)
+{
+    Testbed testbed;
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &sensor = testbed.station("sensor");
+    Stack lan = testbed.stack("vn0");
+    for (u32 hour = 0; hour < 2; hour++) {
+        sensor.numbers = {};
+        ASSERT_TRUE(sensor.join("ci"));
+        lan.received();
+        testbed.air.fate = [](const air::Frame &) { return air::Fate::IsLost; };
+        sensor.sendMessage(lan.address(), "21 degrees", 5);
+        testbed.air.fate = nullptr;
+        sensor.again();
+        EXPECT_EQ(Texts{"21 degrees"}, lan.receivedMessages()) << hour;
+        sensor.vanish();
+        testbed.wait(1000);
+    }
+}
+
+// The same computer under its other system, which polls for each frame. It vanished without a word.
+TEST(Association, ReassociationReplacesOldCapabilities)
+{
+    constexpr u8 calls_in_periods = 0x03;
+    Testbed testbed("SSID=ci\nAPSDCapable=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &computer = testbed.station("computer");
+    computer.behaviour.uapsd = calls_in_periods;
+    ASSERT_TRUE(computer.join("ci"));
+    computer.vanish();
+    computer.behaviour = {.ht = {}, .vht = {}, .wmm = false};
+    ASSERT_TRUE(computer.join("ci"));
+    computer.doze();
+    testbed.wait(300);
+    air::Bytes call = hex("45C00040 00000000 40110000 0A000001 0A000002");
+    call.resize(64);
+    testbed.stack("vn0").send(air::ethernet(computer.address(), testbed.stack("vn0").address(), 0x0800, call));
+    testbed.wait(1000);
+    EXPECT_EQ(1u, computer.received().size());
+}

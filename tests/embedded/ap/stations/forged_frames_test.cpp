@@ -1,0 +1,180 @@
+// What anybody near may send in somebody's name, and what it must not change.
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "tests/fixtures/testbed.h"
+
+#include "platform/air/handshake.h"
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u8 ASSOC_REQ = 0x00, AUTH = 0xB0, DATA = 0x08, TO_DS = 0x01;
+constexpr u16 FOR_STATIONS = 0x0421;
+
+air::Bytes frame(u8 kind, u8 flags, const air::Address &bssid, const air::Address &from, const air::Bytes &body)
+{
+    air::Bytes bytes = air::header(kind, flags, {bssid, from, bssid});
+    air::add(bytes, body);
+    return bytes;
+}
+
+air::Bytes request(const std::string &ssid, const air::Bytes &more = {})
+{
+    air::Bytes body{u8(FOR_STATIONS), u8(FOR_STATIONS >> 8), 10, 0, 0, u8(ssid.size())};
+    body.insert(body.end(), ssid.begin(), ssid.end());
+    body.insert(body.end(), {1, 4, 0x82, 0x84, 0x8B, 0x96});
+    body.insert(body.end(), more.begin(), more.end());
+    return body;
+}
+
+} // namespace
+
+TEST(ForgedFrames, BroadcastAndOwnBssidCannotAssociate)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    testbed.open("vn0");
+    testbed.open("vn1");
+    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    ASSERT_TRUE(phone.join("ci"));
+    stranger.tuneTo(phone.channel());
+    const air::Address vn0 = testbed.stack("vn0").address(), vn1 = testbed.stack("vn1").address();
+
+    // All of them would be sent away, and the BSS's own frames would go to whoever took its address.
+    for (const air::Address &from : {air::BROADCAST_ADDRESS, vn1}) {
+        stranger.raw(frame(DATA, TO_DS, vn0, from, {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        stranger.raw(frame(AUTH, 0, vn0, from, {0, 0, 1, 0, 0, 0}));
+        testbed.wait(50);
+        stranger.raw(frame(ASSOC_REQ, 0, vn0, from, request("ci")));
+        testbed.wait(50);
+        EXPECT_EQ(nullptr, MacTableLookup(testbed.pAd, from.data()));
+    }
+    EXPECT_TRUE(phone.joined());
+    phone.sendMessage(vn1, "for the other network");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"for the other network"}, testbed.stack("vn0").receivedMessages());
+}
+
+TEST(ForgedFrames, RefusedAssocRequestChangesNoStation)
+{
+    Testbed testbed("SSID=ci\nAPSDCapable=1\n");
+    testbed.open("vn0");
+    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    phone.behaviour.uapsd = 0x0F;
+    ASSERT_TRUE(phone.join("ci"));
+    MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
+    ASSERT_TRUE(entry.ApsdAllAC);
+    WSC_CTRL &setup = testbed.pAd->ApCfg.MBSSID[0].WscControl;
+    std::copy(phone.address().begin(), phone.address().end(), setup.EntryAddr);
+
+    stranger.tuneTo(phone.channel());
+    const air::Bytes sleeps_otherwise{0xDD, 7, 0x00, 0x50, 0xF2, 0x02, 0x00, 0x01, 0x00};
+    stranger.raw(frame(ASSOC_REQ, 0, phone.accessPoint(), phone.address(), request("other", sleeps_otherwise)));
+    testbed.wait(50);
+    EXPECT_TRUE(entry.ApsdAllAC);
+    EXPECT_EQ(phone.address()[5], setup.EntryAddr[5]) << "its setup goes on";
+}
+
+// It believes to be in, and nothing reaches it any more: it has to learn that.
+TEST(ForgedFrames, StationReplacedByForgedAssociationIsDeauthenticated)
+{
+    const air::Bytes for_setup{0xDD, 14, 0, 0x50, 0xF2, 4, 0x10, 0x4A, 0, 1, 0x10, 0x10, 0x3A, 0, 1, 1},
+        to_log_in = air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
+    const struct {
+        const char *auth, *cipher; // of the other network
+        air::Bytes asks_for;
+        u8 channel = 6;
+        bool here = false, was_open = false;
+    } cases[] = {{"OPEN", "NONE", {}},
+                 {"OPEN", "WEP", {}, 36},
+                 {"WPA2", "AES", to_log_in, 36},
+                 {"OPEN", "NONE", for_setup, 6, true},
+                 {"OPEN", "NONE", {}, 36, false, true}};
+    for (const auto &c : cases) {
+        Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;" + std::string(c.channel == 6 ? "9" : "14") +
+                        "\nChannel=6;" + std::to_string(c.channel) +
+                        "\nSSID1=safe\nSSID2=other\nAuthMode=" + (c.was_open ? "OPEN;" : "WPA2PSK;") + c.auth +
+                        "\nEncrypType=" + (c.was_open ? "NONE;" : "AES;") + c.cipher +
+                        "\nWPAPSK1=open sesame\nKey1Type=0\nKey1Str2=abcde\nWscConfMode=7;0\nWscConfStatus=2;2\n");
+        testbed.open("vn0");
+        testbed.open("vn1");
+        Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+        if (!c.was_open)
+            phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+        ASSERT_TRUE(phone.join("safe"));
+        testbed.wait(1000);
+        stranger.tuneTo(c.channel);
+        const air::Address bss = testbed.stack(c.here ? "vn0" : "vn1").address();
+        for (u32 i = 0; i < 2; i++) { // the first one ends its stay in the other network
+            stranger.raw(frame(AUTH, 0, bss, phone.address(), {0, 0, 1, 0, 0, 0}));
+            testbed.wait(20);
+        }
+        stranger.raw(frame(ASSOC_REQ, 0, bss, phone.address(), request(c.here ? "safe" : "other", c.asks_for)));
+        testbed.wait(100);
+        phone.sendMessage(testbed.stack("vn0").address(), "hello?");
+        testbed.wait(100);
+        EXPECT_FALSE(phone.joined()) << c.auth << c.cipher << c.here;
+        EXPECT_TRUE(phone.join("safe")) << c.auth << c.cipher << c.here;
+    }
+}
+
+// It dozes on 5 GHz while it looks around: what the chip has for its entry there would wait for it to wake.
+TEST(ForgedFrames, ProbeResponseDoesNotUseStationEntry)
+{
+    Testbed testbed("BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=two\nSSID2=five\n");
+    testbed.open("vn0");
+    testbed.open("vn1");
+    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    ASSERT_TRUE(phone.join("five"));
+    const MAC_TABLE_ENTRY *entry = MacTableLookup(testbed.pAd, phone.address().data());
+    ASSERT_TRUE(entry);
+    u32 answers = 0;
+    testbed.qchip.data->onAir = [&](const chip::Sent &how, std::span<const u8> bytes) {
+        if (bytes[0] != air::PROBE_RESPONSE)
+            return;
+        answers++;
+        EXPECT_EQ(testbed.pAd->ApCfg.MBSSID[0].wdev.OmacIdx, how.own_mac);
+        EXPECT_NE(entry->wcid, how.station);
+    };
+    stranger.tuneTo(6);
+    stranger.raw(
+        frame(air::PROBE_REQUEST, 0, air::BROADCAST_ADDRESS, phone.address(), {0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96}));
+    testbed.wait(50);
+    EXPECT_LT(0u, answers);
+}
+
+// The chip looks for a sender's key only among the stations of the BSS that the frame is for.
+TEST(ForgedFrames, FramesForOtherBssDoNotAffectProtectedStation)
+{
+    Testbed testbed(
+        "BssidNum=2\nSSID1=open\nSSID2=safe\nAuthMode=OPEN;WPA2PSK\nEncrypType=NONE;AES\nWPAPSK2=open sesame\n"
+        "PMFMFPC=0;1\n");
+    testbed.open("vn0");
+    testbed.open("vn1");
+    Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+    phone.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    ASSERT_TRUE(phone.join("safe"));
+    stranger.tuneTo(phone.channel());
+    phone.startBlockAck(3);
+    testbed.wait(500);
+    const MAC_TABLE_ENTRY &entry = *MacTableLookup(testbed.pAd, phone.address().data());
+    ASSERT_TRUE(entry.BARecWcidArray[3]);
+
+    const air::Address open = testbed.stack("vn0").address();
+    testbed.stack("vn0").received(), testbed.stack("vn1").received();
+    for (const u8 flags : {u8(0), u8(air::PROTECTED)}) {
+        stranger.raw(frame(air::ACTION, flags, open, phone.address(), {3, 2, 0, 0x38, 1, 0}));
+        air::Bytes old_kind{air::BLOCK_ACK_REQUEST, 0, 0, 0};
+        air::add(old_kind, phone.accessPoint()), air::add(old_kind, phone.address());
+        air::add16(old_kind, 3 << 12), air::add16(old_kind, 0);
+        stranger.raw(old_kind);
+        testbed.wait(20);
+        EXPECT_TRUE(entry.BARecWcidArray[3]) << "ended an agreement, " << int(flags);
+        stranger.raw(frame(DATA, TO_DS | flags, open, phone.address(), {0xAA, 0xAA, 3, 0, 0, 0, 0x88, 0xB5, 'h', 'i'}));
+        testbed.wait(20);
+        EXPECT_EQ(0u, testbed.stack("vn0").received().size() + testbed.stack("vn1").received().size())
+            << "sent data, " << int(flags);
+    }
+    EXPECT_TRUE(phone.joined());
+}

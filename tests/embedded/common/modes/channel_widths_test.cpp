@@ -1,0 +1,561 @@
+// How wide data leave: what an interface runs may change, and so may what its peers hear.
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/chip/firmware.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include <set>
+
+using namespace air;
+
+namespace {
+
+const std::string kNoCoexistence = "HT_BSSCoexistence=0\n", kWide = "HT_BW=1\nVHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence;
+constexpr Address OTHER{2, 0, 0, 0, 0, 8}, HOST{2, 0x0A, 0, 0, 1, 7};
+
+using Widths = std::set<u32>; // 0 to 3 for 20 to 160 MHz
+
+// Of the data frames that this one gets meanwhile.
+template <class Send>
+Widths widths(Testbed &testbed, const Address &to, Send send)
+{
+    Widths seen;
+    testbed.air.tap = [&](const Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == to)
+            seen.insert(frame.rate.bandwidth);
+    };
+    for (u32 i = 0; i < 10; i++) {
+        send();
+        testbed.wait(10);
+    }
+    testbed.air.tap = nullptr;
+    return seen;
+}
+Widths widths(Testbed &testbed, Stack from, const Address &to)
+{
+    return widths(testbed, to, [&] { from.send(to, "how wide"); });
+}
+
+bool join(Testbed &testbed, std::initializer_list<const char *> devices)
+{
+    for (const char *device : devices)
+        EXPECT_EQ(0, testbed.open(device)) << device;
+    return testbed.station("phone").join("ci");
+}
+
+// A multicast and a broadcast.
+Widths widthsOfGroupFrames(Testbed &testbed, const char *device)
+{
+    constexpr Address television{0x01, 0x00, 0x5E, 1, 2, 3};
+    Stack lan = testbed.stack(device);
+    Widths all = widths(testbed, BROADCAST_ADDRESS, [&] { lan.send(BROADCAST_ADDRESS, "all"); });
+    all.merge(widths(testbed, television, [&] { lan.send(television, "some"); }));
+    return all;
+}
+
+u8 widthAnnouncedTo(const Station &phone)
+{
+    constexpr u8 ht_operation = 61, vht_operation = 192;
+    return announcedWidth(phone.channel(), element(phone.offered(), ht_operation),
+                          element(phone.offered(), vht_operation))
+        .bandwidth;
+}
+
+} // namespace
+
+// --- a link and its access point ------------------------------------------------------------------------------------
+// It narrows its channel, says in its beacons that it hears less, and is wide again. Whoever is served here is not
+// concerned.
+TEST(ChannelWidths, LinkFollowsTheWidthOfItsRootAp)
+{
+    const Network wide{.ssid = "next door", .bandwidth = 2}, half{.ssid = "next door", .bandwidth = 1},
+        narrow{.ssid = "next door"};
+    Network deaf = wide, hears = wide;
+    deaf.more_elements = hex("C7 01 00");
+    hears.more_elements = hex("C7 01 02");
+    const struct {
+        u8 channel;
+        std::vector<std::pair<Network, u32>> life;
+    } cases[] = {{6, {{half, 1}, {narrow, 0}, {half, 1}}},
+                 {36, {{wide, 2}, {narrow, 0}, {half, 1}, {wide, 2}, {deaf, 0}, {hears, 2}}}};
+    for (const auto &c : cases) {
+        RootApTestbed testbed(c.life[0].first, c.channel, kWide + "MACRepeaterEn=1\n");
+        ASSERT_TRUE(testbed.join());
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        const Bytes hosts = ethernet(RootApTestbed::ROOT, HOST, "how wide");
+        testbed.up.send(hosts); // a repeater client joins for it
+        testbed.wait(3000);
+        for (const auto &[now, width] : c.life) {
+            SCOPED_TRACE(std::to_string(c.channel) + ": " + std::to_string(now.bandwidth));
+            testbed.root.become(now);
+            testbed.wait(500);
+            EXPECT_EQ(Widths{width}, widths(testbed, testbed.up, RootApTestbed::ROOT));
+            EXPECT_EQ(Widths{width}, widths(testbed, RootApTestbed::ROOT, [&] { testbed.up.send(hosts); }))
+                << "for a host";
+            EXPECT_EQ(Widths{c.life[0].second}, widths(testbed, testbed.stack("vn0"), phone.address()));
+        }
+    }
+}
+
+// A narrow one was heard first, or refused the link a moment ago.
+TEST(ChannelWidths, LinkTakesTheWidthOfTheRootApThatItJoins)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        const u32 wide = channel > 14 ? 2 : 1;
+        {
+            RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
+            testbed.root.dbm = -80;
+            const RootAp loud(testbed.air, OTHER, channel, {.ssid = "next door", .bandwidth = 2}, -30);
+            ASSERT_TRUE(testbed.join());
+            EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, OTHER));
+        }
+        RootApTestbed testbed({.ssid = "next door"}, channel, kWide);
+        testbed.root.quirks.refuses_authentication = 1;
+        ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+        testbed.wait(3000);
+        testbed.root.quirks.refuses_authentication = 0;
+        testbed.root.become({.ssid = "next door", .bandwidth = 2});
+        ASSERT_TRUE(testbed.waitUntilUp());
+        EXPECT_EQ(Widths{wide}, widths(testbed, testbed.up, RootApTestbed::ROOT));
+    }
+}
+
+// The other half of the channel is where the radio hears it. A link that widens or opens takes nobody elsewhere.
+TEST(ChannelWidths, LinkKeepsTheSecondaryChannelOfTheBand)
+{
+    RootApTestbed testbed({.ssid = "next door", .bandwidth = 1}, 6, kWide + "BssidNum=2\nSSID2=guests\n");
+    ASSERT_TRUE(testbed.join());
+    ASSERT_EQ(0, testbed.open("vn1"));
+    for (const auto &[device, command] :
+         {std::pair{"vn0", "HtExtcha=0"}, std::pair{"apcli0", "HtBw=0"}, std::pair{"apcli0", "HtBw=1"}}) {
+        EXPECT_EQ(0, testbed.set(device, command)) << device;
+        testbed.wait(3000); // its beacons are watched
+    }
+    EXPECT_EQ(4, testbed.qchip.state.bands[0].central_channel);
+}
+
+// Its channels end at 11 now. Beacons named the lower half at once, and the radio stayed with the upper one.
+TEST(ChannelWidths, NewCountryRegionCorrectsTheSecondaryChannel)
+{
+    Testbed testbed("WirelessMode=9\nCountryRegion=1\nChannel=9\nHT_BW=1\nHT_EXTCHA=1\n" + kNoCoexistence);
+    ASSERT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.set("vn0", "CountryRegion=0")}));
+    testbed.wait(1000); // its beacons are watched
+    EXPECT_EQ(7, testbed.qchip.state.bands[0].central_channel);
+}
+
+// He says in each beacon that he can't bear 40 MHz. Each had all of ours composed and handed over anew.
+TEST(ChannelWidths, IntolerantNeighbourUpdatesBeaconsOnce)
+{
+    u32 beacons = 0;
+    Testbed testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(testbed, {"vn0"}));
+    Bytes intolerant = hex("2D 1A 0C 40 03 FF");
+    intolerant.resize(28);
+    const air::AccessPoint neighbour(testbed.air, 6, makeBeacon(OTHER, "neighbour", 6, intolerant));
+    testbed.qchip.firmware->watcher = [&](const chip::Command &command) {
+        beacons += command.ext == EXT_CMD_ID_BCN_OFFLOAD;
+    };
+    testbed.wait(2000);
+    EXPECT_GT(5u, beacons);
+    ASSERT_TRUE(testbed.station("tablet").join("ci"));
+    EXPECT_EQ(0, widthAnnouncedTo(testbed.station("tablet")));
+}
+
+struct TestbedWithIntolerantStation : Testbed { // on 2.4 GHz, by somebody who can't bear 40 MHz
+    Station &intolerant_station = station("visitor");
+    TestbedWithIntolerantStation() : Testbed("SSID=ci\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n")
+    {
+        EXPECT_TRUE(join(*this, {"vn0"}));
+        pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+        intolerant_station.behaviour.ht[1] |= 0x40;
+    }
+};
+
+// Many phones say so of themselves. After one had visited, 2.4 GHz had half its speed until the card was started anew.
+TEST(ChannelWidths, IntolerantStationForces20MhzUntilItHasLeft)
+{
+    TestbedWithIntolerantStation testbed;
+    Station &intolerant_station = testbed.intolerant_station, &tablet = testbed.station("tablet");
+    Station &television = testbed.station("television"); // came with him, and stays
+    for (const bool is_here : {true, false}) {
+        is_here ? void(intolerant_station.join("ci") && television.join("ci")) : intolerant_station.leave();
+        testbed.wait(20'000);
+        ASSERT_TRUE(tablet.join("ci"));
+        EXPECT_EQ(is_here ? 0 : 1, widthAnnouncedTo(tablet));
+        EXPECT_EQ(Widths{is_here ? 0u : 1u}, widths(testbed, testbed.stack("vn0"), television.address()));
+        tablet.leave();
+    }
+}
+
+// An owner gives up coexistence while such a guest is there. Half an hour later the network was narrow again, and
+// remained so.
+TEST(ChannelWidths, IntolerantStationIsIgnoredWithoutCoexistence)
+{
+    TestbedWithIntolerantStation testbed;
+    Station &intolerant_station = testbed.intolerant_station, &tablet = testbed.station("tablet");
+    ASSERT_TRUE(intolerant_station.join("ci"));
+    ASSERT_EQ(0, testbed.set("vn0", "HtBssCoex=0"));
+    testbed.wait(20'000);
+    ASSERT_TRUE(tablet.join("ci"));
+    EXPECT_EQ(1, widthAnnouncedTo(tablet));
+}
+
+// A guest hears others who suffer from 40 MHz. Meanwhile the radio was tuned for those who are narrow.
+TEST(ChannelWidths, RadioWidensBeforeItsBssWhenCoexTriggerExpires)
+{
+    Testbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_EXTCHA=1\n"
+                    "HT_BSSCoexistence=1\n");
+    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    testbed.pAd->CommonCfg.Dot11BssWidthChanTranDelay = 1;
+    const chip::Band &radio = testbed.qchip.state.bands[0];
+    testbed.station("phone").action({4, 0, 72, 1, 4});
+    testbed.wait(500);
+    EXPECT_EQ(0, testbed.set("vn1", "HtBw=0"));
+    testbed.wait(500);
+    EXPECT_EQ(0, radio.bandwidth);
+    testbed.wait(10'000); // its beacons are watched
+    EXPECT_EQ(1, radio.bandwidth);
+}
+
+// It could do 160 MHz, as its capabilities say, but runs 40 or 80.
+TEST(ChannelWidths, LinkUsesVhtOperationNotVhtCapability)
+{
+    constexpr u8 VHT_ABILITY = 191;
+    const std::pair<const char *, u8> cases[] = {{"VHT_BW=1\n", 1}, {"VHT_BW=2\n", 1}, {"VHT_BW=2\n", 2}};
+    for (const auto &[own, runs] : cases) {
+        RootApTestbed testbed({.ssid = "next door", .bandwidth = runs}, 36, "HT_BW=1\n" + kNoCoexistence + own);
+        testbed.air.fate = [](const Frame &frame) {
+            if (frame.kind() == ASSOCIATION_RESPONSE && frame.address(2) == RootApTestbed::ROOT) {
+                auto &bytes = const_cast<Frame &>(frame).bytes;
+                for (std::size_t at = 30; at + 2 < bytes.size(); at += 2u + bytes[at + 1])
+                    bytes[at + 2] |= bytes[at] == VHT_ABILITY ? 0x04 : 0;
+            }
+            return Fate::Arrives;
+        };
+        ASSERT_TRUE(testbed.join());
+        EXPECT_EQ(Widths{runs}, widths(testbed, testbed.up, RootApTestbed::ROOT)) << own;
+        testbed.air.fate = nullptr;
+    }
+}
+
+// A network beside a link: while the link's access point is narrow, the network has to be as narrow.
+struct BssBesideLink : RootApTestbed {
+    const u8 channel, wide = channel > 14 ? 2 : 1;
+    Station &phone = station("phone"), &neighbour = station("neighbour");
+    u32 early_width_beacons = 0; // beacons that announce a channel switch and already the new width
+
+    explicit BssBesideLink(u8 its_channel)
+        : RootApTestbed({.ssid = "next door"}, its_channel, kWide + "IEEE80211H=1\n"), channel(its_channel)
+    {
+        EXPECT_EQ(0, open("vn0") | open("apcli0"));
+        neighbour.tuneTo(channel);
+        neighbour.onFrame = [this, own = stack("vn0").address()](const Frame &frame) {
+            constexpr u8 channel_switch = 37, ht_operation = 61;
+            if (frame.kind() != BEACON || frame.address(2) != own)
+                return;
+            const auto elements = frame.body().subspan(12);
+            early_width_beacons += hasElement(elements, channel_switch) && element(elements, ht_operation)[1] & 0x04;
+        };
+    }
+    ~BssBesideLink()
+    {
+        neighbour.onFrame = nullptr;
+        EXPECT_EQ(0u, early_width_beacons);
+    }
+
+    // True: the link has scanned, and joined the root access point, which has this width now.
+    bool join_root_ap(u8 width)
+    {
+        root.become({.ssid = "next door", .bandwidth = width});
+        EXPECT_EQ(0, set("apcli0", "ApCliAutoConnect=1"));
+        wait(10'000);
+        return waitUntilUp(20'000);
+    }
+    Widths widthsToPhone()
+    {
+        phone.vanish();
+        EXPECT_TRUE(phone.join("ci"));
+        return widths(*this, stack("vn0"), phone.address());
+    }
+};
+
+TEST(ChannelWidths, LinkScanRestoresTheBssWidth)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        BssBesideLink testbed(channel);
+        for (const u8 width : {u8{0}, testbed.wide}) {
+            ASSERT_TRUE(testbed.join_root_ap(width));
+            EXPECT_EQ(Widths{width}, testbed.widthsToPhone()) << +channel;
+        }
+    }
+}
+
+TEST(ChannelWidths, ClosedLinkRestoresTheBssWidth)
+{
+    for (const u8 channel : {u8{36}, u8{6}}) {
+        BssBesideLink testbed(channel);
+        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_EQ(0, testbed.close("apcli0"));
+        testbed.wait(2000);
+        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
+    }
+}
+
+// The channel is set before the network has its own width again.
+TEST(ChannelWidths, DisabledLinkLeavesWidthAndChannelToTheBss)
+{
+    for (const auto &[channel, next] : {std::pair{u8{36}, 40}, std::pair{u8{6}, 11}}) {
+        BssBesideLink testbed(channel);
+        ASSERT_TRUE(testbed.join_root_ap(0));
+        ASSERT_EQ(0, testbed.set("apcli0", "ApCliEnable=0"));
+        ASSERT_EQ(0, testbed.set("vn0", "Channel=" + std::to_string(next)));
+        testbed.wait(2000);
+        EXPECT_EQ(Widths{testbed.wide}, testbed.widthsToPhone()) << +channel;
+        EXPECT_EQ(next, testbed.phone.channel());
+    }
+}
+
+// A link that used TKIP stayed at 54 Mbit/s when it was set to AES.
+TEST(ChannelWidths, LinkChangedFromTkipToAesUsesHt)
+{
+    RootApTestbed testbed({.ssid = "next door",
+                           .passphrase = "open sesame",
+                           .wpa = true,
+                           .wpa2 = false,
+                           .ciphers = {Cipher::Tkip},
+                           .group = Cipher::Tkip},
+                          36, kNoCoexistence);
+    ASSERT_TRUE(testbed.join());
+    testbed.root.become({.ssid = "next door", .passphrase = "open sesame"});
+    for (const char *command :
+         {"ApCliEnable=0", "ApCliAuthMode=WPA2PSK", "ApCliEncrypType=AES", "ApCliWPAPSK=open sesame", "ApCliEnable=1"})
+        ASSERT_EQ(0, testbed.set("apcli0", command)) << command;
+    ASSERT_TRUE(testbed.waitUntilUp());
+    u8 mode = 0;
+    testbed.air.tap = [&](const Frame &frame) {
+        mode = frame.carriesData() && frame.address(1) == RootApTestbed::ROOT ? frame.rate.mode : mode;
+    };
+    testbed.up.send(RootApTestbed::ROOT, "how fast");
+    testbed.wait(10);
+    testbed.air.tap = nullptr;
+    EXPECT_LE(MODE_HTMIX, mode);
+}
+
+// --- a network and its stations -------------------------------------------------------------------------------------
+// A phone can't bear 40 MHz any more, a guest asks the network to give it up, or its owner does while another network
+// keeps the radio wide. Whoever was in before hears nothing wider, also if the firmware refuses to know it at first.
+TEST(ChannelWidths, DataFramesAreNoWiderThanTheStationReceives)
+{
+    const struct {
+        const char *profile, *command;
+        Bytes action; // of a guest, or of the phone itself
+        bool own;
+        u32 width;
+    } cases[] = {{"WirelessMode=9\nChannel=6\n", nullptr, {7, 0, 0}, true, 0},
+                 {"WirelessMode=9\nChannel=6\n", nullptr, {4, 0, 72, 1, 4}, false, 0},
+                 {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=0\n", "HtBw=0", {}, false, 0},
+                 {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "VhtBw=0", {}, false, 1}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.command ? c.command : c.own ? "its own wish" : "a guest's wish");
+        Testbed testbed(std::string("BssidNum=2\nSSID1=ci\nSSID2=other\nHT_BW=1\n") + c.profile);
+        ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+        Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
+        ASSERT_TRUE(guest.join("ci"));
+        EXPECT_NE(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
+        if (c.command)
+            ASSERT_EQ(0, testbed.set("vn0", c.command));
+        else
+            ASSERT_TRUE((c.own ? phone : guest).action(c.action));
+        testbed.wait(3000);
+        ASSERT_TRUE(phone.joined() || phone.join("ci"));
+        EXPECT_EQ(Widths{c.width}, widths(testbed, testbed.stack("vn0"), phone.address()));
+    }
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\n" + kWide);
+    ASSERT_TRUE(join(testbed, {"vn0"}));
+    Station &phone = testbed.station("phone");
+    for (const u8 width : {u8{0}, u8{2}}) {
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_STAREC_UPDATE, {.times = 1, .status = 1});
+        ASSERT_TRUE(phone.action({21, 2, u8(0x10 | width)}));
+        testbed.wait(3000);
+        EXPECT_EQ(Widths{width}, widths(testbed, testbed.stack("vn0"), phone.address())) << "it was refused once";
+    }
+    testbed.qchip.firmware->refusals.clear();
+}
+
+// A busy channel narrows the network and sends stations away for it. On 5 GHz the next beacon took it back.
+TEST(ChannelWidths, BusyChannelKeepsA5GBssAt20Mhz)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=0\nWmmCapable=1\n" + kNoCoexistence);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.set("vn0", "qloadalarmtimethres=50"));
+    testbed.air.busy[36] = 60;
+    testbed.wait(5000);
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    EXPECT_EQ(Widths{0}, widths(testbed, testbed.stack("vn0"), phone.address()));
+}
+
+// Else the television stays black, and where a command set the rate, ARP and DHCP fail, too.
+TEST(ChannelWidths, GroupFramesAreNoWiderThanTheirBss)
+{
+    const struct {
+        const char *profile, *commands;
+    } cases[] = {
+        {"WirelessMode=9\nChannel=6\nHT_BSSCoexistence=1\nMcastPhyMode=3\n", ""}, // the neighbour narrows it
+        {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "McastPhyMode=3,HtBw=0"},
+        {"WirelessMode=14\nChannel=36\nVHT_BW=1\n", "HtBw=0,McastPhyMode=4"},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(std::string(c.profile) + c.commands);
+        Testbed testbed(std::string("SSID=ci\nHT_BW=1\n") + c.profile);
+        const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+        ASSERT_EQ(0, testbed.open("vn0"));
+        ASSERT_TRUE(!*c.commands || testbed.set("vn0", c.commands) == 0);
+        testbed.wait(5000);
+        ASSERT_TRUE(testbed.station("phone").join("ci"));
+        EXPECT_EQ(Widths{0}, widthsOfGroupFrames(testbed, "vn0"));
+        if (*c.commands) {
+            ASSERT_EQ(0, testbed.set("vn0", "HtBw=1"));
+            testbed.wait(1000);
+            EXPECT_EQ(Widths{1}, widthsOfGroupFrames(testbed, "vn0")) << "as they were asked for";
+        }
+    }
+}
+
+// --- settings -------------------------------------------------------------------------------------------------------
+// An owner tries a mode without HT and goes back. His network is as wide as before; what he typed meanwhile counts.
+TEST(ChannelWidths, ConfiguredWidthReturnsWithAnHtMode)
+{
+    const struct {
+        const char *mode, *channel, *old_mode;
+        std::string meanwhile;
+        u8 width;
+    } cases[] = {{"WirelessMode=14", "Channel=36", "WirelessMode=2", "", 2},
+                 {"WirelessMode=9", "Channel=6", "WirelessMode=0", "", 1},
+                 {"WirelessMode=9", "Channel=6", "WirelessMode=0", "HtBw=0", 0}};
+    for (const auto &c : cases) {
+        Testbed testbed("SSID=ci\n" + kWide + c.mode + '\n' + c.channel + '\n');
+        ASSERT_EQ(0, testbed.open("vn0"));
+        for (const std::string &command : {std::string(c.old_mode), c.meanwhile, std::string(c.mode)})
+            ASSERT_TRUE(command.empty() || testbed.set("vn0", command) == 0) << command;
+        testbed.wait(1000);
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        EXPECT_EQ(c.width, widthAnnouncedTo(phone)) << c.mode << c.meanwhile;
+    }
+}
+
+// The neighbour was there when the band started.
+TEST(ChannelWidths, WidthReturnsWhenCoexistenceIsDisabled)
+{
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Station &phone = testbed.station("phone");
+    for (const u8 width : {0, 1}) {
+        ASSERT_TRUE(width == 0 || testbed.set("vn0", "HtBssCoex=0") == 0);
+        testbed.wait(5000);
+        for (const char *network : {"a", "b"}) {
+            ASSERT_TRUE(phone.join(network));
+            EXPECT_EQ(width, widthAnnouncedTo(phone)) << network;
+            phone.deauthenticate();
+        }
+    }
+}
+
+// "b/g" is what an owner chooses for a device that can't stand 802.11n. The other network of the band starts last.
+// Its widest network has closed. It came back with 80 MHz around the centre of the 160 that it had.
+TEST(ChannelWidths, ScanRestoresRadioWidthAndCentre)
+{
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\nIEEE80211H=0\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    ASSERT_EQ(0, testbed.set("vn1", "VhtBw=2"));
+    testbed.close("vn1");
+    ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
+    testbed.wait(5000);
+    const chip::Band &radio = testbed.qchip.state.bands[0];
+    EXPECT_EQ(std::pair(u8{3}, u8{50}), std::pair(radio.bandwidth, radio.central_channel));
+}
+
+// The network is narrow for its neighbour's sake, a link beside it would be wide. The radio came back with 40 MHz
+// around the channel itself, where none has its centre.
+TEST(ChannelWidths, ScanRestoresTheNarrowedWidth)
+{
+    Testbed testbed("WirelessMode=9\nChannel=6\nHT_BW=1\nHT_BSSCoexistence=1\n");
+    const air::AccessPoint neighbour(testbed.air, 8, makeBeacon(OTHER, "neighbour", 8));
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("apcli0"));
+    ASSERT_EQ(0, testbed.set("vn0", "SiteSurvey="));
+    testbed.wait(5000);
+    const chip::Band &radio = testbed.qchip.state.bands[0];
+    EXPECT_EQ(std::pair(u8{0}, u8{6}), std::pair(radio.bandwidth, radio.central_channel));
+}
+
+// The firmware refuses one of them as the band starts with its new width. The other went back to the old one.
+TEST(ChannelWidths, BeaconsMatchTheRadioAfterARefusedWidth)
+{
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=2\nIEEE80211H=1\n"
+                    "DfsEnable=1\nRDRegion=FCC\nCountryRegionABand=7\nVHT_Sec80_Channel=106\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    testbed.wait(70'000);
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_DEVINFO_UPDATE, {.times = 3, .status = 1});
+    EXPECT_NE(0, testbed.set("vn0", "VhtBw=3"));
+    testbed.wait(90'000); // its beacons promise what the radio has, or the house complains
+    testbed.qchip.firmware->refusals.clear();
+}
+
+TEST(ChannelWidths, BssWithoutHtSendsOnlyOfdm)
+{
+    Testbed testbed("BssidNum=2\nWirelessMode=0;9\nChannel=6\nSSID1=ci\nSSID2=b\n");
+    ASSERT_TRUE(join(testbed, {"vn0", "vn1"}));
+    const Address phone = testbed.station("phone").address();
+    std::set<u8> modes;
+    testbed.air.tap = [&](const Frame &frame) {
+        if (frame.carriesData() && frame.address(1) == phone)
+            modes.insert(frame.rate.mode);
+    };
+    testbed.stack("vn0").send(phone, "one");
+    testbed.wait(300);
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(std::set<u8>{MODE_OFDM}, modes);
+}
+
+// Its profile asks for VHT in a network and in the link, and so does a command.
+TEST(ChannelWidths, ChipWithoutVhtOffersNoVht)
+{
+    constexpr u8 vht_capability = 191;
+    const struct {
+        const char *profile, *link;
+        u32 band;
+    } cases[] = {{"WirelessMode=14;14\nChannel=36\nApCliWirelessMode=14\n", "apcli0", 0},
+                 {"DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nApCliWirelessMode=9;14\n", "apcli1", 1}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.profile);
+        Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nApCliEnable=1;1\nApCliSsid=next door;next door\n" + kWide +
+                        c.profile);
+        RootAp root(testbed.air, OTHER, 36, {.ssid = "next door", .bandwidth = 2});
+        testbed.pAd->chipCap.phy_feature_flags &= ~u32(PHY_CAP_VHT | PHY_CAP_BW160);
+        u32 beacons = 0, requests = 0, with_vht = 0;
+        testbed.air.tap = [&](const Frame &frame) {
+            const bool is_beacon = frame.kind() == BEACON;
+            if (frame.address(2) == OTHER || (!is_beacon && frame.kind() != ASSOCIATION_REQUEST))
+                return;
+            (is_beacon ? beacons : requests)++;
+            with_vht += !element(frame.body().subspan(is_beacon ? 12 : 4), vht_capability).empty();
+        };
+        for (const char *device : {"vn0", "vn1", c.link})
+            ASSERT_EQ(0, testbed.open(device));
+        testbed.wait(5000);
+        EXPECT_EQ(1u, requests);
+        EXPECT_EQ(0, testbed.set(c.link, "ApCliWirelessMode=14"));
+        testbed.wait(5000);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(2u, requests);
+        EXPECT_LT(0u, beacons);
+        EXPECT_EQ(0u, with_vht);
+        EXPECT_EQ(1, testbed.qchip.state.bands[c.band].bandwidth);
+    }
+}

@@ -1,0 +1,87 @@
+// A card with a file for each band, as its stations and its owner's bridge see it.
+#include "tests/fixtures/testbed.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+struct TestbedWithBandProfiles : Testbed {
+    TestbedWithBandProfiles(const std::string &of_5g, const std::string &of_2g) : Testbed("")
+    {
+        write("5G", of_5g);
+        write("2G", of_2g);
+        EXPECT_EQ(0, open("vn0") | open("vnx0"));
+        wait(2500);
+    }
+    void write(const std::string &band, const std::string &lines)
+    {
+        const auto folder = std::filesystem::path(root) / "etc/wireless/ql5290";
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder / ("ql5290.1." + band + ".dat")) << "Default\nDBDC_MODE=1\nHT_BW=1\n" << lines;
+    }
+    air::Bytes beacon(const std::string &device) // from its first element on
+    {
+        constexpr std::size_t elements = 36;
+        air::Bytes found;
+        air.tap = [&, own = stack(device).address()](const air::Frame &frame) {
+            if (frame.kind() == air::BEACON && frame.address(2) == own)
+                found.assign(frame.bytes.begin() + elements, frame.bytes.end());
+        };
+        wait(500);
+        air.tap = nullptr;
+        return found;
+    }
+    std::string ssidOnAir(const std::string &device) // "": it is silent
+    {
+        const air::Bytes said = beacon(device);
+        const auto name = air::element(said, 0);
+        return {name.begin(), name.end()};
+    }
+};
+
+} // namespace
+
+// "vnx0" is bridged with the house, "vn1" and "vnx1" are for guests. The owner takes one of them out of its file.
+TEST(BandProfilesOnAir, DeviceKeepsItsBssWhenAnotherIsRemoved)
+{
+    const std::string five = "SSID1=five\nWirelessMode=14\nChannel=36\n",
+                      two = "SSID1=two\nWirelessMode=9\nChannel=6\n", guests = "BssidNum=2\nSSID2=guests\n";
+    TestbedWithBandProfiles testbed(five + guests, two + guests);
+    const auto again = [&](const std::string &of_5g) {
+        for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
+            testbed.close(device);
+        testbed.write("5G", of_5g);
+        for (const char *device : {"vn0", "vn1", "vnx0", "vnx1"})
+            testbed.open(device);
+        testbed.wait(2500);
+        return testbed.ssidOnAir("vn0") + " " + testbed.ssidOnAir("vnx0");
+    };
+    EXPECT_EQ("five ", again(five));
+    EXPECT_TRUE(testbed.kernel.logged("load the driver anew"));
+    EXPECT_EQ("five two", again(five + guests)) << "each has its place again";
+}
+
+// The 5 GHz file leaves its channel open and says nothing of a side: that matters on 2.4 GHz alone.
+TEST(BandProfilesOnAir, EachBandUsesChannelRatesAndWpsOfItsFile)
+{
+    constexpr u8 supported = 1, demanded = 0x80, ht_operation = 61, below = 3;
+    constexpr std::array<u8, 4> setup{0x00, 0x50, 0xF2, 0x04};
+    TestbedWithBandProfiles testbed(
+        "SSID1=five\nWirelessMode=14\nBasicRate=336\n",
+        "SSID1=two\nWirelessMode=9\nChannel=6\nHT_EXTCHA=0\nHT_BSSCoexistence=0\nBasicRate=15\n"
+        "WscConfMode=7\n");
+    const air::Bytes two = testbed.beacon("vnx0"), five = testbed.beacon("vn0");
+    const auto operation = air::element(two, ht_operation);
+    ASSERT_LT(1u, operation.size());
+    EXPECT_EQ((std::pair{6, +below}), (std::pair{+operation[0], operation[1] & 3}));
+    std::vector<int> rates; // that each station must know, in units of 500 kbit/s
+    for (const u8 rate : air::element(two, supported))
+        if (rate & demanded)
+            rates.push_back(rate & ~demanded);
+    EXPECT_EQ((std::vector{2, 4, 11, 22}), rates) << "also those with 802.11b alone";
+    EXPECT_FALSE(std::ranges::search(two, setup).empty());
+    EXPECT_TRUE(std::ranges::search(five, setup).empty()) << "where nobody wanted it";
+}

@@ -1,0 +1,60 @@
+// There is no CCK at 5 GHz.
+#include "tests/fixtures/testbed.h"
+
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Frames that leave on 5 GHz at a rate that exists on 2.4 GHz alone.
+u32 countCckFramesOn5GHz(Testbed &testbed, const std::function<void()> &talk)
+{
+    u32 cck = 0;
+    testbed.qchip.data->onAir = [&](const chip::Sent &sent, std::span<const u8>) {
+        const bool is_fixed = sent.rate & 0xFFFF;
+        cck += testbed.qchip.state.bands[sent.band].control_channel > 14 && is_fixed && !(sent.rate >> 22 & 7);
+    };
+    talk();
+    testbed.qchip.data->onAir = nullptr;
+    return cck;
+}
+
+} // namespace
+
+TEST(TxRateOfBand, GroupFramesUseNoCckOn5GHzAfterMcastMcs)
+{
+    Testbed testbed("SSID=ci\nWirelessMode=14\nChannel=36\nFragThreshold=600;600\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_TRUE(testbed.station("phone").join("ci"));
+    testbed.set("vn0", "McastMcs=3");
+    const u8 bss = testbed.pAd->ApCfg.MBSSID[0].wdev.bss_info_argument.BssIndex;
+    EXPECT_NE(0, testbed.qchip.firmware->asked.bsses[bss].broadcast_rate >> 13) << "what the firmware sends with";
+    EXPECT_EQ(0u, countCckFramesOn5GHz(
+                      testbed, [&] { testbed.stack("vn0").send(air::BROADCAST_ADDRESS, std::string(1400, 'x')); }));
+}
+
+TEST(TxRateOfBand, ArpUsesNoCckOn5GHzAfterTheOtherBandSwitches)
+{
+    Testbed testbed(
+        "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID1=low\nSSID2=ci\nFragThreshold=600;600\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    ASSERT_EQ(0, testbed.open("vn1"));
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+    ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=11"));
+    testbed.wait(500);
+    CT_CTRL_BLOCK &tokens = *testbed.pAd->PktTokenCtrl;
+    const auto low_mark = tokens.TxTokenLowMark;
+    EXPECT_EQ(0u, countCckFramesOn5GHz(testbed, [&] {
+                  tokens.TxTokenLowMark = tokens.TxTokenQue.list->FreeTokenNum - 1;
+                  testbed.kernel.send(
+                      "vn1", air::ethernet(phone.address(), testbed.stack("vn1").address(), std::string(1400, 'x')));
+                  laptop.send(air::ethernet(phone.address(), laptop.address(), 0x0806, air::Bytes(46, 1)));
+                  testbed.kernel.run(300);
+                  tokens.TxTokenLowMark = low_mark;
+                  testbed.wait(20);
+              }));
+    EXPECT_EQ(2u, phone.received().size());
+}

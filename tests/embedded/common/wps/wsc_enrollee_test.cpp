@@ -1,0 +1,435 @@
+// Protected setup opens the door: for whoever was let in, and for nobody else.
+#include "tests/fixtures/wps_daemon.h"
+#include "tests/fixtures/wps_testbed.h"
+
+#include <linux/wireless.h>
+
+#include <set>
+
+using air::WpsPeer;
+
+static const Bytes WPS_REQUEST_ELEMENT = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+
+struct OnBothBands : WpsTestbed {
+    OnBothBands()
+        : WpsTestbed(
+              "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nSSID=ci;five\nAuthMode=WPA2PSK;WPA2PSK\n"
+              "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nWscConfMode=7;7\nWscConfStatus=2;2\n",
+              {"vn0", "vn1"})
+    {
+    }
+};
+
+struct OnTwoCards : WpsTestbed {
+    OnTwoCards() : WpsTestbed(home("WscConfMode=7\nWscConfStatus=2\n"), {"vn0"}, {.cards = 2})
+    {
+        chip(1).listenTo(air);
+        EXPECT_EQ(0, open("vni0") | set("vn0", "Channel=44") | set("vni0", "SSID=five"));
+    }
+};
+
+// --- guests ----------------------------------------------------------------------------------------------------------
+// The button of a router begins a run on each band, or card. The next push is for the next one, wherever he comes.
+static void expect_one_station_per_push(WpsTestbed &&testbed, const char *second)
+{
+    testbed.startPushButton("vn0"), testbed.startPushButton(second);
+    EXPECT_TRUE(air::setUp(testbed.station("guest"), "ci"));
+    testbed.wait(60'000);
+    testbed.run({std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, second); // is no push
+    EXPECT_FALSE(air::setUp(testbed.station("neighbour"), "five"));
+    testbed.wait(121'000);
+    testbed.startPushButton("vn0"), testbed.startPushButton(second);
+    EXPECT_TRUE(air::setUp(testbed.station("guest"), "five"));
+}
+TEST(WpsEnrollee, PushButtonAdmitsOneStation)
+{
+    expect_one_station_per_push(OnBothBands(), "vn1");
+    expect_one_station_per_push(OnTwoCards(), "vni0");
+}
+
+// A laptop hears both, and would take two devices for somebody else's button.
+static void expect_one_uuid(WpsTestbed &&testbed, const char *first, const char *second)
+{
+    testbed.startPushButton(first), testbed.startPushButton(second);
+    std::set<Bytes> uuids;
+    for (const char *network : {"ci", "five"}) {
+        testbed.station("ear").join(network, 500);
+        const Bytes &offer = testbed.station("ear").offered(), head = hex("10 47 00 10");
+        const auto at = std::search(offer.begin(), offer.end(), head.begin(), head.end());
+        ASSERT_GT(offer.end() - at, 20);
+        uuids.insert(Bytes(at, at + 20));
+    }
+    EXPECT_EQ(1u, uuids.size()) << first << " first";
+}
+TEST(WpsEnrollee, BothRadiosAnnounceOneUuid)
+{
+    expect_one_uuid(OnBothBands(), "vn0", "vn1");
+    expect_one_uuid(OnBothBands(), "vn1", "vn0");
+    expect_one_uuid(OnTwoCards(), "vn0", "vni0");
+    expect_one_uuid(OnTwoCards(), "vni0", "vn0");
+}
+
+// A PIN that was typed for both bands. Messages 4 and 6 tell it to a thief on one of them: on the other one it opens
+// nothing either, also if he has begun there before, and has only to say message 3.
+static void expect_disclosed_pin_refused(WpsTestbed &&testbed, const char *second, bool has_begun)
+{
+    for (const char *device : {"vn0", second})
+        testbed.run({"WscMode=1", std::string("WscPinCode=") + WpsTestbed::PIN, "WscGetConf=1"}, device);
+    bool waits = true;
+    testbed.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_3 = WpsTestbed::contains(frame.bytes, hex("10 22 00 01 07"));
+        return waits && frame.channel == 36 && is_message_3 ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
+    const WpsPeer &thief = setup->partner;
+    testbed.station("thief").supplicant = std::move(setup);
+    if (has_begun)
+        testbed.station("thief").startJoin("five");
+    testbed.wait(1000);
+    testbed.startWpsEnrollee("his friend", WpsTestbed::PIN, 7, 1000);
+    waits = false;
+    if (!has_begun)
+        testbed.station("thief").startJoin("five");
+    testbed.wait(15'000);
+    EXPECT_FALSE(thief.learned);
+    EXPECT_NE(0, testbed.set(second, std::string("WscPinCode=") + WpsTestbed::PIN)) << "nor later";
+    testbed.run({"WscPinCode=22222220"}); // on the first one alone
+    EXPECT_FALSE(air::setUp(testbed.station("thief"), "five", WpsTestbed::PIN));
+}
+TEST(WpsEnrollee, PinDisclosedOnOneBandIsRefusedOnBoth)
+{
+    for (const bool has_begun : {false, true}) {
+        SCOPED_TRACE(has_begun);
+        expect_disclosed_pin_refused(OnBothBands(), "vn1", has_begun);
+        expect_disclosed_pin_refused(OnTwoCards(), "vni0", has_begun);
+    }
+}
+
+// Phones look around under invented addresses. Somebody else who comes meanwhile is another one, and who says that he
+// comes with a PIN is no exception.
+TEST(WpsEnrollee, RandomProbeAddressCausesNoPbcOverlap)
+{
+    for (const std::string who : {"phone", "neighbour", "neighbour with a PIN"}) {
+        WpsTestbed testbed;
+        testbed.startPushButton();
+        Station &phone = testbed.station("phone"), &guest = testbed.station(who.substr(0, 9));
+        phone.supplicant = std::make_unique<air::WpsSupplicant>();
+        const air::Address own = phone.address();
+        phone.become({0x02, 0xAB, 0, 0, 0, 1});
+        phone.join("nowhere", 500);
+        phone.become(own);
+        auto setup = &guest == &phone ? std::move(phone.supplicant)
+                                      : std::make_unique<air::WpsSupplicant>(who.size() > 9 ? "00000000" : "");
+        const WpsPeer &partner = static_cast<air::WpsSupplicant &>(*setup).partner;
+        guest.startJoin("ci"); // and tells nobody what for
+        testbed.kernel.runUntil([&] { return guest.state() == Station::State::Authenticating; }, 1'000'000);
+        guest.supplicant = std::move(setup);
+        testbed.wait(2000);
+        EXPECT_EQ(who == "phone", partner.learned.has_value()) << who;
+        EXPECT_EQ(who != "phone",
+                  testbed.wsc.WscStatus == WSC_STATUS_PBC_SESSION_OVERLAP && announcesRegistrar(testbed.wsc))
+            << who;
+    }
+}
+
+// A printer that comes with a PIN has pushed no button: he is refused, and the next one is let in.
+TEST(WpsEnrollee, PinStationDoesNotEndPbcWindow)
+{
+    for (const u8 kind : {0, 5}) {
+        WpsTestbed testbed;
+        testbed.startPushButton();
+        auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
+        setup->partner.quirks.kind_of_pin = kind;
+        testbed.startWpsPeer("printer", std::move(setup));
+        EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished) << u32(kind);
+    }
+}
+
+// Nor has it the PIN who pushed a button, and message 4 would tell him half of it.
+TEST(WpsEnrollee, PbcStationDoesNotEndPinWindow)
+{
+    WpsTestbed testbed;
+    testbed.startWpsPin();
+    EXPECT_EQ(0, std::ranges::count(testbed.startWpsEnrollee("tv", "", 99, 6000).receivedMessages, 4));
+    EXPECT_TRUE(testbed.startWpsEnrollee("printer", WpsTestbed::PIN).finished);
+}
+
+// A neighbour would like to change the network, and guesses its PIN, on the air or on the wire. Or somebody who knows
+// it reads the settings, and says no more.
+TEST(WpsEnrollee, FailedRegistrarDoesNotEndWindow)
+{
+    for (const char *status : {"2", "1"})
+        for (const std::string pin : {"", WpsTestbed::PIN})
+            for (const auto &[on_wire, guesses] :
+                 {std::pair{false, true}, {false, false}, {true, true}, {true, false}}) {
+                SCOPED_TRACE(pin + " " + status + (on_wire ? " wire" : " air") + (guesses ? " guess" : ""));
+                WpsTestbed testbed(WpsTestbed::home(std::string("WscConfMode=7\nWscConfStatus=") + status + "\n"));
+                pin.empty() ? testbed.startPushButton() : testbed.startWpsPin();
+                auto setup =
+                    std::make_unique<air::WpsSupplicant>(guesses ? "99999999" : testbed.ownPin(), air::Credential{});
+                if (on_wire) {
+                    WpsDaemon daemon(testbed, "vn0");
+                    EXPECT_EQ(0, daemon.begin());
+                    daemon.serveRegistrar(setup->partner, 1);
+                } else {
+                    setup->partner.quirks.silent_from = guesses ? 99 : 8;
+                    testbed.startWpsPeer("laptop", std::move(setup), guesses ? 2000 : 20'000);
+                }
+                EXPECT_TRUE(!guesses || testbed.wsc.WscStatus == WSC_STATUS_TRIGGERED);
+                EXPECT_TRUE(testbed.startWpsEnrollee("guest", pin).finished);
+            }
+}
+
+// The guest's message 3 is lost once, so its exchange is still going on when the television leaves.
+TEST(WpsEnrollee, ExchangeContinuesWhenAnotherStationLeaves)
+{
+    WpsTestbed testbed;
+    ASSERT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    testbed.startPushButton();
+    testbed.loseFrameOnce(hex("10 22 00 01 07"));
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+    EXPECT_FALSE(guest.finished);
+    testbed.station("tv").leave();
+    testbed.wait(10'000);
+    EXPECT_TRUE(guest.finished);
+}
+
+// Whoever pushes the button opens the door for two minutes, whatever a registrar on the network says meanwhile.
+TEST(WpsEnrollee, RegistrarDoesNotExtendPbcWindow)
+{
+    for (const char *said : {"10 41 00 01 01 10 12 00 02 00 00", "10 41 00 01 00"}) {
+        WpsTestbed testbed;
+        testbed.startPushButton();
+        testbed.wait(100'000);
+        EXPECT_EQ(0, WpsDaemon(testbed, "vn0").set(WpsDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + hex(said)));
+        testbed.wait(100'000);
+        EXPECT_FALSE(air::setUp(testbed.station("neighbour"), "ci")) << said;
+    }
+}
+
+// "WPAPSK" acts when the network starts anew.
+TEST(WpsEnrollee, ChangedPassphraseIsHandedOutAfterRestart)
+{
+    WpsTestbed testbed;
+    testbed.run({"WPAPSK=a new passphrase"});
+    for (const char *key : {"open sesame", "a new passphrase"}) {
+        testbed.startPushButton();
+        const auto learned = air::setUp(testbed.station("guest"), "ci");
+        EXPECT_EQ(key, learned ? learned->key : "none");
+        testbed.run({"SSID=ci"});
+    }
+}
+
+// A printer has its PIN on a label. It was set up with it, somebody else's run by button failed, and now it comes anew.
+TEST(WpsEnrollee, SamePinIsAcceptedAgain)
+{
+    WpsTestbed testbed;
+    testbed.startWpsPin();
+    EXPECT_TRUE(testbed.startWpsEnrollee("printer", WpsTestbed::PIN, 99, 3000).finished);
+    testbed.startPushButton();
+    testbed.startWpsEnrollee("tv", "11111112", 99, 5000);
+    testbed.startWpsPin();
+}
+
+// "set_wsc_oob" makes the network as it came out of its box: there to be set up.
+TEST(WpsEnrollee, PushButtonWorksAfterFactoryReset)
+{
+    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=2\nWscOobPassphrase=FreshFromTheBox\n"));
+    u8 *user = testbed.kernel.userMap(4096, 4096, 4096);
+    iwreq request = {};
+    request.u.data = {.pointer = user, .length = 1, .flags = 0};
+    EXPECT_EQ(0, testbed.kernel.ioctl("vn0", 0x8BF9, request));
+    testbed.kernel.userUnmap(user);
+    testbed.wait(2000);
+    testbed.startPushButton();
+    EXPECT_TRUE(air::setUp(testbed.station("guest"), testbed.pAd->ApCfg.MBSSID[0].Ssid));
+}
+
+// --- stations that say two things at once ----------------------------------------------------------------------------
+// Who is not on the access list may come to be set up, but for nothing else.
+TEST(WpsEnrollee, AccessListAdmitsUnlistedStationForWpsOnly)
+{
+    WpsTestbed testbed(
+        "SSID=ci\nWscConfMode=7\nWscConfStatus=2\nAccessPolicy0=1\nAccessControlList0=02:11:11:11:11:11\n");
+    Station &stranger = testbed.station("stranger");
+    EXPECT_FALSE(stranger.join("ci"));
+    stranger.behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    stranger.join("ci");
+    stranger.sendMessage(testbed.stack("vn0").address(), "let me in");
+    testbed.stack("vn0").send(stranger.address(), "hello");
+    EXPECT_EQ(Texts{}, testbed.stack("vn0").receivedMessages());
+    EXPECT_EQ(Texts{}, stranger.receivedMessages());
+    stranger.leave();
+    stranger.behaviour.more_elements = {};
+    testbed.startWpsPin();
+    EXPECT_TRUE(testbed.startWpsEnrollee("stranger", WpsTestbed::PIN).learned);
+    stranger.supplicant = nullptr;
+    EXPECT_TRUE(stranger.join("ci"));
+    stranger.sendMessage(testbed.stack("vn0").address(), "hello");
+    EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages()) << "now he is on the list";
+}
+
+// A station brings the element of its passphrase, and one that says what else it can do.
+TEST(WpsEnrollee, StationWithWpsElementAndKeyGetsHandshake)
+{
+    WpsTestbed testbed;
+    testbed.station("tv").behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    testbed.station("phone").behaviour.more_elements =
+        hex("30 14 01 00 00 0F AC 04 01 00 00 0F AC 04 01 00 00 0F AC 02 00 00");
+    testbed.startPushButton();
+    EXPECT_TRUE(testbed.startWpsEnrollee("phone", "").learned) << "and one that comes for a setup still gets that";
+}
+
+// Printers always say that they know protected setup. Alone in an open network one would get no address by DHCP.
+TEST(WpsEnrollee, GroupFramesReachStationInOpenNetwork)
+{
+    WpsTestbed testbed("SSID=ci\nWscConfMode=7\nWscConfStatus=2\n");
+    Station &printer = testbed.station("printer");
+    printer.behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    ASSERT_TRUE(printer.join("ci"));
+    testbed.stack("vn0").send(air::BROADCAST_ADDRESS, "who is there?");
+    EXPECT_EQ(Texts{"who is there?"}, printer.receivedMessages());
+}
+
+// Older setups know WEP. Whoever says that he comes for one gets its messages, and nothing else without the key.
+TEST(WpsEnrollee, WepNetworkSendsNoUnencryptedData)
+{
+    WpsTestbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n"
+                       "WscConfMode=7\nWscConfStatus=2\nWscV2Support=0\n");
+    testbed.startPushButton();
+    EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished);
+    Station &thief = testbed.station("thief");
+    thief.behaviour.more_elements = WPS_REQUEST_ELEMENT;
+    ASSERT_TRUE(thief.join("ci"));
+    Stack lan = testbed.stack("vn0");
+    thief.sendMessage(lan.address(), "let me in");
+    lan.send(thief.address(), "secret");
+    EXPECT_EQ(Texts{}, lan.receivedMessages());
+    EXPECT_EQ(Texts{}, thief.receivedMessages());
+
+    Station &printer = testbed.station("printer"); // says so always
+    printer.behaviour = {.more_elements = WPS_REQUEST_ELEMENT, .wep_key = {'a', 'b', 'c', 'd', 'e'}};
+    ASSERT_TRUE(printer.join("ci"));
+    lan.send(printer.address(), "a page");
+    EXPECT_EQ(Texts{"a page"}, printer.receivedMessages());
+    testbed.air.watcher.violations.clear(); // of WEP: each receiver's packets are counted from the start
+}
+
+// --- registrars ------------------------------------------------------------------------------------------------------
+// A button is for guests. A registrar may read and change everything, and proves the access point's own PIN.
+TEST(WpsRegistrar, PushButtonDoesNotReplacePin)
+{
+    WpsTestbed testbed;
+    for (const char *zeros : {"00000000", "0000"}) // are its password
+        EXPECT_NE(0, testbed.set("vn0", std::string("WscVendorPinCode=") + zeros));
+    testbed.startPushButton();
+    EXPECT_FALSE(testbed.startWpsRegistrar("", {.ssid = "mine", .key = "and mine alone"}).learned);
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+}
+
+// Message 1 says what is to be proved, whether a button is pushed or a guest by button was here before.
+TEST(WpsRegistrar, M1RequestsPinDespitePushButton)
+{
+    for (const bool is_pushed : {true, false}) {
+        SCOPED_TRACE(is_pushed);
+        WpsTestbed testbed;
+        if (is_pushed)
+            testbed.startPushButton();
+        else
+            testbed.startWpsEnrollee("tv", "", 99, 60'000);
+        u32 asks_for_pin = 0;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            asks_for_pin += WpsTestbed::contains(frame.bytes, hex("10 22 00 01 04")) &&
+                            WpsTestbed::contains(frame.bytes, hex("10 12 00 02 00 00"));
+        };
+        EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .key = "a new passphrase"}).learned);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(1u, asks_for_pin);
+    }
+}
+
+// In the manner of version 1 a network that has settings keeps them. It takes no name without a key to join with.
+TEST(WpsRegistrar, UnacceptableSettingsAreRefused)
+{
+    const struct {
+        const char *setup, *name, *key;
+    } cases[] = {{"0", "new", "a new passphrase"}, {"1", "new", "2short"}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.name + std::string(c.key));
+        WpsTestbed testbed(WpsTestbed::home(std::string("WscConfMode=7\nWscConfStatus=2\nWscV2Support=") + c.setup));
+        EXPECT_FALSE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = c.name, .key = c.key}).finished);
+        testbed.wait(5000);
+        EXPECT_TRUE(testbed.joins("tv", "ci", "open sesame"));
+    }
+}
+
+TEST(WpsRegistrar, MayOpenTheNetwork)
+{
+    constexpr u16 open = 1, none = 1;
+    WpsTestbed testbed;
+    EXPECT_TRUE(testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .authentication = open, .encryption = none})
+                    .finished);
+    testbed.wait(3000);
+    Station &tv = testbed.station("tv");
+    EXPECT_TRUE(tv.join("new"));
+    tv.sendMessage(testbed.stack("vn0").address(), "hello");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"hello"}, testbed.stack("vn0").receivedMessages());
+}
+
+// A new network has nothing to lose yet: there a button is enough, also for a registrar on the wire.
+TEST(WpsRegistrar, ExternalOneConfiguresNewNetworkByPushButton)
+{
+    for (const bool is_pushed : {true, false}) {
+        SCOPED_TRACE(is_pushed);
+        WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, "",
+                       {.ssid = "new", .key = "a new passphrase"});
+        testbed.startPushButton();
+        if (!is_pushed)
+            testbed.run({"WscStop"});
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serveRegistrar(laptop, 1);
+        EXPECT_EQ(is_pushed, laptop.learned.has_value());
+    }
+}
+
+// He looks at the settings, breaks off, and comes back to change them. Later a television asks in vain, and he looks
+// again.
+TEST(WpsRegistrar, ExternalOneMayReturnAfterAbort)
+{
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    constexpr u8 never = 0xFF;
+    const struct {
+        const char *what;
+        bool after_tv;
+        u8 silent_from;
+    } visits[] = {
+        {"looks", false, never}, {"breaks off", false, 6}, {"comes back", false, never}, {"looks again", true, never}};
+    for (const auto &visit : visits) {
+        if (visit.after_tv)
+            testbed.startWpsEnrollee("tv", WpsTestbed::PIN, 99, 20'000);
+        daemon.receivedMessages();
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+        laptop.quirks.silent_from = visit.silent_from;
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serveRegistrar(laptop, 1);
+        EXPECT_EQ(visit.silent_from == never, laptop.learned.has_value()) << visit.what;
+    }
+}
+
+// The network has its settings from the box, and nobody has confirmed them yet.
+TEST(WpsRegistrar, ExternalOneAdmitsStationToUnconfiguredNetwork)
+{
+    WpsTestbed testbed(WpsTestbed::home("WscConfMode=7\nWscConfStatus=1\n"));
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN,
+                   {.ssid = "ci", .key = "open sesame"});
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    daemon.serveRegistrar(laptop);
+    EXPECT_TRUE(guest.finished);
+}

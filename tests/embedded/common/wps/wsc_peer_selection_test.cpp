@@ -1,0 +1,401 @@
+// Whose turn it is to be set up, and how a turn ends: by any end, whoever comes next is served.
+#include "tests/fixtures/wps_daemon.h"
+#include "tests/fixtures/wps_testbed.h"
+
+using air::WpsPeer;
+
+// What a registrar on the network says: it is ready for a PIN, for this device alone, or no longer.
+static const Bytes READY = hex("10 4A 00 01 10 10 41 00 01 01 10 12 00 02 00 00 10 53 00 02 00 08"),
+                   READY_FOR_ONE = READY + hex("10 49 00 0E 00 37 2A 00 01 20 01 06 02 DD 00 00 00 09"),
+                   NOT_READY = hex("10 41 00 01 00");
+
+static WpsPeer registrar() // on the network
+{
+    return {WpsPeer::Role::Registrar, WpsPeer::Place::Station, WpsTestbed::PIN, {.ssid = "ci", .key = "open sesame"}};
+}
+
+// --- who begins ------------------------------------------------------------------------------------------------------
+// A television that is connected asks from time to time.
+TEST(WpsPeerSelection, ProbingStationDoesNotBlockEnrollee)
+{
+    WpsTestbed testbed;
+    Station &tv = testbed.station("tv");
+    tv.tuneTo(testbed.qchip.state.bands[0].control_channel);
+    const air::Address bssid = testbed.stack("vn0").address();
+    const Bytes probe = air::header(air::PROBE_REQUEST, 0, {bssid, tv.address(), bssid}) +
+                        hex("00 02 63 69 01 04 82 84 8B 96 DD 14 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01"
+                            "10 12 00 02 00 00");
+    tv.raw(probe);
+    testbed.wait(1000);
+    testbed.startWpsPin();
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 0);
+    for (u32 i = 0; i < 5; i++) {
+        tv.raw(probe);
+        testbed.wait(2000);
+    }
+    EXPECT_TRUE(guest.finished);
+}
+
+// A registrar on the network waits for one device, and repeats that, but the device never comes.
+TEST(WpsPeerSelection, AbsentAuthorizedStationBlocksOthersBriefly)
+{
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop = registrar();
+    for (u32 i = 0; i < 2; i++) {
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(5000);
+    }
+    EXPECT_TRUE(testbed.startWpsEnrollee("early", WpsTestbed::PIN, 99, 1000).receivedMessages.empty())
+        << "it is the other one's turn";
+    testbed.station("early").deauthenticate();
+    testbed.wait(21'000);
+    daemon.receivedMessages();
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, 99, 1000);
+    daemon.serveRegistrar(laptop);
+    EXPECT_TRUE(guest.finished);
+}
+
+// A television asks again and again, and is at it when the registrar names its device: that one comes next. So it does
+// after a stranger who played registrar and fell silent.
+TEST(WpsPeerSelection, AuthorizedStationIsServedBeforeOthers)
+{
+    for (const bool had_stranger : {false, true}) {
+        SCOPED_TRACE(had_stranger);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop = registrar();
+        if (had_stranger) {
+            auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+            stranger->partner.quirks.silent_from = 4;
+            testbed.startWpsPeer("stranger", std::move(stranger));
+            testbed.station("stranger").deauthenticate();
+            testbed.wait(20'000);
+        }
+        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(21'000);
+        testbed.startWpsEnrollee("tv", "22222220", 99, 1000);
+        Station phone{testbed.air, "phone", {0x02, 0xDD, 0x00, 0x00, 0x00, 0x09}};
+        auto setup = std::make_unique<air::WpsSupplicant>(WpsTestbed::PIN);
+        const WpsPeer &guest = setup->partner;
+        phone.supplicant = std::move(setup);
+        daemon.receivedMessages();
+        phone.startJoin("ci");
+        testbed.wait(1000);
+        daemon.serveRegistrar(laptop);
+        EXPECT_TRUE(guest.finished);
+    }
+}
+
+// The same registrar names its device while a button is pushed, before its guest comes, or while he is being served and
+// his message 3 gets lost once.
+TEST(WpsPeerSelection, SelectedRegistrarDoesNotInterruptPbcExchange)
+{
+    for (const bool has_begun : {false, true}) {
+        SCOPED_TRACE(has_begun);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
+        if (!has_begun)
+            daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE);
+        testbed.loseFrameOnce(hex("10 22 00 01 07"));
+        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+        EXPECT_FALSE(guest.finished);
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY_FOR_ONE));
+        testbed.wait(10'000);
+        EXPECT_TRUE(guest.finished);
+    }
+}
+
+// Programs on the network ask who the access point is, or answer somebody who has gone, while a guest is being served.
+// His message 5 gets lost once.
+TEST(WpsPeerSelection, UnrelatedDaemonMessagesDoNotDisturbExchange)
+{
+    const Bytes nonces = hex("10 1A 00 10") + Bytes(16, 0x77) + hex("10 39 00 10") + Bytes(16, 0x78);
+    for (const u8 message : {0, 5, 8, 14}) { // 0: who are you?
+        SCOPED_TRACE(u32(message));
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        testbed.startPushButton();
+        daemon.begin();
+        testbed.wait(100);
+        EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus) << "it still waits for its guest";
+        testbed.loseFrameOnce(hex("10 22 00 01 09"));
+        const WpsPeer &guest = testbed.startWpsEnrollee("guest", "");
+        EXPECT_FALSE(guest.finished);
+        EXPECT_EQ(0, message ? daemon.sendMessage(hex("10 4A 00 01 10 10 22 00 01") + Bytes{message} + nonces)
+                             : daemon.begin());
+        testbed.wait(5000);
+        EXPECT_TRUE(guest.finished);
+    }
+}
+
+// A registrar there begins, and says no more. Whoever reads the status would push the button again, or end the run.
+TEST(WpsPeerSelection, SilentExternalRegistrarLeavesWindowOpen)
+{
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+    laptop.quirks.silent_from = 4;
+    testbed.startPushButton();
+    EXPECT_EQ(0, daemon.begin());
+    daemon.serveRegistrar(laptop, 1);
+    testbed.wait(20'000);
+    EXPECT_EQ(WSC_STATUS_TRIGGERED, testbed.wsc.WscStatus);
+    EXPECT_TRUE(testbed.startWpsEnrollee("guest", "").finished);
+}
+
+// Nor does a guest, or somebody who would set the network up himself, disturb the registrar on the network that has
+// begun. He is sent away, and comes again.
+TEST(WpsPeerSelection, StationDoesNotInterruptExternalRegistrar)
+{
+    for (const bool is_guest : {true, false}) {
+        SCOPED_TRACE(is_guest);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop(WpsPeer::Role::Registrar, WpsPeer::Place::Station, testbed.ownPin());
+        laptop.quirks.silent_from = 4;
+        EXPECT_EQ(0, daemon.begin());
+        daemon.serveRegistrar(laptop, 1);
+        if (is_guest)
+            testbed.startWpsEnrollee("laptop", "", 99, 7000);
+        else
+            testbed.startWpsRegistrar("99999999", {.ssid = "mine"}, 7000);
+        EXPECT_EQ(WSC_STATE_SENT_M3, testbed.wsc.WscState);
+        EXPECT_EQ(Station::State::Away, testbed.station("laptop").state());
+    }
+}
+
+// A phone asked for a registrar and has gone. Who comes next has time enough to lose message 1.
+TEST(WpsPeerSelection, NextPeerGetsFullMessageTimeout)
+{
+    WpsTestbed testbed;
+    testbed.startWpsEnrollee("phone", WpsTestbed::PIN, 99, 1000);
+    testbed.station("phone").deauthenticate();
+    testbed.wait(12'000);
+    testbed.loseFrameOnce(hex("10 22 00 01 04"));
+    EXPECT_TRUE(
+        testbed.startWpsRegistrar(testbed.ownPin(), {.ssid = "new", .key = "a new passphrase"}, 10'000).finished);
+}
+
+// --- how it ends -----------------------------------------------------------------------------------------------------
+// Whatever ends an exchange, after whichever message: the guest knows it, and the next one is served. A PIN that was
+// told to somebody who never proved it opens nothing any more, and a new network has the key that its guest took along.
+struct End {
+    const char *name;
+    void (*happens)(WpsTestbed &, Station &guest);
+    u32 begins_at = 0; // ms after the PIN was typed
+};
+static void PrintTo(const End &end, std::ostream *out) { *out << end.name; }
+
+struct WpsExchangeEnd : testing::TestWithParam<End> {};
+
+static void refuse(WpsTestbed &, Station &guest) // "locked", with nonces of zeros
+{
+    const Bytes zeros(16), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 03 00 10 4A 00 01 10"
+                                        "10 22 00 01 0E 10 1A 00 10") +
+                                    zeros + hex("10 39 00 10") + zeros + hex("10 09 00 02 00 0F");
+    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+}
+
+static void send_unrelated_done(WpsTestbed &testbed, Station &guest) // "done", with nonces of nobody
+{
+    const Bytes nonce(16, 0x77), packet = hex("01 00 00 40 02 05 00 40 FE 00 37 2A 00 00 00 01 05 00 10 4A 00 01 10"
+                                              "10 22 00 01 0F 10 1A 00 10") +
+                                          nonce + hex("10 39 00 10") + nonce;
+    guest.send(air::ethernet(guest.accessPoint(), guest.address(), air::EAPOL, packet));
+    testbed.wait(20'000);
+}
+
+static const End ends[] = {
+    {"Silence", [](WpsTestbed &testbed, Station &) { testbed.wait(20'000); }},
+    {"SilenceBehindAnothersEnd", send_unrelated_done},
+    {"Farewell", [](WpsTestbed &, Station &guest) { guest.deauthenticate(); }},
+    {"NewAssociation",
+     [](WpsTestbed &, Station &guest) {
+         guest.supplicant = nullptr;
+         guest.join("ci");
+         guest.leave();
+     }},
+    {"Refusal", refuse},
+    {"Stop", [](WpsTestbed &testbed, Station &) { testbed.run({"WscStop"}); }},
+    {"Off",
+     [](WpsTestbed &testbed, Station &) {
+         testbed.run({"WscConfMode=0", "WscConfMode=7"});
+     }},
+    {"Hidden",
+     [](WpsTestbed &testbed, Station &) {
+         testbed.run({"HideSSID=1"});
+         testbed.wait(1000);
+         testbed.run({"HideSSID=0"});
+     }},
+    {"NewRun", [](WpsTestbed &testbed, Station &) { testbed.startPushButton(); }},
+    {"TwoMinutes", [](WpsTestbed &testbed, Station &) { testbed.wait(3000); }, 117'000},
+    {"RestartOfTheBand", [](WpsTestbed &testbed, Station &) { testbed.run({"SSID=other"}, "vn1"); }},
+    {"Closed",
+     [](WpsTestbed &testbed, Station &) {
+         testbed.close("vn0");
+         EXPECT_EQ(0, testbed.open("vn0"));
+     }},
+    {"CardOff",
+     [](WpsTestbed &testbed, Station &) {
+         testbed.close("vn1"), testbed.close("vn0");
+         EXPECT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+     }},
+};
+
+TEST_P(WpsExchangeEnd, LetsNextStationIn)
+{
+    for (const u8 last : {4, 6, 8}) {
+        SCOPED_TRACE("after message " + std::to_string(last));
+        WpsTestbed testbed(
+            "BssidNum=2\nSSID=ci;other\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\nWPAPSK1=from the box\n"
+            "WPAPSK2=other key\nWscConfMode=7;0\nWscConfStatus=1;2\n",
+            {"vn0", "vn1"});
+        testbed.startWpsPin();
+        testbed.wait(GetParam().begins_at);
+        const u8 done = 11, silent_from = last == 8 ? done : u8(last + 1);
+        const WpsPeer &partner = testbed.startWpsEnrollee("guest", WpsTestbed::PIN, silent_from, 1000);
+        const auto learned = partner.learned;
+        EXPECT_EQ(last, partner.receivedMessages.back());
+        Station &guest = testbed.station("guest");
+        GetParam().happens(testbed, guest);
+        testbed.wait(2000);
+        EXPECT_EQ(Station::State::Away, guest.state());
+
+        testbed.wait(5000);
+        const bool is_pushed = testbed.wsc.bWscTrigger && testbed.wsc.WscMode == WSC_PBC_MODE;
+        if (last == 6 && !is_pushed) {
+            EXPECT_FALSE(testbed.startWpsEnrollee("guest", WpsTestbed::PIN).learned);
+            guest.deauthenticate();
+        }
+        const bool took_it = last == 8 && GetParam().happens != refuse;
+        EXPECT_FALSE(took_it && testbed.wsc.WscStatus == WSC_STATUS_SENT_M8) << "it is over";
+        if (!is_pushed)
+            testbed.startPushButton();
+        const auto next = air::setUp(testbed.station("tv"), "ci");
+        ASSERT_TRUE(next);
+        EXPECT_EQ(took_it, learned && learned->key == next->key);
+    }
+}
+INSTANTIATE_TEST_SUITE_P(By, WpsExchangeEnd, testing::ValuesIn(ends), [](const auto &info) { return info.param.name; });
+
+// A phone shows its PIN and begins before its owner has typed it: it is told to begin anew.
+TEST(WpsPeerSelection, StationRestartsOnceItsPinIsTyped)
+{
+    WpsTestbed testbed;
+    testbed.startWpsEnrollee("phone", WpsTestbed::PIN);
+    testbed.startWpsPin();
+    testbed.wait(2000);
+    EXPECT_EQ(Station::State::Away, testbed.station("phone").state());
+    EXPECT_TRUE(testbed.startWpsEnrollee("phone", WpsTestbed::PIN).finished);
+}
+
+// The daemon's registrar has taken a station over, which then falls silent.
+TEST(WpsPeerSelection, SilentStationDoesNotBlockExternalRegistrar)
+{
+    WpsTestbed testbed;
+    bool falls_silent = true;
+    testbed.air.fate = [&](const air::Frame &frame) {
+        const bool is_message_5 = WpsTestbed::contains(frame.bytes, hex("10 22 00 01 09"));
+        return falls_silent && is_message_5 ? air::Fate::IsLost : air::Fate::Arrives;
+    };
+    for (const char *name : {"phone", "tv"}) {
+        WpsDaemon daemon(testbed, "vn0");
+        WpsPeer laptop = registrar();
+        daemon.receivedMessages();
+        const WpsPeer &guest = testbed.startWpsEnrollee(name, WpsTestbed::PIN, 99, 1000);
+        daemon.serveRegistrar(laptop);
+        testbed.wait(60'000);
+        EXPECT_EQ(!std::exchange(falls_silent, false), guest.finished);
+    }
+}
+
+// --- what the beacon says meanwhile ----------------------------------------------------------------------------------
+// Devices look for the network that says it is ready, by a button of its own or for a registrar's PIN.
+TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
+{
+    enum { FALLS_SILENT, IS_LOCKED, GIVES_UP, IS_READY_TOO };
+    for (const auto &[is_button, deed] : std::vector<std::pair<bool, int>>{{true, FALLS_SILENT},
+                                                                           {true, IS_LOCKED},
+                                                                           {true, GIVES_UP},
+                                                                           {true, IS_READY_TOO},
+                                                                           {false, FALLS_SILENT},
+                                                                           {false, IS_LOCKED}}) {
+        SCOPED_TRACE(std::to_string(is_button) + " " + std::to_string(deed));
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        if (is_button)
+            testbed.startPushButton();
+        else
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, READY));
+        if (deed == FALLS_SILENT)
+            testbed.startWpsEnrollee("stranger", "", 1, 20'000);
+        else if (deed == IS_LOCKED)
+            testbed.run({"WscSetupLock=1"});
+        else
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, deed == GIVES_UP ? NOT_READY : READY));
+        Station &ear = testbed.station("ear");
+        ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
+        testbed.wait(250);
+        EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes,
+                                         hex("10 41 00 01 01 10 12 00 02 00") + Bytes{u8(is_button ? 4 : 0)}));
+    }
+}
+
+// The daemon's registrar waits for a guest by button. Somebody else who plays registrar and falls silent changes
+// nothing: a stranger who comes later, is at it or has gone, or one on the network.
+TEST(WpsPeerSelection, BeaconAnnouncesDaemonsRegistrarDespiteOthers)
+{
+    enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
+    for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {
+        SCOPED_TRACE(when);
+        WpsTestbed testbed;
+        WpsDaemon daemon(testbed, "vn0");
+        const Bytes by_button = hex("10 41 00 01 01 10 12 00 02 00 04");
+        const auto select = [&] {
+            EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, hex("10 4A 00 01 10") + by_button));
+        };
+        if (when == BEFORE_HIM)
+            select();
+        auto stranger = std::make_unique<air::WpsSupplicant>("99999999", air::Credential{.ssid = "mine"});
+        stranger->partner.quirks.silent_from = 4;
+        if (when == BESIDE_ANOTHER) {
+            EXPECT_EQ(0, daemon.begin());
+            daemon.serveRegistrar(stranger->partner, 1);
+        } else {
+            testbed.startWpsPeer("stranger", std::move(stranger));
+        }
+        if (when == AFTER_HIM) {
+            testbed.station("stranger").deauthenticate();
+            testbed.wait(20'000);
+        }
+        if (when != BEFORE_HIM)
+            select();
+        if (when == MEANWHILE || when == BESIDE_ANOTHER)
+            testbed.wait(20'000);
+        Station &ear = testbed.station("ear");
+        ear.tuneTo(testbed.qchip.state.bands[0].control_channel);
+        testbed.wait(250);
+        EXPECT_TRUE(WpsTestbed::contains(ear.beacons[testbed.stack("vn0").address()].bytes, by_button));
+        EXPECT_EQ(0, daemon.set(WpsDaemon::SELECTED_REGISTRAR, NOT_READY));
+        testbed.wait(121'000);
+        EXPECT_FALSE(announcesRegistrar(testbed.wsc)) << "the stranger's run is over, too";
+    }
+}
+
+// The daemon's registrar let somebody in by button. The next push is for the next one.
+TEST(WpsPeerSelection, PushAfterExternalRegistrarServesNextStation)
+{
+    WpsTestbed testbed;
+    WpsDaemon daemon(testbed, "vn0");
+    WpsPeer laptop = registrar();
+    laptop.pin = "";
+    const WpsPeer &guest = testbed.startWpsEnrollee("guest", "", 99, 1000);
+    daemon.serveRegistrar(laptop);
+    EXPECT_TRUE(guest.finished);
+    EXPECT_EQ(WSC_STATUS_CONFIGURED, testbed.wsc.WscStatus);
+    testbed.startPushButton();
+    EXPECT_TRUE(testbed.startWpsEnrollee("next", "").finished);
+}

@@ -1,0 +1,567 @@
+// Who gets in, who stays, and who may speak for others.
+#include "ql_wifi/mcu/fw_ids.h"
+#include "tests/fixtures/bytes.h"
+#include "tests/fixtures/testbed.h"
+
+#include "platform/air/handshake.h"
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+#include <linux/wireless.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+using air::Address;
+using air::Passphrase;
+
+const Bytes kMasterKey(32, 0x5A);
+
+// What the 802.1X daemon of a network says.
+struct Dot1xDaemon {
+    Testbed &testbed;
+    const char *device;
+
+    void sendRequest(const Station &who) { sendMessage(who, "01000005 0107000501"); } // who it is
+    void refuse(const Station &who) { sendMessage(who, "01000004 04070004"); }
+    void sendNonEapolFrame(const Station &who) // by a frame that is none of a log-in
+    {
+        request(0x8542, air::ethernet(who.address(), testbed.stack(device).address(), "go"));
+    }
+    void setIdleTimeout(const Station &of, u8 seconds)
+    {
+        Bytes record(of.address().begin(), of.address().end());
+        request(0x8545, record + Bytes{seconds, 0, 0, 0});
+    }
+    void succeed(const Station &who) { sendMessage(who, "01000004 03070004"); }
+    void sendMessage(const Station &to, const Bytes &eapol, std::size_t declares = 0)
+    {
+        Bytes frame = air::ethernet(to.address(), testbed.stack(device).address(), air::EAPOL, eapol);
+        frame.resize(std::max(declares, frame.size()), 'x');
+        request(0x8542, frame);
+    }
+    void giveKey(const Station &to, const Bytes &key, u8 index = 0)
+    {
+        Bytes record(4);
+        air::add(record, to.address());
+        record.resize(16);
+        record[12] = index;
+        request(0x8543, record + Bytes{u8(key.size()), 0, 0, 0} + key);
+    }
+    bool authenticate(Station &who, const char *ssid)
+    {
+        who.supplicant = std::make_unique<Passphrase>(kMasterKey);
+        who.startJoin(ssid);
+        testbed.wait(500);
+        sendRequest(who);
+        testbed.wait(20);
+        giveKey(who, kMasterKey);
+        succeed(who);
+        testbed.wait(500);
+        return who.joined();
+    }
+
+  private:
+    void sendMessage(const Station &to, const char *eapol) { sendMessage(to, hex(eapol)); }
+    void request(u16 code, const Bytes &payload)
+    {
+        u8 *user = testbed.kernel.userMap(payload.size(), payload.size(), payload.size());
+        std::copy(payload.begin(), payload.end(), user);
+        iwreq req = {};
+        req.u.data = {.pointer = user, .length = u16(payload.size()), .flags = code};
+        EXPECT_EQ(0, testbed.kernel.ioctl(device, 0x8BE1, req));
+        testbed.kernel.userUnmap(user);
+    }
+};
+
+struct Dot1xKeySupplicant final : air::Supplicant { // without a handshake
+    bool in = false;
+    Bytes told; // the last EAPOL packet
+    bool finished() const override { return in; }
+    void eapol(Station &, std::span<const u8> ethernet) override { told.assign(ethernet.begin() + 14, ethernet.end()); }
+};
+
+// With one station, that its daemon has logged in.
+struct Dot1xTestbed : Testbed {
+    Station &phone = station("phone");
+    Stack lan = stack("vn0");
+    Dot1xDaemon daemon{*this, "vn0"};
+
+    explicit Dot1xTestbed(const std::string &more = "") : Testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" + more)
+    {
+        EXPECT_EQ(0, open("vn0"));
+        EXPECT_TRUE(daemon.authenticate(phone, "ci"));
+    }
+    void sendRequest()
+    {
+        daemon.sendRequest(phone);
+        wait(20);
+    }
+    void completeAuthentication()
+    {
+        daemon.giveKey(phone, kMasterKey);
+        daemon.succeed(phone);
+        wait(500);
+    }
+    bool rejoins(const char *ssid = "ci") // and says that it has logged in before
+    {
+        auto supplicant = std::make_unique<Passphrase>(kMasterKey);
+        const Bytes remembered = air::derivePmkid(kMasterKey, lan.address(), phone.address(), false);
+        supplicant->quirks.element = supplicant->quirks.element_later = air::buildSecurityElement(
+            {.group = air::Cipher::Ccmp, .ciphers = {u8(air::Cipher::Ccmp)}, .akms = {1}}, true, remembered);
+        phone.supplicant = std::move(supplicant);
+        return phone.join(ssid, 3000);
+    }
+    Texts hears(const Address &to)
+    {
+        phone.receivedMessages();
+        lan.send(to, "hello");
+        return phone.receivedMessages();
+    }
+};
+
+} // namespace
+
+TEST(Dot1x, ForgedEapolOfSecuredStationDoesNotReachDaemon)
+{
+    Dot1xTestbed testbed;
+    Station &villain = testbed.station("villain");
+    villain.tuneTo(testbed.phone.channel());
+    u8 number = 0;
+    const auto arrives = [&](const char *eapol) {
+        testbed.lan.received();
+        const Bytes header =
+            air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()},
+                        u16(++number << 8 | 0x10));
+        villain.raw(header + hex("AAAA03000000888E") + hex(eapol));
+        testbed.wait(3);
+        return testbed.lan.received().size();
+    };
+    EXPECT_EQ(0u, arrives("01020000 00000000"));
+    testbed.sendRequest();
+    EXPECT_EQ(0u, arrives("01020000 00000000"));
+    EXPECT_EQ(0u, arrives("01000006 020700060178"));
+}
+
+// Its request says that it could be set up by button, too. Where stations log in, that is none of the button's
+// business.
+TEST(Dot1x, StationWithWpsElementAuthenticatesAndReturns)
+{
+    Dot1xTestbed testbed("WscConfMode=7\n");
+    Station &printer = testbed.station("printer");
+    printer.behaviour.more_elements = hex("DD 0E 00 50 F2 04 10 4A 00 01 10 10 3A 00 01 01");
+    EXPECT_TRUE(testbed.daemon.authenticate(printer, "ci"));
+    printer.leave();
+    EXPECT_TRUE(printer.join("ci")) << "both sides remember the key";
+}
+
+// Else anybody could take the address of the printer next door.
+TEST(StationAccess, BridgeLearnsAddressOnlyAfterHandshake)
+{
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const Address printer{0x00, 0x0C, 1, 2, 3, 4};
+    Station villain{testbed.air, "villain", printer};
+    villain.supplicant = std::make_unique<Passphrase>("no idea");
+    villain.startJoin("ci");
+    testbed.wait(1000);
+    for (const Bytes &frame : testbed.stack("vn0").received())
+        EXPECT_FALSE(std::equal(printer.begin(), printer.end(), &frame[6]));
+}
+
+// The server is asked again, and the guest, who has a key, neither answers nor hears a word any more.
+TEST(Dot1x, StationLearnsOfForgedAssociationInItsName)
+{
+    Dot1xTestbed testbed;
+    Bytes request;
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+    };
+    ASSERT_TRUE(testbed.daemon.authenticate(testbed.phone, "ci"));
+    testbed.air.tap = nullptr;
+    Station &villain = testbed.station("villain");
+    villain.tuneTo(testbed.phone.channel());
+    villain.raw(request);
+    testbed.wait(500);
+    const Bytes header =
+        air::header(air::DATA, air::TO_DS, {testbed.lan.address(), testbed.phone.address(), testbed.lan.address()});
+    villain.raw(header + hex("AAAA03000000888E 01010000"));
+    testbed.wait(10);
+    testbed.phone.sendMessage(testbed.lan.address(), "hello?");
+    testbed.wait(50);
+    EXPECT_FALSE(testbed.phone.joined());
+}
+
+// Servers ask for one every hour or so.
+TEST(Dot1x, ReauthenticationKeepsStationConnected)
+{
+    for (const bool is_new : {false, true}) { // a phone that says more in its messages
+        Dot1xTestbed testbed;
+        static_cast<Passphrase &>(*testbed.phone.supplicant).quirks.secure_in_2 = is_new;
+        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+        testbed.sendRequest();
+        testbed.completeAuthentication();
+        testbed.wait(4000);
+        EXPECT_EQ(0, testbed.phone.deauth) << is_new;
+        EXPECT_TRUE(testbed.phone.joined());
+        EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+    }
+}
+
+// Somebody may have kept a part from before, to put it in front of what follows.
+TEST(Dot1x, FragmentsUnderTwoKeysAreNotJoined)
+{
+    Dot1xTestbed testbed;
+    const auto receiveFrame = [&](u8 flags, u8 part, const Bytes &body) {
+        const Bytes header =
+            air::header(air::DATA, flags, {testbed.phone.accessPoint(), testbed.phone.address(), testbed.lan.address()},
+                        u16(0x500 | part));
+        testbed.qchip.data->receive(1, header + body, {.key = &testbed.phone.pairwise});
+        testbed.wait(1);
+    };
+    testbed.lan.received();
+    for (const bool another_key : {false, true}) {
+        receiveFrame(air::TO_DS | air::MORE_FRAGMENTS | air::PROTECTED, 0, hex("AAAA03000000 88B5") + Bytes(100, 'a'));
+        if (another_key) {
+            testbed.sendRequest();
+            testbed.completeAuthentication();
+        }
+        receiveFrame(air::TO_DS | air::PROTECTED, 1, Bytes(100, 'b'));
+        EXPECT_EQ(another_key ? 0u : 1u, testbed.lan.receivedMessages().size());
+    }
+}
+
+// The server may be away for long.
+TEST(Dot1x, StationGetsNewGroupKeyDuringReauthentication)
+{
+    Dot1xTestbed testbed("RekeyMethod=TIME\nRekeyInterval=10\n");
+    testbed.sendRequest();
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
+    testbed.wait(14'000);
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(testbed.phone.address()));
+    EXPECT_EQ(Texts{"hello"}, testbed.hears(air::BROADCAST_ADDRESS));
+}
+
+TEST(StationAccess, MicFailureReportWithoutTkipIsIgnored)
+{
+    Testbed testbed("SSID1=ci\nSSID2=guests\nBssidNum=2\nWPAPSK1=open sesame\nWPAPSK2=for guests\n"
+                    "AuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n");
+    Station &phone = testbed.station("phone"), &guest = testbed.station("guest");
+    phone.supplicant = std::make_unique<Passphrase>("open sesame");
+    guest.supplicant = std::make_unique<Passphrase>("for guests");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    ASSERT_TRUE(phone.join("ci") && guest.join("guests"));
+    for (u32 i = 0; i < 2; i++) {
+        static_cast<Passphrase &>(*guest.supplicant).reportMicFailure(guest);
+        testbed.wait(20);
+    }
+    EXPECT_TRUE(phone.joined());
+    EXPECT_EQ(0, phone.deauth);
+}
+
+// The station returns during its farewell.
+TEST(StationAccess, StationRejoinsThoughFirmwareRefusedItsRemoval)
+{
+    for (const u64 seed : {4, 14, 24}) {
+        Testbed testbed("SSID=ci\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\nPMFMFPC=1\nChannel=36\n"
+                        "CountryRegionABand=7\n",
+                        {.seed = seed, .shuffle = true});
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.supplicant = std::make_unique<Passphrase>("open sesame");
+        phone.startJoin("ci");
+        testbed.kernel.runUntil([&] { return phone.state() == Station::State::Associating; }, 1'000'000);
+        testbed.kernel.run(39);
+        testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_WTBL_UPDATE, {.times = 1, .status = 1});
+        phone.leave();
+        phone.startJoin("ci");
+        testbed.wait(10'000);
+        testbed.qchip.firmware->refusals.clear();
+        EXPECT_TRUE(phone.joined() || phone.join("ci"));
+        testbed.stack("vn0").send(phone.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, phone.receivedMessages()) << "seed " << seed;
+    }
+}
+
+// The firmware is silent just when somebody else leaves.
+TEST(StationAccess, NoDataIsSentUnencryptedBeforeKeyIsInstalled)
+{
+    constexpr u8 any_data = 0x08;
+    constexpr const char *kWpa = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
+    const struct {
+        std::string profile;
+        bool wpa;
+        u8 with; // the kind of frame for the newcomer with which another guest leaves
+    } cases[] = {{kWpa, true, any_data},
+                 {"SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n", false,
+                  air::AUTHENTICATION}};
+    for (const auto &c : cases) {
+        Testbed testbed(c.profile);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+        for (Station *guest : {&phone, &laptop}) {
+            if (c.wpa)
+                guest->supplicant = std::make_unique<Passphrase>("open sesame");
+            else
+                guest->behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        }
+        ASSERT_TRUE(phone.join("ci"));
+        bool has_left = false;
+        u32 in_clear = 0;
+        testbed.air.tap = [&](const air::Frame &frame) {
+            if (frame.address(1) != laptop.address())
+                return;
+            in_clear += frame.carriesData() && !frame.key && air::getNet16(frame.body(), 6) != air::EAPOL;
+            if (frame.kind() == c.with && !std::exchange(has_left, true)) {
+                testbed.qchip.firmware->dropNthReply(1);
+                phone.deauthenticate();
+            }
+        };
+        laptop.startJoin("ci");
+        for (u32 i = 0; i < 5000; i++) {
+            testbed.kernel.send("vn0", air::ethernet(laptop.address(), testbed.stack("vn0").address(), "secret"));
+            testbed.wait(1);
+        }
+        testbed.air.tap = nullptr;
+        testbed.air.watcher.violations.clear(); // of the same
+        EXPECT_TRUE(has_left);
+        EXPECT_EQ(0u, in_clear) << c.profile;
+        EXPECT_TRUE(laptop.joined() || laptop.join("ci")) << c.profile; // it may have been sent away
+        laptop.receivedMessages();
+        testbed.stack("vn0").send(laptop.address(), "hello");
+        EXPECT_EQ(Texts{"hello"}, laptop.receivedMessages()) << c.profile;
+    }
+}
+
+// Phones say that they know protected setup also where there is none.
+TEST(StationAccess, StationWithWpsElementJoinsThoughWpsIsOff)
+{
+    for (const char *setup : {"", "WscV2Support=0\n"}) {
+        Testbed testbed(std::string("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n") + setup);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Station &phone = testbed.station("phone");
+        phone.supplicant = std::make_unique<Passphrase>("open sesame");
+        phone.behaviour.more_elements = hex("DD09 0050F204 104A000110");
+        EXPECT_TRUE(phone.join("ci")) << setup;
+    }
+}
+
+// In the morning a server's answers come together.
+TEST(Dot1x, ConcurrentStationsGetTheirOwnKeys)
+{
+    Testbed testbed("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Dot1xDaemon daemon{testbed, "vn0"};
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+    const Bytes others_key(32, 0x33);
+    phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
+    laptop.supplicant = std::make_unique<Passphrase>(others_key);
+    phone.startJoin("ci"), laptop.startJoin("ci");
+    testbed.wait(500);
+    daemon.giveKey(phone, kMasterKey);
+    daemon.giveKey(laptop, others_key);
+    daemon.succeed(phone), daemon.succeed(laptop);
+    testbed.wait(500);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_TRUE(laptop.joined());
+}
+
+// Who changes networks during his log-in is in the new one when the server's late word reaches the daemon of the old.
+TEST(Dot1x, DaemonControlsOnlyStationsOfItsBss)
+{
+    Testbed testbed("BssidNum=2\nSSID1=a\nSSID2=b\nAuthMode=WPA2;WPA2\nEncrypType=AES;AES\n");
+    ASSERT_EQ(0, testbed.open("vn0") | testbed.open("vn1"));
+    Dot1xDaemon old{testbed, "vn0"}, now{testbed, "vn1"};
+    Station &phone = testbed.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(kMasterKey);
+    phone.startJoin("a");
+    testbed.wait(500);
+    old.sendRequest(phone);
+    phone.vanish();
+    ASSERT_TRUE(now.authenticate(phone, "b"));
+    now.giveKey(phone, Bytes(32, 0x77)); // that of the next one who logs in
+    old.succeed(phone);
+    testbed.wait(5000);
+    EXPECT_TRUE(phone.joined());
+    EXPECT_EQ(0, phone.deauth);
+}
+
+// A visitor has logged in. His device becomes the management's, with a server of its own: by command, or in the profile
+// while the card is closed.
+TEST(Dot1x, CachedPmkIsDroppedWhenNetworkChanges)
+{
+    {
+        Dot1xTestbed testbed;
+        ASSERT_EQ(0, testbed.set("vn0", "SSID=ci"));
+        testbed.wait(500);
+        EXPECT_TRUE(testbed.rejoins("ci")) << "the same name once more forgets nobody";
+    }
+    for (const std::string change : {"RADIUS_Server=10.0.0.2", "SSID=management", "profile"}) {
+        Dot1xTestbed testbed;
+        if (change == "profile") {
+            ASSERT_EQ(0, testbed.close("vn0"));
+            std::ofstream(std::filesystem::path(testbed.root) / "etc/wireless/VS5460/VS5460.dat")
+                << "Default\nSSID=management\nAuthMode=WPA2\nEncrypType=AES\n";
+            ASSERT_EQ(0, testbed.open("vn0"));
+        } else {
+            ASSERT_EQ(0, testbed.set("vn0", change));
+        }
+        testbed.wait(500);
+        testbed.phone.vanish();
+        EXPECT_FALSE(testbed.rejoins(change.starts_with("RADIUS") ? "ci" : "management")) << change;
+    }
+}
+
+// Somebody's account has ended. The server says so when he logs in anew, or his time is up: he must not get in by what
+// was remembered of him.
+TEST(Dot1x, CachedPmkIsDroppedAfterRejectionOrTimeout)
+{
+    for (const bool is_refused : {true, false}) {
+        Dot1xTestbed testbed;
+        is_refused ? testbed.daemon.refuse(testbed.phone) : testbed.daemon.sendNonEapolFrame(testbed.phone);
+        testbed.wait(50);
+        testbed.phone.vanish();
+        EXPECT_FALSE(testbed.rejoins()) << is_refused;
+    }
+    Dot1xTestbed testbed;
+    for (u32 minute = 0; minute < 12; minute += 4) {
+        testbed.wait(240'000);
+        testbed.phone.vanish();
+        EXPECT_EQ(minute < 8, testbed.rejoins()) << "ten minutes count from the log-in";
+    }
+}
+
+TEST(Dot1x, ZeroIdleTimeoutKeepsStationConnected)
+{
+    Dot1xTestbed testbed;
+    testbed.daemon.setIdleTimeout(testbed.phone, 0);
+    testbed.wait(3000);
+    EXPECT_TRUE(testbed.phone.joined());
+    testbed.daemon.setIdleTimeout(testbed.phone, 20);
+    testbed.wait(25'000);
+    EXPECT_FALSE(testbed.phone.joined());
+}
+
+// With WEP daemons say "success" first, and send the key then.
+TEST(Dot1x, NoDataIsSentUnencryptedBeforeWepKey)
+{
+    Testbed testbed("SSID=ci\nAuthMode=OPEN\nEncrypType=WEP\nIEEE8021X=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Dot1xDaemon daemon{testbed, "vn0"};
+    const Bytes key(13, 0x11);
+    Station &scanner = testbed.station("scanner");
+    auto supplicant = std::make_unique<Dot1xKeySupplicant>();
+    bool &in = supplicant->in;
+    scanner.supplicant = std::move(supplicant);
+    Bytes request;
+    testbed.air.tap = [&](const air::Frame &frame) {
+        if (frame.kind() == air::ASSOCIATION_REQUEST)
+            request = frame.bytes;
+    };
+    scanner.startJoin("ci");
+    testbed.wait(500);
+    const std::vector<Bytes> for_daemon = testbed.stack("vn0").received();
+    ASSERT_FALSE(for_daemon.empty());
+    EXPECT_EQ(air::ethernet(scanner.accessPoint(), scanner.address(), air::EAPOL, hex("01010000")), for_daemon.back())
+        << "not every device asks for itself";
+    u32 in_clear = 0;
+    const auto count = [&](const air::Frame &frame) {
+        in_clear += frame.carriesData() && frame.address(1) == scanner.address() && !frame.key &&
+                    air::getNet16(frame.body(), 6) != air::EAPOL;
+    };
+    testbed.air.tap = count;
+    daemon.sendRequest(scanner);
+    daemon.succeed(scanner);
+    testbed.stack("vn0").send(scanner.address(), "price list");
+    daemon.giveKey(scanner, key, 1);
+    testbed.wait(5);
+    testbed.air.tap = nullptr;
+    testbed.air.watcher.violations.clear(); // of the same
+    EXPECT_EQ(0u, in_clear);
+    scanner.pairwise = {air::Cipher::Wep104, 1, key};
+    in = true;
+    scanner.receivedMessages();
+    testbed.stack("vn0").send(scanner.address(), "price list");
+    testbed.wait(5);
+    EXPECT_EQ(Texts{"price list"}, scanner.receivedMessages());
+
+    // Anybody can ask for another association in its name, and so for another key.
+    testbed.air.tap = count;
+    testbed.qchip.data->air_us = 10'000;
+    for (u32 i = 0; i < 50; i++)
+        testbed.kernel.send("vn0", air::ethernet(scanner.address(), testbed.stack("vn0").address(), "price list"));
+    scanner.raw(request);
+    testbed.wait(1000);
+    testbed.air.tap = nullptr;
+    testbed.air.watcher.violations.clear();
+    EXPECT_EQ(0u, in_clear);
+}
+
+// A server's certificate comes in packets that fill a Wi-Fi frame. Some daemons declare their whole buffer for each.
+TEST(Dot1x, LongEapolPacketsReachStation)
+{
+    constexpr std::size_t longest = 2304, whole_buffer = 4096;
+    for (const char *cut : {"", "FragThreshold=256;256\n"}) {
+        Testbed testbed(std::string("SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n") + cut);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Dot1xDaemon daemon{testbed, "vn0"};
+        Station &phone = testbed.station("phone");
+        phone.supplicant = std::make_unique<Dot1xKeySupplicant>();
+        phone.behaviour.more_elements =
+            air::buildSecurityElement({.group = air::Cipher::Ccmp, .ciphers = {4}, .akms = {1}}, true);
+        phone.startJoin("ci");
+        testbed.wait(500);
+        Bytes &told = static_cast<Dot1xKeySupplicant &>(*phone.supplicant).told;
+        for (const std::size_t declares : {std::size_t{0}, whole_buffer})
+            for (const std::size_t len : {std::size_t{9}, std::size_t{1497}, longest, longest + 1}) {
+                Bytes packet = hex("0100 0000 0107 0000 0D");
+                packet[2] = packet[6] = u8((len - 4) >> 8), packet[3] = packet[7] = u8(len - 4);
+                packet.resize(len, 'c');
+                told.clear();
+                daemon.sendMessage(phone, packet, declares);
+                testbed.wait(50);
+                EXPECT_TRUE(told == (len > longest ? Bytes{} : packet))
+                    << told.size() << " of " << cut << len << ", declares " << declares;
+            }
+    }
+}
+
+// Power is back, and all devices ask at once.
+TEST(StationAccess, SharedKeyStationsJoinConcurrently)
+{
+    Testbed testbed("SSID=ci\nAuthMode=SHARED\nEncrypType=WEP\nDefaultKeyID=1\nKey1Type=1\nKey1Str=abcde\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    const char *const names[] = {"printer", "scanner", "radio", "clock"};
+    for (const char *name : names) {
+        Station &device = testbed.station(name);
+        device.behaviour.wep_key = {'a', 'b', 'c', 'd', 'e'};
+        device.behaviour.wep_shared = true;
+        device.startJoin("ci");
+    }
+    testbed.wait(5000);
+    for (const char *name : names)
+        EXPECT_TRUE(testbed.station(name).joined()) << name;
+}
+
+// Whoever asks to be let in gets message 1. With a hash of the key in it he could guess the passphrase at home.
+TEST(StationAccess, Message1HasNoPmkidOfThePassphrase)
+{
+    Testbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nPMFMFPC=1\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &villain = testbed.station("villain");
+    auto clueless = std::make_unique<Passphrase>("no idea");
+    clueless->quirks.silent_from = 2;
+    const Passphrase &his = *clueless;
+    villain.supplicant = std::move(clueless);
+    villain.startJoin("ci");
+    testbed.wait(1500);
+    ASSERT_FALSE(his.receivedMessages.empty());
+    EXPECT_NE(
+        air::derivePmkid(air::derivePmk("open sesame", "ci"), testbed.stack("vn0").address(), villain.address(), false),
+        his.pmkid);
+}

@@ -1,0 +1,191 @@
+// Almost all received frames go up by a shorter way than the others. Nobody must be able to tell.
+#include "tests/fixtures/testbed.h"
+
+#include "ql_wifi/embedded/tx_rx/rx_fast_path.h"
+#include "ql_wifi/os/linux/log.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+
+using air::Bytes;
+using Frames = std::vector<Bytes>;
+
+struct RxResult {
+    Frames up, across;        // to the network stack, and to the other station
+    std::vector<u64> counted; // whatever the driver counts and remembers of received frames
+    Texts logged;
+    bool operator==(const RxResult &) const = default;
+};
+
+struct Network {
+    std::string profile;
+    bool passphrase = true;
+    Bytes wep_key;
+    std::string laptop_ssid = "ci";
+};
+const Network kNetworks[] = {
+    {"SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n"},
+    {"SSID=ci\nAuthMode=WPAPSK\nEncrypType=TKIP\nWPAPSK=open sesame\n"},
+    {"SSID=ci\nEncrypType=WEP\nKey1Type=1\nKey1Str=12345\nDefaultKeyID=1\n", false, {'1', '2', '3', '4', '5'}},
+    {"SSID=ci\nNoForwarding=1\nIgmpSnEnable=1\n", false},
+    {"BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;WPA2PSK\nEncrypType=AES;AES\n"
+     "WPAPSK1=open sesame\nWPAPSK2=open sesame\n",
+     true,
+     {},
+     "guests"},
+};
+
+struct FastPathTestbed : Testbed {
+    FastPathTestbed(u32 seed, const Network &network) : Testbed(network.profile), dice(seed)
+    {
+        EXPECT_EQ(0, open("vn0"));
+        if (network.laptop_ssid != "ci") {
+            EXPECT_EQ(0, open("vn1"));
+        }
+        phone.behaviour.wep_key = laptop.behaviour.wep_key = network.wep_key;
+        for (Station *who : {&phone, &laptop}) {
+            if (network.passphrase)
+                who->supplicant = std::make_unique<air::Passphrase>("open sesame");
+            EXPECT_TRUE(who->join(who == &laptop ? network.laptop_ssid : "ci"));
+            wait(500);
+            for (const u8 tid : {0, 5})
+                who->startBlockAck(tid), wait(20);
+        }
+        lan.received(), phone.received(), laptop.received();
+    }
+    bool rarely() { return dice() % 12 == 0; }
+    template <class T>
+    T sometimes(T other, T usual)
+    {
+        return rarely() ? other : usual;
+    }
+
+    // Data of the phone, and now and then something about it is not as usual.
+    void frame(u32 count)
+    {
+        const u8 tid = std::array<u8, 4>{0, 0, 5, 3}[dice() % 4]; // the last one has no agreement
+        u16 &number = phone.numbers[tid];
+        const u16 its = sometimes(u16(number - 1 + dice() % 4), number) & 0xFFF;
+        number = (its + 1) & 0xFFF;
+
+        constexpr air::Address wired_host{2, 0, 0, 0, 9, 9};
+        const air::Address to =
+            sometimes(laptop.address(), sometimes(air::BROADCAST_ADDRESS, sometimes(wired_host, lan.address())));
+        const air::Address source = sometimes(laptop.address(), phone.address());
+        const bool qos = !rarely(), throughput = qos && rarely(); // the latter: with an HT control field
+        const u8 flags = u8((throughput ? air::ORDER : 0) | air::TO_DS | (rarely() ? air::RETRY : 0) |
+                            (rarely() ? air::POWER_MANAGEMENT : 0));
+        Bytes frame = air::header(qos ? air::QOS_DATA : air::DATA, flags, {phone.accessPoint(), source, to},
+                                  u16(its << 4 | sometimes(1, 0)));
+        if (qos)
+            air::add16(frame, tid);
+        if (throughput)
+            frame.insert(frame.end(), 4, 0);
+        const air::Bytes body = air::toSnapBody(air::ethernet(to, source, std::to_string(count)));
+        frame.insert(frame.end(), body.begin(), body.end());
+
+        const air::Key key = phone.pairwise;
+        chip::Radio radio{
+            .mode = 2, .mcs = u8(dice() % 8), .key = sometimes<const air::Key *>(nullptr, key ? &key : nullptr)};
+        radio.fcs_error = rarely();
+        if (rarely()) // a wrong cipher, key, length or MIC
+            radio.errors = 1u << (18 + dice() % 6);
+        if (radio.key)
+            frame[1] |= air::PROTECTED;
+        qchip.data->receive(1, frame, radio);
+    }
+
+    RxResult outcome()
+    {
+        RxResult all{.up = lan.received(), .across = laptop.received()};
+        const MAC_TABLE_ENTRY &from = pAd->MacTab.Content[1];
+        const NET_COUNTERS &bss = pAd->ApCfg.MBSSID[0].counters;
+        all.counted = {pAd->RxFrameCnt,
+                       pAd->RxErrorCnt,
+                       from.RxPackets,
+                       from.RxBytes,
+                       rates,
+                       from.IdleSeconds,
+                       pAd->FrameDuplicateCount,
+                       pAd->ReceivedFragmentCount,
+                       bss.RxCount,
+                       bss.ReceivedByteCount,
+                       bss.RxErrorCount,
+                       pAd->MPDUInReceivedAMPDUCount,
+                       pAd->RxAMSDUCount};
+        for (const BARecEntry &ba : pAd->BATable.BARecEntry)
+            for (const u32 value : {u32(ba.LastIndSeq), u32(ba.PrevSN), u32(ba.LastCheck), ba.DropCount})
+                all.counted.push_back(value);
+        for (const s32 number : pAd->MacTab.tr_entry[1].cacheSn)
+            all.counted.push_back(u64(number));
+        for (const kern::LogLine &line : kernel.log)
+            if (line.category == LOG_RX && line.text.find("0x") == std::string::npos) // addresses differ
+                all.logged.push_back(line.text);
+        return all;
+    }
+
+    std::mt19937 dice;
+    u64 rates = 0; // the phone's, added up on the way: some frames don't tell theirs
+    Station &phone = station("phone"), &laptop = station("laptop");
+    Stack lan = stack("vn0");
+};
+
+enum class RxPathChoice { Fast, Slow, Both };
+
+RxResult runFrames(u32 seed, const Network &network, RxPathChoice way)
+{
+    FastPathTestbed street(seed, network);
+    DebugLevel = LOG_TRACE;
+    street.kernel.log.clear();
+    for (u32 count = 0; count < 600; count++) {
+        // With a client link its frames take the way of all cases, and everybody else's.
+        street.pAd->ApCfg.ApCliUpCount = way == RxPathChoice::Both ? count / 7 % 2 : way == RxPathChoice::Slow;
+        EXPECT_NE(street.pAd->ApCfg.ApCliUpCount, is_rx_fast_path_on(street.pAd));
+        if (count % 100 == 60) // nobody is let in for a while
+            street.pAd->ApCfg.CmAssocBlocked = TRUE;
+        if (count % 100 == 70)
+            street.pAd->ApCfg.CmAssocBlocked = FALSE;
+        if (count == 400)
+            street.phone.deauthenticate();
+        if (count == 430) {
+            EXPECT_TRUE(street.phone.join("ci"));
+            street.wait(500);
+        }
+        street.frame(count);
+        if (count % 9 == 0)
+            street.laptop.sendMessage(street.lan.address(), "of the laptop");
+        if (street.dice() % 4 == 0) {
+            street.kernel.run(2000);
+            street.rates += street.pAd->MacTab.Content[1].LastRxRateWords[0];
+        }
+    }
+    street.wait(500);
+    street.pAd->ApCfg.ApCliUpCount = 0;
+    street.air.watcher.violations.clear();
+    return street.outcome();
+}
+
+} // namespace
+
+TEST(RxFastPath, FastAndSlowPathGiveTheSameResult)
+{
+    u32 seed = 1;
+    for (const Network &network : kNetworks) {
+        SCOPED_TRACE(network.profile);
+        const RxResult others = runFrames(++seed, network, RxPathChoice::Slow);
+        EXPECT_LT(50u, others.up.size());
+        for (const RxPathChoice way : {RxPathChoice::Fast, RxPathChoice::Both}) {
+            const RxResult usual = runFrames(seed, network, way);
+            EXPECT_EQ(others.up, usual.up);
+            EXPECT_EQ(others.across, usual.across);
+            EXPECT_EQ(others.counted, usual.counted);
+            EXPECT_EQ(others.logged, usual.logged);
+        }
+    }
+}

@@ -1,0 +1,377 @@
+// What is short on a busy day: slots, tokens, memory, and stations that stay. Frames may then be lost, but none is
+// changed, doubled or overtaken, and nobody else's suffers.
+#include "tests/fixtures/testbed.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+#include "ql_wifi/embedded/common/rings/cut_through.h"
+#include "ql_wifi/hw_ctrl/access/registers.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+namespace {
+
+using air::Address;
+using air::Bytes;
+using Frames = std::vector<Bytes>;
+
+// Numbered frames of any length; a number's frames of one way must come in order.
+struct OverloadTestbed : Testbed {
+    explicit OverloadTestbed(u32 seed, const std::string &profile) : Testbed("SSID=ci\n" + profile), dice(seed)
+    {
+        EXPECT_EQ(0, open("vn0"));
+    }
+    u32 randomBelow(u32 sides) { return u32(dice() % sides); }
+    Bytes frame(const Address &to, const Address &from, u32 length)
+    {
+        Bytes payload(std::max(length, 4u), u8(number));
+        payload[0] = u8(number >> 8), payload[1] = u8(number);
+        number++;
+        return air::ethernet(to, from, air::TEST_ETHERTYPE, payload);
+    }
+    u32 freeTokens() const { return pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+
+    std::mt19937 dice;
+    u32 number = 1;
+};
+
+std::size_t missing(const Frames &given, Frames came, const std::string &way)
+{
+    std::erase_if(came, [](const Bytes &frame) { return air::getNet16(frame, 12) != air::TEST_ETHERTYPE; });
+    std::size_t next = 0;
+    for (const Bytes &frame : given)
+        next += next < came.size() && frame == came[next];
+    EXPECT_EQ(came.size(), next) << way << ": a frame was changed, doubled or overtaken";
+    return given.size() - next;
+}
+
+// What an access point answers to anybody: a search, or data of somebody whom it doesn't know.
+Bytes frameThatNeedsAReply(u8 kind, const Address &to, const Address &from)
+{
+    Bytes frame = air::header(kind, u8(kind == air::QOS_DATA ? air::TO_DS : 0), {to, from, to});
+    air::add(frame, Bytes{0, 0, 1, 4, 0x82, 0x84, 0x8B, 0x96});
+    return frame;
+}
+
+} // namespace
+
+TEST(TxOverload, FragmentedAndShortFramesKeepTheirOrder)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        OverloadTestbed testbed(seed, "FragThreshold=600;600\n");
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        Stack lan = testbed.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 8;
+        std::map<Station *, Frames> said;
+        Frames across;
+        for (u32 round = 0; round < 40; round++) {
+            testbed.qchip.data->hold_tokens = testbed.randomBelow(2);
+            for (u32 n = testbed.randomBelow(12); n--;) {
+                const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
+                if (testbed.randomBelow(4) == 0) {
+                    across.push_back(testbed.frame(phone.address(), laptop.address(), length));
+                    laptop.send(across.back());
+                    continue;
+                }
+                Station *to = testbed.randomBelow(3) ? &phone : &laptop;
+                said[to].push_back(testbed.frame(to->address(), lan.address(), length));
+                EXPECT_TRUE(testbed.kernel.send("vn0", said[to].back()));
+                if (testbed.randomBelow(3) == 0)
+                    testbed.kernel.run(testbed.randomBelow(200));
+            }
+            testbed.qchip.data->hold_tokens = false;
+            testbed.qchip.data->wake();
+            testbed.kernel.run(testbed.randomBelow(3000));
+        }
+        testbed.wait(500);
+        EXPECT_LT(0u, testbed.pAd->DeqNoTxDesc);
+        Frames from_laptop, from_lan;
+        for (const Bytes &frame : phone.received())
+            (std::equal(&frame[6], &frame[12], laptop.address().data()) ? from_laptop : from_lan).push_back(frame);
+        EXPECT_EQ(0u, missing(across, from_laptop, "laptop to phone"));
+        EXPECT_EQ(0u, missing(said[&phone], from_lan, "stack to phone"));
+        EXPECT_EQ(0u, missing(said[&laptop], laptop.received(), "stack to laptop"));
+    }
+}
+
+TEST(TxOverload, FailedAllocationLosesAtMostOneFrame)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        OverloadTestbed testbed(seed, "FragThreshold=600;600\nWPAPSK=open sesame\nAuthMode=WPA2PSK\nEncrypType=AES\n");
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+        for (Station *station : {&phone, &laptop}) {
+            station->supplicant = std::make_unique<air::Passphrase>("open sesame");
+            station->behaviour.fragment_above = 300;
+            ASSERT_TRUE(station->join("ci"));
+        }
+        testbed.wait(700);
+        Stack lan = testbed.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        const u32 tokens = testbed.freeTokens();
+        Frames down, up, across;
+        u32 failures = 0;
+        for (u32 round = 0; round < 300; round++) {
+            if (testbed.randomBelow(3) == 0) {
+                testbed.kernel.faults.allocation = 1 + testbed.randomBelow(6);
+                failures++;
+            }
+            const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
+            switch (testbed.randomBelow(3)) {
+            case 0:
+                down.push_back(testbed.frame(phone.address(), lan.address(), length));
+                testbed.kernel.send("vn0", down.back());
+                break;
+            case 1:
+                up.push_back(testbed.frame(lan.address(), phone.address(), length));
+                phone.send(up.back(), 5);
+                break;
+            default:
+                across.push_back(testbed.frame(phone.address(), laptop.address(), length));
+                laptop.send(across.back(), 5);
+            }
+            testbed.kernel.run(testbed.randomBelow(300));
+        }
+        testbed.kernel.faults.allocation = 0;
+        testbed.wait(500);
+        std::map<Address, Frames> came;
+        for (const Bytes &frame : phone.received()) {
+            Address from;
+            std::copy_n(frame.begin() + 6, 6, from.begin());
+            came[from].push_back(frame);
+        }
+        const std::size_t lost = missing(down, came[lan.address()], "down") +
+                                 missing(across, came[laptop.address()], "across") + missing(up, lan.received(), "up");
+        EXPECT_LT(0u, lost);
+        EXPECT_GE(failures, lost) << "more than a frame for each";
+        EXPECT_EQ(tokens, testbed.freeTokens());
+    }
+}
+
+// It fills the card for as long as it lasts.
+TEST(TxOverload, OverloadedStationCostsOthersNoFrames)
+{
+    using Kind = std::array<u8, 4>; // EtherType, and the first bytes behind it
+    constexpr Kind file{0x08, 0x00, 0x45, 0}, film{0x08, 0x00, 0x45, 0xA0}, log_in{0x88, 0x8E, 2, 2};
+    const struct {
+        const char *what;
+        bool of_stack;
+        Kind much, little;
+    } cases[] = {{"a download", true, file, file},
+                 {"a film", true, film, film},
+                 {"somebody's backup", false, file, file},
+                 {"somebody's film", false, film, film},
+                 {"somebody who calls it a log-in", false, log_in, film}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        OverloadTestbed testbed(1, "");
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop"),
+                &camera = testbed.station("camera"), &tablet = testbed.station("tablet");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci") && camera.join("ci") && tablet.join("ci"));
+        laptop.received();
+        const auto frame = [&](const Station &to, const Address &from, const Kind &kind) {
+            Bytes bytes = testbed.frame(to.address(), from, 1000);
+            std::ranges::copy(kind, &bytes[12]);
+            return bytes;
+        };
+        testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 300;
+        testbed.qchip.data->air_us = 1000;
+        Frames said;
+        for (u32 i = 0; i < 100; i++) {
+            for (u32 n = 20; n--;)
+                c.of_stack ? testbed.kernel.send("vn0", frame(tablet, testbed.stack("vn0").address(), c.much))
+                           : camera.send(frame(tablet, camera.address(), c.much));
+            phone.send(said.emplace_back(frame(laptop, phone.address(), c.little)));
+            testbed.kernel.run(1000);
+        }
+        testbed.wait(500);
+        EXPECT_EQ(said, laptop.received());
+    }
+}
+
+// The chip keeps their frames until they have left, whole ones and those that are cut.
+TEST(TxOverload, DownloadsToSlowStationsBlockNeitherVoiceNorEapol)
+{
+    constexpr u32 gates = 0x20D00, background = 0xF;
+    const struct {
+        const char *profile;
+        u32 guests;
+    } cases[] = {
+        {"", 1}, {"", 5}, {"WmmCapable=1\nFragThreshold=600;600\n", 1}, {"WmmCapable=1\nFragThreshold=600;600\n", 5}};
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.profile + std::to_string(c.guests));
+        OverloadTestbed testbed(1, c.profile);
+        Station &phone = testbed.station("phone"), &tablet = testbed.station("0");
+        ASSERT_TRUE(phone.join("ci"));
+        for (u32 i = 0; i < c.guests; i++)
+            ASSERT_TRUE(testbed.station(std::to_string(i)).join("ci"));
+        phone.received(), tablet.received();
+        testbed.pAd->PktTokenCtrl->TxTokenLowMark = testbed.freeTokens() - 1000;
+        testbed.qchip.word(gates) &= ~background;
+        const auto packet = [&](const Station &to, u16 type, u8 first, u8 second) {
+            Bytes payload(700, first);
+            payload[1] = second;
+            return air::ethernet(to.address(), testbed.stack("vn0").address(), type, payload);
+        };
+        for (u32 i = 0; i < 1500; i++)
+            testbed.kernel.send("vn0", packet(testbed.station(std::to_string(i % c.guests)), 0x0800, 0x45, 0x20));
+        const Frames news{packet(phone, 0x0800, 0x45, 0)},
+            own{packet(tablet, 0x0800, 0x45, 0xB8), packet(tablet, 0x888E, 2, 3)};
+        for (const Frames &frames : {news, own})
+            for (const Bytes &frame : frames)
+                testbed.stack("vn0").send(frame);
+        EXPECT_EQ(news, phone.received());
+        EXPECT_EQ(own, tablet.received());
+        testbed.qchip.word(gates) |= background;
+        testbed.qchip.data->wake();
+    }
+}
+
+// A television on the wire receives the stream, and the bridge sends it to the Wi-Fi, too. The groups 239.0.0.x have
+// the Ethernet addresses of 224.0.0.x.
+TEST(TxOverload, MulticastStreamLeavesRoomForOtherFrames)
+{
+    constexpr u32 gates = 0x20D00, background = 0xF;
+    for (const u8 second : {1, 0}) {
+        SCOPED_TRACE("stream at 239." + std::to_string(second) + ".0.9");
+        OverloadTestbed testbed(1, "");
+        Station &phone = testbed.station("phone");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.received();
+        testbed.qchip.word(gates) &= ~background;
+        const Stack lan = testbed.stack("vn0");
+        const auto multicast = [&](u8 type_of_service, const std::array<u8, 4> &group) {
+            Bytes ip(40, 0x45);
+            ip[1] = type_of_service;
+            std::ranges::copy(group, &ip[16]);
+            return air::ethernet({1, 0, 0x5E, group[1], group[2], group[3]}, lan.address(), 0x0800, ip);
+        };
+        for (u32 i = 0; i < 5000; i++) // of low priority: the chip keeps these frames while the gate is closed
+            testbed.kernel.send("vn0", multicast(0x20, {239, second, 0, 9}));
+        const Frames others{air::ethernet(air::BROADCAST_ADDRESS, lan.address(), 0x0806, Bytes(28)),
+                            air::ethernet(air::BROADCAST_ADDRESS, lan.address(), 0x0800, Bytes(300)), // DHCP
+                            air::ethernet({0x33, 0x33, 0xFF, 1, 2, 3}, lan.address(), 0x86DD, Bytes(72)),
+                            multicast(0, {224, 0, 0, 251}), // mDNS
+                            air::ethernet(phone.address(), lan.address(), 0x0800, Bytes(40))};
+        for (const Bytes &frame : others)
+            testbed.stack("vn0").send(frame);
+        EXPECT_EQ(others, phone.received());
+        EXPECT_GT(80u, testbed.qchip.data->heldFrames());
+        testbed.qchip.word(gates) |= background;
+        testbed.qchip.data->wake();
+    }
+}
+
+// Each answer takes its time on the air, and goes first.
+TEST(TxOverload, RepliesToUnassociatedDevicesDelayNoStation)
+{
+    for (const u8 kind : {air::PROBE_REQUEST, air::QOS_DATA}) {
+        OverloadTestbed testbed(1, "");
+        Station &phone = testbed.station("phone"), &stranger = testbed.station("stranger");
+        ASSERT_TRUE(phone.join("ci"));
+        phone.receivedMessages();
+        stranger.tuneTo(phone.channel());
+        testbed.qchip.data->air_us = 1000, testbed.qchip.data->max_frames_at_once = 1;
+        for (u32 i = 0; i < 500; i++) {
+            stranger.raw(frameThatNeedsAReply(
+                kind, kind == air::QOS_DATA ? phone.accessPoint() : air::BROADCAST_ADDRESS, stranger.address()));
+            testbed.kernel.run(200);
+        }
+        testbed.kernel.send("vn0", air::ethernet(phone.address(), testbed.stack("vn0").address(), "still there?"));
+        testbed.wait(100);
+        EXPECT_EQ(Texts{"still there?"}, phone.receivedMessages()) << int(kind);
+    }
+}
+
+TEST(TxOverload, EachFrameCountsAsSentOrAsDropped)
+{
+    OverloadTestbed testbed(1, "FragThreshold=600;600\n");
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    Stack lan = testbed.stack("vn0");
+    phone.received();
+    const MBSS_ENTRY before = testbed.pAd->ApCfg.MBSSID[0], &bss = testbed.pAd->ApCfg.MBSSID[0];
+    u64 taken = 0;
+    for (u32 i = 0; i < 400; i++) {
+        if (testbed.randomBelow(3) == 0)
+            testbed.kernel.faults.allocation = 1 + testbed.randomBelow(5);
+        taken += testbed.kernel.send(
+            "vn0", testbed.frame(phone.address(), lan.address(), testbed.randomBelow(2) ? 100 : 1400));
+        testbed.kernel.run(testbed.randomBelow(300));
+    }
+    testbed.kernel.faults.allocation = 0;
+    testbed.wait(100);
+    const u64 dropped = bss.cast.TxDropped - before.cast.TxDropped;
+    EXPECT_LT(0u, dropped);
+    EXPECT_EQ(taken - dropped, phone.received().size());
+    EXPECT_EQ(taken - dropped, bss.counters.TxCount - before.counters.TxCount);
+}
+
+TEST(TxOverload, StationThatLeavesCostsOthersNoFrames)
+{
+    for (u32 seed = 1; seed <= 5; seed++) {
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        OverloadTestbed testbed(seed, "FragThreshold=600;600\n");
+        Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        Stack lan = testbed.stack("vn0");
+        lan.received(), phone.received(), laptop.received();
+        const u32 tokens = testbed.freeTokens();
+        Frames down, up;
+        for (u32 round = 0; round < 30; round++) {
+            for (u32 n = 1 + testbed.randomBelow(30); n--;) {
+                const u32 length = testbed.randomBelow(3) ? testbed.randomBelow(400) : 1400;
+                const Bytes other = testbed.frame(laptop.address(), lan.address(), length);
+                testbed.kernel.send("vn0", other);
+                down.push_back(testbed.frame(phone.address(), lan.address(), length));
+                testbed.kernel.send("vn0", down.back());
+                if (testbed.randomBelow(4) == 0) {
+                    up.push_back(testbed.frame(lan.address(), phone.address(), length));
+                    phone.send(up.back(), 5);
+                }
+                if (testbed.randomBelow(5) == 0)
+                    testbed.kernel.run(testbed.randomBelow(100));
+                if (testbed.randomBelow(20) == 0)
+                    testbed.randomBelow(2) ? laptop.deauthenticate() : laptop.leave();
+            }
+            testbed.kernel.run(testbed.randomBelow(3000));
+            if (!laptop.joined()) {
+                ASSERT_TRUE(laptop.join("ci"));
+            }
+        }
+        testbed.wait(500);
+        EXPECT_EQ(0u, missing(down, phone.received(), "down"));
+        EXPECT_EQ(0u, missing(up, lan.received(), "up"));
+        EXPECT_EQ(tokens, testbed.freeTokens());
+    }
+}
+
+TEST(TxOverload, StoppedQueueWakesWhenItsFramesAreFreed)
+{
+    OverloadTestbed testbed(1, "FragThreshold=600;600\n");
+    Station &phone = testbed.station("phone"), &laptop = testbed.station("laptop");
+    Stack lan = testbed.stack("vn0");
+    for (const u32 length : {100u, 1400u}) {
+        ASSERT_TRUE(phone.join("ci") && laptop.join("ci"));
+        testbed.qchip.settings.tx_stalled = true;
+        for (u32 i = 0; i < 1100; i++)
+            testbed.kernel.send("vn0", testbed.frame(phone.address(), lan.address(), length));
+        phone.deauthenticate();
+        testbed.kernel.run(500);
+        testbed.qchip.settings.tx_stalled = false;
+        for (const TX_RING &ring : testbed.pAd->TxRing) // and the engine looks again
+            reg_write(testbed.pAd, ring.RegCpuIdx, ring.TxCpuIdx);
+        testbed.wait(50);
+        laptop.received();
+        lan.send(laptop.address(), "still there?");
+        testbed.wait(50);
+        EXPECT_EQ(Texts{"still there?"}, laptop.receivedMessages()) << length;
+    }
+}

@@ -1,0 +1,131 @@
+// What somebody may do who knows a network's name and no more, or stands between two others.
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/bytes.h"
+
+#include "platform/air/passphrase.h"
+
+using namespace air;
+
+namespace {
+
+const std::string kHome = "SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\n";
+constexpr Address ROUTER{0x00, 0x0C, 1, 2, 3, 4}, PRINTER{0x00, 0x0C, 1, 2, 3, 5}; // on the wire
+
+Bytes dataFrame(u8 flags, const Address &to, const Address &from, const Address &third, const char *body,
+                u16 number = 0)
+{
+    return header(DATA, flags, {to, from, third}, u16(number << 4)) + hex(body);
+}
+
+Station &joinWithPassphrase(Testbed &testbed)
+{
+    Station &phone = testbed.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>("open sesame");
+    EXPECT_TRUE(phone.join("ci"));
+    return phone;
+}
+
+// Associated under any address, and silent in the handshake.
+struct UnauthorizedStation {
+    Station station;
+
+    UnauthorizedStation(Testbed &testbed, const Address &address, bool uses_8021x = false)
+        : station(testbed.air, "outsider", address)
+    {
+        auto nothing = uses_8021x ? std::make_unique<Passphrase>(Bytes(32)) : std::make_unique<Passphrase>("no idea");
+        nothing->quirks.silent_from = 1;
+        station.supplicant = std::move(nothing);
+        station.startJoin("ci");
+        testbed.kernel.runUntil([this] { return station.state() == Station::State::Associated; }, 3'000'000);
+        EXPECT_EQ(Station::State::Associated, station.state());
+        testbed.wait(20);
+    }
+};
+
+} // namespace
+
+// Under the router's address: a switch that hears it would send there what is meant for the router.
+TEST(UnauthorizedStation, EapolIsNotForwardedToTheWire)
+{
+    for (const bool uses_8021x : {false, true}) {
+        Testbed testbed(uses_8021x ? "SSID=ci\nAuthMode=WPA2\nEncrypType=AES\n" : kHome);
+        ASSERT_EQ(0, testbed.open("vn0"));
+        Stack lan = testbed.stack("vn0");
+        UnauthorizedStation villain(testbed, ROUTER, uses_8021x);
+        lan.received();
+        villain.station.raw(dataFrame(TO_DS, lan.address(), ROUTER, PRINTER, "AAAA03000000888E 01010000"));
+        testbed.wait(5);
+        EXPECT_EQ(0u, lan.received().size()) << uses_8021x;
+    }
+}
+
+TEST(UnauthorizedStation, FramesForAWiredHostAreNotDiverted)
+{
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = joinWithPassphrase(testbed);
+    phone.sendMessage(ROUTER, "before");
+    const UnauthorizedStation villain(testbed, ROUTER);
+    phone.sendMessage(ROUTER, "meanwhile");
+    EXPECT_EQ((Texts{"before", "meanwhile"}), testbed.stack("vn0").receivedMessages());
+}
+
+TEST(UnauthorizedStation, FragmentsOfOtherStationsAreNotLost)
+{
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Stack lan = testbed.stack("vn0");
+    Station &phone = joinWithPassphrase(testbed);
+    UnauthorizedStation villain(testbed, {2, 0, 0, 0, 7, 7});
+    phone.behaviour.fragment_above = 200;
+    testbed.air.tap = [&](const Frame &receivedMessages) {
+        if (receivedMessages.address(2) == phone.address() && receivedMessages.carriesData())
+            villain.station.raw(dataFrame(TO_DS | MORE_FRAGMENTS, lan.address(), villain.station.address(),
+                                          lan.address(), "0102030405060708", 77));
+    };
+    const std::string text(700, 'x');
+    phone.sendMessage(lan.address(), text);
+    testbed.wait(10);
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(Texts{text}, lan.receivedMessages());
+}
+
+// One bit of the header, that no cipher guards, says that a body holds several frames. Who stands between two others
+// sets it, and what a server far away has put into a packet would become a frame of its own in the house. Such a body
+// begins with AA AA 03, where the first receiver would stand.
+TEST(RxAmsdu, ForgedAmsduBitInjectsNoFrames)
+{
+    const auto hidden = [](const Address &from) { // a text of 4 + 2 + 18 bytes, then a frame
+        Bytes text = Bytes(4, 'x') + Bytes{0, 18} + Bytes(18, 'y');
+        add(text, PRINTER), add(text, from);
+        text = text + hex("000E AAAA0300000088B5 666F72676564") + Bytes(40);
+        return std::string(text.begin(), text.end());
+    };
+    const auto stand_between = [](Testbed &testbed, const Address &from) {
+        testbed.air.fate = [&testbed, from](const Frame &sent) {
+            if (sent.address(2) != from || !sent.qos() || !sent.carriesData() || sent.bytes[24] & QOS_AMSDU_PRESENT)
+                return Fate::Arrives;
+            Frame changed = sent;
+            changed.bytes[24] |= QOS_AMSDU_PRESENT;
+            testbed.air.send(testbed.station("villain"), changed);
+            return Fate::IsLost;
+        };
+    };
+    {
+        RootApTestbed testbed({.ssid = "next door", .passphrase = "open sesame"});
+        ASSERT_TRUE(testbed.join());
+        stand_between(testbed, RootApTestbed::ROOT);
+        testbed.root.send(ethernet(testbed.up.address(), RootApTestbed::WIRED, hidden(ROUTER)));
+        testbed.wait(10);
+        EXPECT_EQ(0u, testbed.up.received().size()) << "over a link, under any address";
+    }
+    Testbed testbed(kHome);
+    ASSERT_EQ(0, testbed.open("vn0"));
+    Station &phone = joinWithPassphrase(testbed);
+    Stack lan = testbed.stack("vn0");
+    lan.received();
+    stand_between(testbed, phone.address());
+    phone.sendMessage(lan.address(), hidden(phone.address()));
+    testbed.wait(10);
+    EXPECT_EQ(0u, lan.received().size()) << "from a station, under its own";
+}

@@ -1,0 +1,458 @@
+// Whoever leaves keeps its record and key in the chip until the last frame for it has come back.
+#include "tests/embedded/ap/client/root_ap_testbed.h"
+#include "tests/fixtures/radar_testbed.h"
+
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+#include "ql_wifi/mcu/fw_ids.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/firmware.h"
+#include "platform/chip/recovery.h"
+
+using namespace air;
+
+namespace {
+
+constexpr const char *kPassphrase = "open sesame";
+const std::string kTwoNetworksProfile =
+    "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK;OPEN\nEncrypType=AES;NONE\n"
+    "WPAPSK1=open sesame\n";
+
+struct OpenAndWpa2Networks : Testbed {
+    Station &phone = station("phone");
+
+    explicit OpenAndWpa2Networks(const std::string &profile = kTwoNetworksProfile) : Testbed(profile)
+    {
+        EXPECT_EQ(0, open("vn0") | open("vn1"));
+    }
+    bool join(Station &who)
+    {
+        who.supplicant = std::make_unique<Passphrase>(kPassphrase);
+        return who.join("ci");
+    }
+    bool joinAndSleep(Station &who)
+    {
+        const bool joined = join(who);
+        who.doze();
+        wait(5);
+        return joined;
+    }
+    bool disconnectStation(const Station &who) { return set("vn0", "DisConnectSta=" + name(who.address())) == 0; }
+    u32 tokens() const { return CT_TOKEN_NUM - pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum; }
+    u64 closes(const char *device) // how long it takes, in ms
+    {
+        const u64 before = chip().now();
+        close(device);
+        return (chip().now() - before) / 1000;
+    }
+};
+
+// Counts what leaves in clear, of the texts that the card sends. A frame without one tells nothing.
+struct PlaintextCounter {
+    Testbed &testbed;
+    u32 in_clear = 0;
+    explicit PlaintextCounter(Testbed &its) : testbed(its)
+    {
+        testbed.air.tap = [this](const Frame &frame) {
+            in_clear += frame.tuned && !frame.key && frame.carriesData() && frame.body().size() > 8 &&
+                        getNet16(frame.body(), 6) == TEST_ETHERTYPE;
+        };
+    }
+    ~PlaintextCounter()
+    {
+        testbed.air.tap = nullptr;
+        testbed.air.watcher.violations.clear(); // of the same
+    }
+};
+
+// By a stranger, in somebody's name.
+void sendForgedDeauth(Testbed &testbed, const Address &to, const Address &from, const Address &bssid, u8 channel)
+{
+    Bytes deauth = header(DEAUTHENTICATION, 0, {to, from, bssid}, 0x7770);
+    add16(deauth, 3);
+    Station &stranger = testbed.station("stranger");
+    stranger.tuneTo(channel);
+    stranger.raw(deauth);
+}
+
+} // namespace
+
+// The chip still has the end of a download when its receiver goes. Somebody else may choose that moment.
+TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
+{
+    const struct {
+        const char *what;
+        std::function<void(OpenAndWpa2Networks &)> happens;
+        bool closes = false, to_all = false;
+    } cases[] = {
+        {"it says farewell", [](OpenAndWpa2Networks &testbed) { testbed.phone.deauthenticate(); }},
+        {"it hears slowly, and comes back after the 256th key of its stay",
+         [](OpenAndWpa2Networks &testbed) {
+             Station &phone = testbed.phone;
+             phone.deauthenticate();
+             testbed.wait(2000);
+             phone.startJoin("ci");
+             testbed.kernel.runUntil([&] { return phone.state() == Station::State::Associated; }, 1'000'000);
+             MacTableLookup(testbed.pAd, phone.address().data())->SecConfig.KeysSent = 255;
+             testbed.wait(500);
+             testbed.qchip.data->max_frames_at_once = 1;
+             const Address own = testbed.stack("vn0").address();
+             for (u32 i = 0; i < 100; i++)
+                 testbed.kernel.send("vn0", ethernet(phone.address(), own, "secret"));
+             const Address ap = phone.accessPoint();
+             const u8 channel = phone.channel();
+             phone.deauthenticate();
+             phone.rejoin(ap, channel);
+             testbed.wait(1500);
+         },
+         true},
+        {"a stranger says so in its name",
+         [](OpenAndWpa2Networks &testbed) {
+             const Station &phone = testbed.phone;
+             sendForgedDeauth(testbed, phone.accessPoint(), phone.address(), phone.accessPoint(), phone.channel());
+         }},
+        {"it is sent away", [](OpenAndWpa2Networks &testbed) { testbed.disconnectStation(testbed.phone); }},
+        {"its band restarts", [](OpenAndWpa2Networks &testbed) { testbed.set("vn1", "SSID=visitors"); }},
+        {"its network closes", [](OpenAndWpa2Networks &testbed) { testbed.close("vn0"); }, true},
+        {"its network closes, and the frames are for all", [](OpenAndWpa2Networks &testbed) { testbed.close("vn0"); },
+         true, true},
+        {"its network closes, and the radio is elsewhere: the answer to a survey was lost",
+         [](OpenAndWpa2Networks &testbed) {
+             testbed.set("vn1", "SiteSurvey=");
+             testbed.wait(60);
+             testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_CHANNEL_SWITCH, {.times = 1, .mute = true});
+             testbed.wait(200);
+             testbed.close("vn0");
+             testbed.wait(6000);
+         },
+         true},
+        {"it hears slowly, and its network closes as it comes back",
+         [](OpenAndWpa2Networks &testbed) {
+             testbed.qchip.data->max_frames_at_once = 1;
+             testbed.phone.deauthenticate();
+             testbed.phone.startJoin("ci");
+             testbed.wait(40);
+             testbed.close("vn0");
+             testbed.wait(1500);
+         },
+         true},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.what);
+        OpenAndWpa2Networks testbed;
+        ASSERT_TRUE(testbed.join(testbed.phone));
+        testbed.wait(500);
+        const PlaintextCounter stranger(testbed);
+        testbed.qchip.data->air_us = 10'000; // others use the air
+        const Address to = c.to_all ? BROADCAST_ADDRESS : testbed.phone.address(), own = testbed.stack("vn0").address();
+        for (u32 i = 0; i < 100; i++)
+            testbed.kernel.send("vn0", ethernet(to, own, "secret"));
+        c.happens(testbed);
+        EXPECT_TRUE(c.closes || testbed.join(testbed.phone) || testbed.join(testbed.phone))
+            << "it may come back at once";
+        testbed.wait(100);
+        EXPECT_EQ(0u, stranger.in_clear);
+    }
+}
+
+// A WPA2 network closes beside an open one. Each frame takes 30 ms on the air, and the chip has as many frames of both
+// networks as it may get.
+TEST(StationRemoval, GroupFramesStayEncryptedWhileTheirNetworkCloses)
+{
+    OpenAndWpa2Networks testbed;
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    ASSERT_TRUE(testbed.station("tablet").join("guests"));
+    testbed.wait(500);
+    const Address own = testbed.stack("vn0").address();
+    u32 in_clear = 0;
+    testbed.air.tap = [&](const Frame &frame) {
+        in_clear += frame.carriesData() && !frame.key && frame.address(2) == own;
+    };
+    testbed.qchip.data->air_us = 30'000;
+    testbed.qchip.data->max_frames_at_once = 1;
+    for (u32 i = 0; i < 1000; i++)
+        for (const char *device : {"vn0", "vn1"})
+            testbed.kernel.send(device, ethernet(BROADCAST_ADDRESS, testbed.stack(device).address(), "secret"));
+    EXPECT_LT(140u, testbed.tokens());
+    testbed.close("vn0");
+    testbed.wait(5000);
+    testbed.air.tap = nullptr;
+    EXPECT_EQ(0u, in_clear);
+}
+
+// Far away, where each frame takes long.
+TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
+{
+    const std::function<void(OpenAndWpa2Networks &)> cases[] = {
+        [](OpenAndWpa2Networks &testbed) { testbed.phone.deauthenticate(); },
+        [](OpenAndWpa2Networks &testbed) { testbed.set("vn0", "SSID=visitors"); },
+        [](OpenAndWpa2Networks &testbed) { testbed.close("vn1"); },
+        [](OpenAndWpa2Networks &testbed) { testbed.set("vn0", "ATE=ATESTART"); },
+    };
+    for (const auto &ends : cases) {
+        OpenAndWpa2Networks testbed(
+            "BssidNum=2\nSSID1=ci\nSSID2=guests\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK1=open sesame\n"
+            "WPAPSK2=open sesame\n");
+        testbed.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
+        ASSERT_TRUE(testbed.phone.join("guests"));
+        testbed.wait(500);
+        const PlaintextCounter stranger(testbed);
+        testbed.qchip.data->air_us = 12'000;
+        testbed.qchip.data->max_frames_at_once = 1;
+        for (u32 i = 0; i < 700; i++)
+            testbed.kernel.send("vn1", ethernet(testbed.phone.address(), testbed.stack("vn1").address(), "secret"));
+        SCOPED_TRACE(&ends - cases);
+        const u64 before = testbed.chip().now();
+        ends(testbed);
+        EXPECT_GT(3'100'000u, testbed.chip().now() - before) << "while nobody else is served";
+        testbed.wait(12'000);
+        testbed.set("vn0", "ATE=ATESTOP"); // where there is a test
+        testbed.wait(200);
+        EXPECT_EQ(0u, stranger.in_clear);
+        EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
+    }
+}
+
+TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
+{
+    for (const bool link_closes : {false, true}) {
+        RootApTestbed testbed({.ssid = "next door", .passphrase = kPassphrase});
+        ASSERT_TRUE(testbed.join());
+        testbed.wait(1000);
+        const PlaintextCounter stranger(testbed);
+        testbed.qchip.data->air_us = link_closes ? 10'000 : 60'000;
+        testbed.qchip.data->max_frames_at_once = link_closes ? 1 : ~0u;
+        for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
+            testbed.kernel.send("apcli0", ethernet(RootApTestbed::ROOT, testbed.up.address(), "secret"));
+        if (link_closes)
+            testbed.close("apcli0");
+        else
+            sendForgedDeauth(testbed, testbed.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT, 36);
+        testbed.wait(link_closes ? 7000 : 300);
+        EXPECT_EQ(0u, stranger.in_clear) << link_closes;
+        EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum) << link_closes;
+        EXPECT_TRUE(link_closes || testbed.waitUntilUp()) << "and it joins again";
+    }
+}
+
+// After radar the chip keeps data back until the new channel is checked: a minute after its stations are forgotten.
+TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
+{
+    RadarTestbed testbed("SSID=ci\nAuthMode=WPA2PSK\nEncrypType=AES\nWPAPSK=open sesame\nWirelessMode=14\n"
+                         "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nCountryRegionABand=7\n"
+                         "RDRegion=FCC\nAutoChannelSkipList=36;40;44;48;149;153;157;161;165\nChannel=52\n");
+    ASSERT_EQ(0, testbed.open("vn0"));
+    testbed.waitSeconds(70);
+    Station &phone = testbed.station("phone");
+    phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
+    ASSERT_TRUE(phone.join("ci"));
+    testbed.wait(500);
+    const PlaintextCounter stranger(testbed);
+    testbed.radar();
+    for (u32 i = 0; i < 400; i++) {
+        testbed.stack("vn0").send(phone.address(), "secret");
+        testbed.wait(2);
+    }
+    testbed.waitSeconds(10);
+    EXPECT_EQ(1u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
+    testbed.waitSeconds(60);
+    EXPECT_EQ("", testbed.wrong);
+    EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
+    EXPECT_EQ(0u, stranger.in_clear);
+}
+
+// A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
+// and no call reaches it until it speaks itself.
+TEST(StationRemoval, SleepingStationReceivesItsDeauth)
+{
+    const struct {
+        const char *what;
+        std::function<void(OpenAndWpa2Networks &)> happens;
+    } cases[] = {
+        {"a command", [](OpenAndWpa2Networks &testbed) { testbed.disconnectStation(testbed.phone); }},
+        {"a list",
+         [](OpenAndWpa2Networks &testbed) {
+             testbed.set("vn0", "ACLAddEntry=" + name(testbed.phone.address()));
+             testbed.set("vn0", "AccessPolicy=2");
+         }},
+        {"eight silent minutes", [](OpenAndWpa2Networks &testbed) { testbed.wait(500'000); }},
+        {"its band restarts", [](OpenAndWpa2Networks &testbed) { testbed.set("vn1", "SSID=visitors"); }},
+        {"its band restarts, and somebody else is awake",
+         [](OpenAndWpa2Networks &testbed) {
+             testbed.join(testbed.station("tablet"));
+             testbed.wait(40);
+             testbed.set("vn1", "SSID=visitors");
+         }},
+        {"its band restarts while the chip recovers from an error",
+         [](OpenAndWpa2Networks &testbed) {
+             testbed.chip().recovery->start();
+             testbed.wait(50);
+             testbed.set("vn1", "SSID=visitors");
+         }},
+        {"its network closes", [](OpenAndWpa2Networks &testbed) { testbed.close("vn0"); }},
+    };
+    for (const auto &c : cases) {
+        OpenAndWpa2Networks testbed;
+        ASSERT_TRUE(testbed.joinAndSleep(testbed.phone));
+        testbed.wait(200);
+        c.happens(testbed);
+        testbed.wait(2000);
+        EXPECT_FALSE(testbed.phone.joined()) << c.what;
+    }
+}
+
+// Its battery is empty, and nothing of it may stay for good: neither the WCID nor the tokens of its frames.
+TEST(StationRemoval, StationThatNeverWakesIsRemovedAfterFiveSeconds)
+{
+    OpenAndWpa2Networks testbed;
+    ASSERT_TRUE(testbed.joinAndSleep(testbed.phone));
+    testbed.phone.vanish();
+    for (u32 i = 0; i < 10; i++)
+        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "later"));
+    testbed.wait(50);
+    ASSERT_TRUE(testbed.disconnectStation(testbed.phone));
+    const WTC_ENTRY &place = testbed.pAd->pHdevCfg->WcidCtrl.Entry[1];
+    testbed.wait(4500);
+    EXPECT_NE(WTC_STATE_FREE, place.State);
+    EXPECT_EQ(11u, testbed.tokens()) << "with its farewell";
+    testbed.wait(1000);
+    EXPECT_EQ(WTC_STATE_FREE, place.State);
+    EXPECT_EQ(0u, testbed.tokens());
+
+    // The next station with this WCID gets its frames, also while another station is associated.
+    Station &tablet = testbed.station("tablet");
+    ASSERT_TRUE(testbed.join(tablet) && testbed.join(testbed.station("laptop")));
+    testbed.stack("vn0").send(tablet.address(), "welcome");
+    testbed.wait(10);
+    EXPECT_EQ(Texts{"welcome"}, tablet.receivedMessages());
+}
+
+TEST(StationRemoval, ThirtySleepingStationsDelayACloseByOneSecond)
+{
+    OpenAndWpa2Networks testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    const u64 alone = testbed.closes("vn1");
+    for (u32 i = 0; i < 30; i++) {
+        Station &who = testbed.station("sleeper " + std::to_string(i));
+        ASSERT_TRUE(who.join("ci"));
+        who.doze();
+        testbed.wait(5);
+        who.vanish();
+    }
+    const u64 took = testbed.closes("vn0"); // the card goes with it
+    EXPECT_LE(alone + 900, took);
+    EXPECT_GE(alone + 2000, took);
+}
+
+// Wi-Fi off and on again, in the middle of a download that takes four more seconds. The chip would mistake two records
+// of one address for each other: there is one.
+TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
+{
+    OpenAndWpa2Networks testbed;
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    testbed.wait(500);
+    const PlaintextCounter stranger(testbed);
+    testbed.qchip.data->air_us = 20'000;
+    testbed.qchip.data->max_frames_at_once = 1;
+    for (u32 i = 0; i < 200; i++)
+        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
+    testbed.phone.deauthenticate();
+    testbed.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
+    ASSERT_TRUE(testbed.phone.join("ci", 1000));
+    EXPECT_LT(100u, testbed.tokens());
+    EXPECT_EQ(1, std::ranges::count(testbed.qchip.state.stations, testbed.phone.address(), &chip::Station::address));
+    testbed.wait(5000);
+    EXPECT_EQ(0u, stranger.in_clear);
+    testbed.phone.receivedMessages();
+    testbed.stack("vn0").send(testbed.phone.address(), "welcome");
+    testbed.wait(50);
+    EXPECT_EQ(Texts{"welcome"}, testbed.phone.receivedMessages());
+}
+
+// The owner opens the network during a download: the chip still has the old key, and would encrypt what comes next.
+TEST(StationRemoval, OpenReassociationWaitsForTheLastEncryptedFrame)
+{
+    OpenAndWpa2Networks testbed;
+    ASSERT_TRUE(testbed.join(testbed.phone));
+    testbed.wait(500);
+    testbed.qchip.data->air_us = 20'000;
+    testbed.qchip.data->max_frames_at_once = 1;
+    for (u32 i = 0; i < 200; i++)
+        testbed.kernel.send("vn0", ethernet(testbed.phone.address(), testbed.stack("vn0").address(), "secret"));
+    ASSERT_EQ(0, testbed.set("vn0", "AuthMode=OPEN") | testbed.set("vn0", "EncrypType=NONE") |
+                     testbed.set("vn0", "SSID=ci"));
+    testbed.phone.vanish();
+    testbed.phone.supplicant = nullptr;
+    EXPECT_FALSE(testbed.phone.join("ci"));
+    testbed.wait(4000);
+    ASSERT_TRUE(testbed.phone.join("ci"));
+    testbed.stack("vn0").send(testbed.phone.address(), "welcome");
+    testbed.wait(50);
+    EXPECT_EQ(Texts{"welcome"}, testbed.phone.receivedMessages());
+}
+
+// Wi-Fi off and on again, in the middle of a download over a long way.
+TEST(StationRemoval, StationWithoutAKeyReassociatesAtOnce)
+{
+    OpenAndWpa2Networks testbed(kTwoNetworksProfile + "DBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nIEEE80211H=0\n");
+    ASSERT_TRUE(testbed.phone.join("guests"));
+    bool &is_held = testbed.qchip.firmware->asked.bands[1].silenced_by_radar;
+    is_held = true;
+    testbed.stack("vn1").send(testbed.phone.address(), "film");
+    testbed.phone.deauthenticate();
+    EXPECT_TRUE(testbed.phone.join("guests"));
+    Station &tablet = testbed.station("tablet"); // has his place next
+    ASSERT_TRUE(testbed.join(tablet));
+    tablet.deauthenticate();
+    EXPECT_TRUE(tablet.join("ci", 1000));
+    is_held = false;
+    testbed.qchip.data->wake();
+}
+
+// Its recovery takes longer than anybody waits. Who returned to a record beside his old one heard nothing.
+TEST(StationRemoval, RemovalDuringRecoveryEndsAfterIt)
+{
+    for (const bool restarts : {false, true}) {
+        OpenAndWpa2Networks testbed;
+        Station &tablet = testbed.station("tablet");
+        ASSERT_TRUE(testbed.join(testbed.phone) && testbed.join(tablet));
+        chip::Recovery &recovery = *testbed.chip().recovery;
+        recovery.silent_after = chip::Recovery::Stop;
+        recovery.start();
+        testbed.wait(500);
+        restarts ? void(testbed.set("vn1", "SSID=visitors"))
+                 : void(testbed.disconnectStation(testbed.phone) && testbed.disconnectStation(tablet));
+        testbed.wait(4000);
+        recovery.silent_after = chip::Recovery::None;
+        recovery.start();
+        testbed.wait(5000);
+        for (Station *who : {&tablet, &testbed.phone}) { // each gets the other one's place
+            who->vanish();
+            ASSERT_TRUE(testbed.join(*who));
+            testbed.stack("vn0").send(who->address(), "welcome");
+            testbed.wait(10);
+            EXPECT_EQ(Texts{"welcome"}, who->receivedMessages()) << restarts;
+        }
+    }
+}
+
+// Nobody waits for frames that a card took along, and the next one begins without them.
+TEST(StationRemoval, CloseOrCardRemovalEndsPendingRemovals)
+{
+    for (const bool vanishes : {false, true}) {
+        OpenAndWpa2Networks testbed;
+        ASSERT_TRUE(testbed.joinAndSleep(testbed.phone));
+        testbed.phone.vanish();
+        ASSERT_TRUE(testbed.disconnectStation(testbed.phone));
+        testbed.wait(200);
+        if (vanishes)
+            testbed.chip().vanish();
+        testbed.close("vn1");
+        testbed.close("vn0");
+        if (vanishes)
+            continue;
+        ASSERT_EQ(0, testbed.open("vn0"));
+        EXPECT_TRUE(testbed.join(testbed.phone));
+        EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
+    }
+}

@@ -1,0 +1,87 @@
+// A busy house on both bands: stations come, talk, roam, doze, vanish and return as the seed has it, while frames get
+// lost, late and repeated. Whatever happens, nobody hears what was not for them, everybody finds a way in, and nothing
+// is left behind.
+#include "tests/fixtures/child_process.h"
+#include "tests/fixtures/random_testbed.h"
+#include "tests/sweep/sweep.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 kStations = 12, kActions = 600;
+
+class RandomScenario : public RandomTestbed {
+  public:
+    explicit RandomScenario(u64 seed)
+        : RandomTestbed(seed,
+                        "BssidNum=5\nDBDC_MODE=1\nWirelessMode=9;9;14;14;14\nChannel=6;6;36;36;36\n"
+                        "SSID1=open\nSSID2=safe\nSSID3=safe\nSSID4=mixed\nSSID5=office\n"
+                        "AuthMode=OPEN;WPA2PSK;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;AES;TKIPAES;AES\n"
+                        "WPAPSK2=open sesame\nWPAPSK3=open sesame\nWPAPSK4=open barley\nAPSDCapable=1;1;1;1;1\n"
+                        "PMFMFPC=0;1;0;0;0\nStationKeepAlive=2;0;3;2;0\nRekeyMethod=TIME\nRekeyInterval=10\n",
+                        {{"vn0", "open", ""},
+                         {"vn1", "safe", "open sesame"},
+                         {"vn2", "safe", "open sesame"},
+                         {"vn3", "mixed", "open barley", true},
+                         {"vn4", "office", "", false, true}},
+                        1)
+    {
+        for (u32 i = 0; i < kStations; i++) {
+            Station &station = this->station("guest " + std::to_string(i));
+            station.behaviour.wmm = i % 4 != 1;
+            station.behaviour.uapsd = i % 4 == 2 ? i % 8 == 2 ? 0xF : 0x23 : 0;
+            if (i % 4 == 3)
+                station.behaviour.ht = station.behaviour.vht = {};
+            guests.push_back({station});
+        }
+    }
+
+  private:
+    void runRandomEvents() override
+    {
+        setFrameLoss(true);
+        for (u32 i = 0; i < kActions && !failed_since_fork(); i++) {
+            wait(randomBelow(10) ? randomBelow(50) : randomBelow(2000));
+            runRandomAction(randomStation());
+        }
+    }
+
+    void runRandomAction(ScenarioStation &guest)
+    {
+        Station &station = guest.station;
+        switch (const u32 what = randomBelow(100)) {
+        case 0 ... 9:
+            return joinNetwork(guest, randomBelow(u32(networks.size())));
+        case 10 ... 11:
+            return guest.wants = false, station.leave();
+        case 12 ... 13:
+            return guest.wants = false, station.deauthenticate();
+        case 14 ... 15:
+            return guest.wants = false, station.vanish();
+        case 16 ... 19:
+            return roam(guest);
+        case 20 ... 27:
+            return station.joined() ? togglePowerSave(station) : void();
+        case 28:
+            return toggleNetwork(randomBelow(u32(networks.size())));
+        case 29 ... 32:
+            return reauthenticate(guest);
+        default:
+            return sendTexts(guest, what % 4, randomBelow(8) ? 1 : 20);
+        }
+    }
+
+    void roam(ScenarioStation &guest)
+    {
+        if (guest.at == 1 || guest.at == 2)
+            RandomTestbed::roam(guest, 3 - guest.at);
+    }
+};
+
+} // namespace
+
+TEST(Sweep, StationsJoinAndRoamAtRandomWithFrameLoss)
+{
+    sweep(1000, 4, [](u64 seed) { RandomScenario(seed).runScenario(); });
+}

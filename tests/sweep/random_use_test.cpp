@@ -1,0 +1,557 @@
+// A day of a router: two bands, four networks, a link to the access point next door with hosts behind it, and a hundred
+// stations of every age. Guests push buttons and type PINs, neighbours come and go, there is radar, somebody at the
+// shell can't leave anything as it is, and now and then the card is taken to the factory.
+#include "tests/fixtures/child_process.h"
+#include "tests/fixtures/random_testbed.h"
+#include "tests/fixtures/root_ap_with_hosts.h"
+#include "tests/sweep/sweep.h"
+
+#include "board/iwpriv.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include "platform/air/access_point.h"
+#include "platform/air/wps_peer.h"
+#include "platform/chip/data_path.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 kBandOf5G = 1;
+
+// Most frames are of the two busy minutes.
+struct Plan {
+    u64 length, busy_until; // ms
+    u32 frames_a_second;    // while it is busy
+    u32 guests = 100;
+    bool slow_chip = false;
+};
+constexpr Plan kHour = {3'600'000, 120'000, 10'000}, kShort = {20'000, 3'000, 3'000};
+constexpr Plan kSlow = {
+    .length = 20'000, .busy_until = 3'000, .frames_a_second = 1'000, .guests = 30, .slow_chip = true};
+
+struct StationType {
+    const char *name;
+    void (*dress)(air::StationBehaviour &);
+};
+constexpr StationType kStationTypes[] = {
+    {"b",
+     [](air::StationBehaviour &h) {
+         h.rates.resize(4), h.more_rates.clear(), h.ht.clear(), h.vht.clear();
+         h.wmm = false, h.rate = {.mode = 0, .mcs = 3};
+     }},
+    {"g", [](air::StationBehaviour &h) { h.ht.clear(), h.vht.clear(), h.wmm = false; }},
+    {"n", [](air::StationBehaviour &h) { h.vht.clear(), h.rate = {.mode = 2, .mcs = 7}; }},
+    {"ac", [](air::StationBehaviour &h) { h.rate = {.mode = 4, .mcs = 9}; }},
+    {"ac that dozes", [](air::StationBehaviour &h) { h.uapsd = 0xF; }},
+    {"ac with beams", [](air::StationBehaviour &h) { h.vht[1] |= 0x70, h.vht[2] |= 0x10; }},
+};
+constexpr u32 kOldest = 2; // they know 2.4 GHz only
+
+constexpr u8 kChannelOf2G = 6;     // in the profile, and next door
+constexpr std::size_t kSafe = 1;   // the network that takes guests by button and by PIN
+constexpr u64 kWalkTime = 120'000; // ms: that a pushed button counts
+constexpr u64 kSetup = 100'000;    // ms
+constexpr u64 kLink = 60'000;      // ms: until each host behind the link has its answers again
+
+const std::string kProfile =
+    "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nCountryRegionABand=7\nRDRegion=FCC\n"
+    "IEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=1\nSSID1=open\nSSID2=safe\nSSID3=mixed\nSSID4=office\n"
+    "AuthMode=OPEN;WPA2PSK;WPAPSKWPA2PSK;WPA2\nEncrypType=NONE;AES;TKIPAES;AES\nWPAPSK2=open sesame\n"
+    "WPAPSK3=open barley\nWscConfMode=0;7;0;0\nWscConfStatus=2;2;2;2\nMACRepeaterEn=1\nApCliEnable=1\nApCliSsid=next "
+    "door\n"
+    "ApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open "
+    "rye\nIdleTimeout=60\nWmmCapable=1;1;1;1\nAPSDCapable=1;1;1;1\nITxBfEn=1\nETxBfEnCond=1\n";
+
+class RouterScenario : public RandomTestbed {
+  public:
+    RouterScenario(u64 seed, const Plan &its_plan)
+        : RandomTestbed(seed, kProfile,
+                        {{"vn0", "open", ""},
+                         {"vn1", "safe", "open sesame"},
+                         {"vn2", "mixed", "open barley", true},
+                         {"vn3", "office", "", false, true}},
+                        kBandOf5G),
+          plan(its_plan)
+    {
+        for (u32 i = 0; i < plan.guests; i++) {
+            const u32 age = i % u32(std::size(kStationTypes));
+            Station &station = this->station("guest " + std::to_string(i) + " (" + kStationTypes[age].name + ")");
+            kStationTypes[age].dress(station.behaviour);
+            station.behaviour.follows = true;
+            if (age < kOldest)
+                station.behaviour.channels = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+            guests.push_back({station});
+        }
+        EXPECT_EQ(0, open(next_door.device));
+        restartLinkTimer();
+        hostsAreServed();
+    }
+
+  private:
+    void runRandomEvents() override
+    {
+        setFrameLoss(true);
+        const u64 begin = now();
+        for (ScenarioStation &guest : guests)
+            joinNetwork(guest, randomNetwork(guest));
+        wait(2000);
+        while (now() - begin < plan.length && !failed_since_fork()) {
+            const bool busy = now() - begin < plan.busy_until;
+            if (plan.slow_chip)
+                slowDown();
+            wait(busy ? 10 : randomBelow(100));
+            const u32 frames = busy ? plan.frames_a_second / 100 : 1;
+            for (u32 said = 0; said < frames;) {
+                const u32 times = std::min(1 + randomBelow(40), frames - said);
+                sendTexts(randomStation(), randomBelow(4), times);
+                said += times;
+            }
+            if (!randomBelow(busy ? 20 : 4))
+                runRandomAction(randomStation());
+            if (!randomBelow(busy ? 500 : 100))
+                changeEnvironment();
+            if (!randomBelow(busy ? 10 : 1))
+                sendHostRequests();
+            setUp();
+        }
+        neighbours.clear();
+        chip().settings.extra_delay_us =
+            0; // fast again: who counts at the end counts no frame that is still on its way
+        chip().data->air_us = 20;
+    }
+
+    void expectAllConnected() override
+    {
+        endWps();
+        RandomTestbed::expectAllConnected();
+        if (!link_up)
+            toggleLink();
+        restartLinkTimer();
+        hostsAreServed();
+    }
+
+    void disconnectAll() override
+    {
+        if (link_up)
+            toggleLink();
+        RandomTestbed::disconnectAll();
+    }
+
+    void reloadProfile() override
+    {
+        RandomTestbed::reloadProfile();
+        next_door.ap.move(kChannelOf2G, 0, false);
+        restartLinkTimer();
+    }
+
+    // Each command takes 1 to 3 ms, and interrupts are late. So are tokens, since frames take as long to the air.
+    void slowDown()
+    {
+        chip().settings.extra_delay_us = 1000 + randomBelow(2000);
+        chip().data->air_us = 1000 + randomBelow(2000);
+    }
+
+    // --- the link next door ----------------------------------------------------------------------------------------
+    void restartLinkTimer()
+    {
+        for (Answers &its : answers)
+            its.wanted_since = now();
+    }
+
+    void hostsAreServed()
+    {
+        const auto is_served = [](const Answers &its) { return its.last > its.wanted_since; };
+        for (const u64 begin = now(); now() - begin < kLink && !std::ranges::all_of(answers, is_served);
+             sendHostRequests())
+            Testbed::wait(50);
+        for (const Answers &its : answers)
+            EXPECT_TRUE(is_served(its)) << "host " << &its - answers.data() << " behind the link";
+    }
+
+    void toggleLink()
+    {
+        link_up = !link_up;
+        logEvent(link_up ? "the link opens" : "the link closes");
+        if (!pAd->VirtualIfCnt)
+            reloadProfile();
+        EXPECT_EQ(0, link_up ? open(next_door.device) : close(next_door.device));
+        restartLinkTimer();
+    }
+
+    void sendHostRequests()
+    {
+        constexpr u64 a_moment = 500; // in which a question for all comes back to a client that was just sent away
+        for (const air::Address &who : next_door.answered(*this)) {
+            if (who == air::BROADCAST_ADDRESS && now() - answers[0].wanted_since < a_moment)
+                continue;
+            const auto host = std::ranges::find(next_door.hosts, who, &air::Endpoint::address);
+            EXPECT_NE(host, next_door.hosts.end()) << air::name(who) << " is nobody behind the link";
+            if (host != next_door.hosts.end())
+                answers[std::size_t(host - next_door.hosts.begin())].last = now();
+        }
+        for (std::size_t i = 0; i < answers.size(); i++)
+            if (Answers &its = answers[i]; !link_up || !onAir(networks[0]))
+                its.wanted_since = now();
+            else if (now() - std::max(its.last, its.wanted_since) > kLink) {
+                ADD_FAILURE() << "host " << i << " behind the link has no answers";
+                its.wanted_since = now();
+            }
+        if (link_up)
+            next_door.sendRequest(*this, next_door.hosts[randomBelow(u32(next_door.hosts.size()))]);
+    }
+
+    void changeRootAp()
+    {
+        const auto &clients = next_door.ap.clients;
+        const auto client = std::next(clients.begin(), clients.empty() ? 0 : randomBelow(u32(clients.size())));
+        const air::Address who = client == clients.end() ? air::BROADCAST_ADDRESS : client->first;
+        const u32 what = randomBelow(7);
+        logEvent("next door: " + std::to_string(what));
+        switch (what) {
+        case 0:
+            return restartLinkTimer(), next_door.ap.forget();
+        case 1:
+            return restartLinkTimer(), next_door.ap.deauth(who);
+        case 2:
+            return next_door.ap.changeGroupKey();
+        case 3:
+            return restartLinkTimer(), toggleLink();
+        case 4:
+            return restartLinkTimer(), void(set("vn0", randomBelow(2) ? "MACRepeaterEn=1" : "MACRepeaterEn=0"));
+        default:
+            return next_door.ap.client(who) ? next_door.ap.reauthenticate(who) : void();
+        }
+    }
+
+    // --- protected setup ---------------------------------------------------------------------------------------------
+    // A guest gets the key by button or by PIN, or brings a new name and key along.
+    void startWps(ScenarioStation &guest)
+    {
+        const Network &network = networks[kSafe];
+        if (setup.guest || !onAir(network) || guest.silent_until || !guest.station.behaviour.channels.empty())
+            return;
+        u32 how = randomBelow(3);
+        if (how == 0 && now() < pushed_until) // two who push their buttons keep each other out
+            how = 1;
+        logEvent(guest.station.name() + (how == 0   ? " pushes the button"
+                                         : how == 1 ? " has a PIN"
+                                                    : " is a registrar"));
+        setup = {.guest = &guest, .how = how, .until = now() + kSetup};
+        openWpsWindow();
+        if (how == 2)
+            setup.brings = {.ssid = "home " + std::to_string(randomBelow(1000)),
+                            .key = "a key " + std::to_string(100 + randomBelow(900))};
+        if (guest.station.joined())
+            guest.station.deauthenticate();
+        checkReceivedTexts();
+        startWpsAttempt();
+    }
+
+    void openWpsWindow()
+    {
+        const char *device = networks[kSafe].device;
+        if (setup.how == 2)
+            return;
+        EXPECT_EQ(0, set(device, setup.how == 0 ? "WscMode=2" : "WscMode=1"));
+        if (setup.how == 1) {
+            setup.pin = std::to_string(1000 + ++pins);
+            EXPECT_EQ(0, set(device, "WscPinCode=" + setup.pin));
+        }
+        EXPECT_EQ(0, set(device, "WscGetConf=1"));
+    }
+
+    void startWpsAttempt()
+    {
+        const u32 own = pAd->ApCfg.MBSSID[kSafe].WscControl.WscEnrolleePinCode;
+        const std::string digits = std::to_string(own), its_pin = std::string(8 - digits.size(), '0') + digits;
+        auto supplicant = setup.how == 2 ? std::make_unique<air::WpsSupplicant>(its_pin, setup.brings)
+                                         : std::make_unique<air::WpsSupplicant>(setup.pin);
+        setup.partner = &supplicant->partner;
+        setup.guest->silent_until = ~u64{0}; // nobody else speaks for it
+        setup.guest->station.supplicant = std::move(supplicant);
+        setup.guest->station.startJoin(networks[kSafe].name);
+    }
+
+    void setUp()
+    {
+        checkWpsRename();
+        if (!setup.guest)
+            return;
+        const Network &network = networks[kSafe];
+        if (setup.partner->finished) {
+            constexpr u64 a_moment = 500; // for its last word, which may get lost
+            if (!setup.finished_at)
+                finishWps();
+            if (!onAir(network) || now() - setup.finished_at > a_moment)
+                endWps();
+            return;
+        }
+        if (!onAir(network))
+            return endWps();
+        // Done, though one of the two did not hear the other's last word.
+        const bool is_done = setup.how == 2 ? setup.brings.ssid.empty() : setup.partner->learned.has_value();
+        if (now() > setup.until && !is_done) {
+            ADD_FAILURE() << setup.guest->station.name() << " could not be set up in way " << setup.how << ", error "
+                          << setup.partner->error << ", heard " << setup.partner->receivedMessages.size()
+                          << " messages";
+            return endWps();
+        }
+        if (setup.guest->station.state() != Station::State::Away)
+            return;
+        if (is_done)
+            return endWps();
+        // A PIN that was told in part counts no more, and the run is over once the key has left, though it was lost.
+        if (const std::vector<u8> &receivedMessages = setup.partner->receivedMessages;
+            !receivedMessages.empty() && receivedMessages.back() >= 4)
+            openWpsWindow();
+        startWpsAttempt();
+    }
+
+    void finishWps()
+    {
+        const Network &network = networks[kSafe];
+        setup.finished_at = now();
+        EXPECT_TRUE(setup.partner->learned);
+        const air::Credential learned = setup.partner->learned.value_or(air::Credential{});
+        if (setup.how != 2 || !setup.brings.ssid.empty()) { // else it has the new name already
+            EXPECT_EQ(network.name, learned.ssid);
+            EXPECT_EQ(network.key, learned.key);
+        }
+        if (setup.how == 2)
+            rename();
+    }
+
+    // The access point may know it before its registrar does, whose last message was lost.
+    void checkWpsRename()
+    {
+        if (!setup.brings.ssid.empty() && pAd->ApCfg.MBSSID[kSafe].Ssid == setup.brings.ssid && hasKeyOf(setup.brings))
+            rename();
+    }
+    bool hasKeyOf(const air::Credential &it) const { return pAd->ApCfg.MBSSID[kSafe].wdev.SecConfig.PSK == it.key; }
+
+    void rename()
+    {
+        const air::Credential fresh = std::exchange(setup.brings, {});
+        if (fresh.ssid.empty())
+            return;
+        networks[kSafe].name = fresh.ssid;
+        networks[kSafe].key = fresh.key;
+        for (ScenarioStation &guest : guests)
+            guest.since = now();
+    }
+
+    void endWps()
+    {
+        if (!setup.guest)
+            return;
+        logEvent(setup.guest->station.name() + " has its setup behind it");
+        ScenarioStation &guest = *std::exchange(setup.guest, nullptr);
+        if (setup.how == 0 && !setup.finished_at)
+            pushed_until = now() + kWalkTime;
+        if (!setup.finished_at) // the run outlives a close of its network
+            set(networks[kSafe].device, "WscStop=1");
+        checkWpsRename();
+        if (guest.station.state() != Station::State::Away)
+            guest.station.leave();
+        joinNetwork(guest, kSafe);
+    }
+
+    // --- the factory -------------------------------------------------------------------------------------------------
+    void visitTestMode()
+    {
+        if (std::ranges::none_of(networks, &Network::up))
+            return;
+        const auto open_one = std::ranges::find(networks, true, &Network::up);
+        logEvent("to the factory");
+        EXPECT_EQ(0, set(open_one->device, "ATE=ATESTART"));
+        wait(1 + randomBelow(3000));
+        EXPECT_EQ(0, set(open_one->device, "ATE=ATESTOP"));
+        logEvent("back from the factory");
+        restartLinkTimer();
+        for (ScenarioStation &guest : guests)
+            guest.since = now();
+    }
+
+    std::size_t randomNetwork(const ScenarioStation &guest)
+    {
+        return guest.station.behaviour.channels.empty() ? randomBelow(u32(networks.size())) : 2 * randomBelow(2);
+    }
+
+    void runRandomAction(ScenarioStation &guest)
+    {
+        Station &station = guest.station;
+        if (&guest == setup.guest)
+            return;
+        switch (randomBelow(16)) {
+        case 0:
+            return guest.wants = false, station.leave();
+        case 1:
+            return guest.wants = false, station.deauthenticate();
+        case 2:
+            return guest.wants = false, station.vanish();
+        case 3:
+            return turnRadioOff(guest, randomBelow(4) ? randomBelow(5'000) : randomBelow(600'000));
+        case 4:
+            return randomBelow(4) ? sendTexts(guest, 1) : changeAddress(guest);
+        case 5:
+            return station.joined() && !guest.silent_until ? togglePowerSave(station) : void();
+        case 6:
+            return station.joined() && !guest.silent_until ? void(station.startBlockAck(u8(randomBelow(8)))) : void();
+        case 7:
+            return station.joined() && !guest.silent_until
+                       ? void(station.endBlockAck(u8(randomBelow(8)), randomBelow(2)))
+                       : void();
+        case 8:
+            return reauthenticate(guest);
+        case 9:
+            return randomBelow(8) ? joinNetwork(guest, randomNetwork(guest)) : startWps(guest);
+        default:
+            return joinNetwork(guest, randomNetwork(guest));
+        }
+    }
+
+    void changeAddress(ScenarioStation &guest)
+    {
+        const auto low = u16(++addresses);
+        const std::size_t where = guest.at;
+        checkReceivedTexts();
+        guest.station.become({0x06, 0x57, 0xA0, 1, u8(low >> 8), u8(low)});
+        joinNetwork(guest, where);
+    }
+
+    // Strangers, the sky, and the shell.
+    void changeEnvironment()
+    {
+        switch (randomBelow(12)) {
+        case 0:
+        case 1:
+            return neighbour();
+        case 6:
+        case 7:
+        case 8:
+            return changeRootAp();
+        case 9:
+            return visitTestMode();
+        case 2:
+            logEvent("radar on " + std::to_string(channel()));
+            return radar();
+        case 3:
+            return toggleNetwork(randomBelow(u32(networks.size())));
+        case 4:
+        case 5:
+            return change();
+        default:
+            return look();
+        }
+    }
+
+    void neighbour()
+    {
+        constexpr u8 channels[] = {1, 6, 11, 36, 44, 52, 100, 149};
+        if (neighbours.size() > randomBelow(4))
+            return void(neighbours.erase(neighbours.begin() + randomBelow(u32(neighbours.size()))));
+        const air::Address its{0x00, 0x11, 0x22, 0x33, 0x44, u8(++addresses)};
+        const u8 channel = channels[randomBelow(u32(std::size(channels)))];
+        const u8 operation[] = {61, 22, channel, u8(randomBelow(2) ? 5 : 0)};
+        air::Bytes elements(std::begin(operation), std::end(operation));
+        elements.resize(2 + 22);
+        neighbours.push_back(
+            std::make_unique<air::AccessPoint>(air, channel, air::makeBeacon(its, "next door", channel, elements)));
+    }
+
+    void change()
+    {
+        const std::size_t at = randomBelow(u32(networks.size()));
+        Network &network = networks[at];
+        const bool on_5g = at % 2;
+        const auto one_of = [&](std::initializer_list<const char *> texts) {
+            return std::string(texts.begin()[randomBelow(u32(texts.size()))]);
+        };
+        const u32 what = randomBelow(6);
+        std::string name = network.name, key = network.key, command;
+        if (what < 2)
+            command = "Channel=" + (on_5g ? one_of({"36", "44", "52", "100", "149"}) : one_of({"1", "6", "11"}));
+        else if (what == 2)
+            command = on_5g ? one_of({"HtBw=0", "HtBw=1", "VhtBw=0", "VhtBw=1"}) : one_of({"HtBw=0", "HtBw=1"});
+        else if (what == 3)
+            command = "TxPower=" + one_of({"30", "100"});
+        else if (what == 4 || key.empty())
+            command = "SSID=" + (name = std::string(network.device) + " " + std::to_string(randomBelow(1000)));
+        else
+            command = "WPAPSK=" + (key = "open " + std::to_string(100 + randomBelow(900))) +
+                      ",SSID=" + name;                                         // which starts it anew
+        const bool run_wins = at == kSafe && now() - setup.finished_at < 1500; // its settings apply a second later
+        if (!network.up || run_wins)
+            return;
+        const bool radar_may_forbid = on_5g && what < 2;
+        logEvent(std::string(network.device) + " " + command);
+        EXPECT_TRUE(set(network.device, command) == 0 || radar_may_forbid) << network.device << " " << command;
+        if (!on_5g && what < 2) { // the neighbour's router finds the same one best
+            const auto channel = u8(std::stoul(command.substr(sizeof "Channel")));
+            next_door.ap.move(channel, 0, false);
+            restartLinkTimer();
+        }
+        const bool owners_word = at == kSafe && name + key != network.name + network.key;
+        if (owners_word) {
+            const air::Credential brought = std::exchange(setup.brings, {});
+            if (key == network.key && hasKeyOf(brought))
+                key = brought.key; // which was there before the name
+        }
+        network.name = name, network.key = key;
+        if (owners_word && setup.how == 2) // the registrar would go on, and replace the owner's name and key
+            endWps();
+        for (ScenarioStation &guest : guests) // its old key may not fit any more
+            guest.since = now();
+    }
+
+    void look()
+    {
+        const Network &network = networks[randomBelow(u32(networks.size()))];
+        const COMMAND_FILES files = all_commands();
+        const COMMAND_FILE &file = *files[randomBelow(u32(files.size()))];
+        if (file.show.empty())
+            return void(iwpriv(kernel, network.device, "stat", ""));
+        iwpriv(kernel, network.device, "show", file.show[randomBelow(u32(file.show.size()))].keyword);
+    }
+
+    const Plan &plan;
+    u32 addresses = 0, pins = 0;
+    u64 pushed_until = 0; // ms: the button of a guest who got nothing
+    std::vector<std::unique_ptr<air::AccessPoint>> neighbours;
+
+    RootApWithHosts next_door{air, "apcli0", 0, kChannelOf2G, {.ssid = "next door", .passphrase = "open rye"}};
+    bool link_up = true;
+    struct Answers {
+        u64 last = 0, wanted_since = 0; // ms
+    };
+    std::array<Answers, 4> answers;
+
+    struct {
+        ScenarioStation *guest = nullptr; // one at a time
+        u32 how = 0;                      // 0: by button, 1: by PIN, 2: as a registrar
+        std::string pin;                  // the guest's, a new one each time
+        u64 until = 0, finished_at = 0;   // ms
+        air::Credential brings;
+        air::WpsPeer *partner = nullptr; // with the station
+    } setup;
+};
+
+} // namespace
+
+// On request the first seeds live for an hour each.
+TEST(Sweep, RandomUseWithManyStations)
+{
+    constexpr u64 hours = 16;
+    const bool on_request = std::getenv("SWEEP");
+    const auto runScenario = [&](u64 seed) {
+        RouterScenario(seed, on_request && seed <= hours ? kHour : kShort).runScenario();
+    };
+    sweep(1000, 1, runScenario, on_request ? 1200 : kSeconds);
+}
+
+TEST(Sweep, RandomUseOnASlowChip)
+{
+    sweep(100, 1, [](u64 seed) { RouterScenario(seed, kSlow).runScenario(); });
+}

@@ -1,0 +1,206 @@
+// One or two repeaters with the name of their router, which all hear each other. The router restarts or moves, a
+// repeater loses its power, the owner turns a link off and on. Soon both are online again, each host hears a broadcast
+// once, and no link comes and goes.
+#include "tests/embedded/ap/client/repeater_network.h"
+#include "tests/fixtures/child_process.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/packets.h"
+
+#include <numeric>
+#include <random>
+
+using namespace air;
+
+namespace {
+
+constexpr u32 LOW = 0, HIGH = 1; // bands
+constexpr Address ROUTER[2] = {{2, 0, 0, 0, 0, 8}, RootApTestbed::ROOT};
+
+struct Kind {
+    std::string profile;
+    std::vector<std::string> devices;
+};
+const Kind kinds[] = {
+    {"DBDC_MODE=1\nBssidNum=2\nWirelessMode=9;14\nChannel=6;36\nSSID1=home\nSSID2=home\nAuthMode=WPA2PSK;WPA2PSK\n"
+     "EncrypType=AES;AES\nWPAPSK1=open sesame\nWPAPSK2=open sesame\nApCliEnable=1;1\nApCliSsid=home;home\n"
+     "ApCliAuthMode=WPA2PSK;WPA2PSK\nApCliEncrypType=AES;AES\nApCliWPAPSK1=open sesame\n",
+     {"vn0", "vn1", "apcli0", "apcli1"}},
+    {"", {"vn0", "apcli0"}},
+    {"Channel=6\nWirelessMode=9\n", {"vn0", "apcli0"}},
+};
+
+struct Plan {
+    explicit Plan(u64 seed) : random(seed)
+    {
+        const u32 number = 1 + randomBelow(2);
+        const std::string more = randomBelow(4) ? "" : "MACRepeaterEn=1\n";
+        std::string digits = "123456789";
+        std::ranges::shuffle(digits, random);
+        for (u32 i = 0; i < number; i++) {
+            who.push_back(&kinds[std::array{0, 0, 0, 1, 2}[randomBelow(5)]]);
+            profiles.push_back("MacAddress=00:51:4c:00:00:3" + std::string(1, digits[i]) +
+                               "\nIEEE80211H=1\nHT_BSSCoexistence=0\n" + more + who[i]->profile);
+        }
+    }
+    u32 randomBelow(u32 sides) { return u32(random() % sides); }
+
+    std::mt19937_64 random;
+    std::vector<const Kind *> who;
+    std::vector<std::string> profiles;
+};
+
+Endpoint hostOf(u32 home) { return {.address = {2, 0x0A, 0, 0, 0, u8(home)}, .ip = {192, 168, 7, u8(100 + home)}}; }
+const Endpoint server{.address = {2, 0x0B, 0, 0, 0, 1}, .ip = {192, 168, 7, 1}}; // at the router
+
+bool isArp(const Bytes &frame, u16 operation, const Endpoint &from) // who may have another address on the way
+{
+    return getNet16(frame, 12) == ARP && getNet16(frame, 20) == operation &&
+           std::equal(from.ip.begin(), from.ip.end(), frame.begin() + 28);
+}
+
+class RepeaterScenarios : public RepeaterNetwork {
+  public:
+    explicit RepeaterScenarios(u64 seed) : RepeaterScenarios(Plan(seed)) {}
+
+    void runRandomEvents()
+    {
+        look("at first");
+        for (u32 events = 1 + plan.randomBelow(2); events-- && !failed_since_fork();)
+            look(runRandomEvent());
+    }
+
+  private:
+    explicit RepeaterScenarios(const Plan &its_plan) : RepeaterNetwork(its_plan.profiles), plan(its_plan)
+    {
+        RootAp *const radios[] = {&low, &router};
+        for (u32 band = 0; band < 2; band++) {
+            radios[band]->wired = [this, band](auto frame) { wire.pass(band, {frame.begin(), frame.end()}); };
+            wire.ports.push_back([ap = radios[band]](const Bytes &frame) { ap->send(frame); });
+        }
+        wire.ports.push_back([this](const Bytes &frame) { receivedMessages.push_back(frame); });
+        for (u32 i = 0; i < relays.size(); i++)
+            begin(i);
+    }
+
+    void begin(u32 i)
+    {
+        for (const std::string &device : plan.who[i]->devices)
+            open(i, device);
+        wait(400);
+    }
+    void silenceRouter(bool is)
+    {
+        for (RootAp *radio : {&low, &router})
+            radio->silent = is, radio->forget();
+    }
+
+    // A repeater that starts looks for the router on its profile's channel.
+    void moveBack()
+    {
+        if (router.channel != 36)
+            router.move(36, 5), exchangeArpFor(10'000);
+    }
+
+    std::string runRandomEvent()
+    {
+        const u32 i = plan.randomBelow(u32(relays.size()));
+        switch (plan.randomBelow(5)) {
+        case 0:
+            silenceRouter(true), exchangeArpFor(1000 * (20 + plan.randomBelow(70))), silenceRouter(false);
+            return "the router restarts";
+        case 1:
+            moveBack(), cut(i), exchangeArpFor(30'000), begin(i);
+            return std::to_string(i) + " loses its power";
+        case 2:
+            moveBack(), silenceRouter(true);
+            for (u32 each = 0; each < relays.size(); each++)
+                cut(each);
+            for (u32 each = 0; each < relays.size(); each++)
+                begin(each);
+            exchangeArpFor(60'000), silenceRouter(false);
+            return "all lose their power, and the router is slow";
+        case 3:
+            type(i, plan.who[i]->devices.back(), "ApCliEnable=0"), exchangeArpFor(20'000);
+            type(i, plan.who[i]->devices.back(), "ApCliEnable=1");
+            return "a link of " + std::to_string(i) + " is off for a while";
+        default:
+            router.move(router.channel == 36 ? 44 : 36, 5);
+            return "the router moves";
+        }
+    }
+
+    std::string roots() const
+    {
+        std::string all;
+        for (const auto &repeater : repeaters)
+            for (const Address &root : {repeater->root, repeater->other_root})
+                all += root == Address{} ? " -" : ' ' + name(root);
+        return all;
+    }
+
+    // This one's host asks for the router's, which answers. What was wrong; empty: each heard it once.
+    std::string sendRequest(u32 asker)
+    {
+        const Endpoint host = hostOf(asker);
+        std::string wrong;
+        const auto expect = [&](std::size_t number, std::size_t right, const std::string &what) {
+            if (number != right)
+                wrong += "\n" + std::to_string(asker) + what + std::to_string(number) + " times";
+        };
+        receivedMessages.clear();
+        for (auto &repeater : repeaters)
+            repeater->receivedMessages.clear();
+        sendMessage(asker, arp(1, host, server));
+        wait(300);
+        const auto number = [](auto &frames, u16 operation, const Endpoint &from) {
+            return std::size_t(std::ranges::count_if(frames, [&](auto &f) { return isArp(f, operation, from); }));
+        };
+        expect(number(receivedMessages, 1, host), 1, " is heard at the router ");
+        for (u32 i = 0; i < relays.size(); i++)
+            expect(number(repeaters[i]->receivedMessages, 1, host), i != asker,
+                   " is heard at " + std::to_string(i) + ' ');
+        for (const Bytes &frame : std::exchange(receivedMessages, {}))
+            if (isArp(frame, 1, host)) {
+                Endpoint as = host;
+                std::copy_n(frame.begin() + 6, 6, as.address.begin());
+                wire.pass(2, arp(2, server, as));
+            }
+        wait(200);
+        expect(number(repeaters[asker]->receivedMessages, 2, server), 1, " is answered ");
+        return wrong;
+    }
+    // As hosts do all the time. What was wrong the last time that each asked.
+    std::string exchangeArpFor(u64 ms)
+    {
+        std::vector<std::string> wrong(relays.size());
+        for (u64 turn = 0; turn < ms / 2000; turn++) {
+            const u32 asker = u32(turn % relays.size());
+            wrong[asker] = sendRequest(asker);
+            wait(1500);
+        }
+        return std::accumulate(wrong.begin(), wrong.end(), std::string());
+    }
+    void look(const std::string &after)
+    {
+        event_log += "\n" + after;
+        exchangeArpFor(70'000);
+        const std::string before = roots();
+        std::string wrong = exchangeArpFor(20'000);
+        EXPECT_EQ(before, roots()) << event_log;
+        EXPECT_EQ("", wrong) << event_log << roots();
+    }
+
+    Plan plan;
+    RootAp low{testbed.air, ROUTER[LOW], 6, {.ssid = "home", .passphrase = "open sesame"}};
+    Bridge wire;
+    std::vector<Bytes> receivedMessages; // by the host at the router
+    std::string event_log;
+};
+
+} // namespace
+
+TEST(SweepRepeaters, RepeatersReconnectAfterRootApRestart)
+{
+    sweep(150, 2, [](u64 seed) { RepeaterScenarios(seed).runRandomEvents(); });
+}

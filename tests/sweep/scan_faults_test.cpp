@@ -1,0 +1,208 @@
+// A survey takes the radio away from its BSS. Whatever goes wrong meanwhile, it comes back to it: chip, beacons,
+// records and stations agree, and the next survey works.
+#include "tests/fixtures/testbed.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/access_point.h"
+#include "platform/chip/firmware.h"
+
+#include <gtest/gtest.h>
+
+#include <tuple>
+
+namespace {
+
+constexpr u64 SECOND = 1'000'000;
+
+struct ScanCase {
+    const char *profile, *command;
+    u8 neighbour; // the channel of somebody else
+    bool chooses = false, joined = true;
+};
+
+// Few channels: the first one of a survey, some between, and the last.
+constexpr const char *ON_2G = "WirelessMode=9\nChannel=5\nCountryRegion=6\nHT_BW=1\nHT_BSSCoexistence=0\n";
+constexpr const char *ON_5G = "WirelessMode=14\nChannel=44\nCountryRegionABand=6\nHT_BW=1\nVHT_BW=1\n";
+
+constexpr const char *WITH_RADAR =
+    "WirelessMode=14\nChannel=60\nCountryRegionABand=8\nIEEE80211H=1\nDfsEnable=1\nHT_BW=1\nVHT_BW=0\n";
+
+constexpr ScanCase kScanCases[] = {
+    {ON_2G, "SiteSurvey=", 9},
+    {ON_2G, "SiteSurvey=next door", 9, false, false},
+    {ON_5G, "SiteSurvey=", 36, false, false},
+    {ON_5G, "SiteSurvey=next door", 36},
+    {WITH_RADAR, "SiteSurvey=", 52},
+};
+constexpr ScanCase kAutoChannelCases[] = {
+    {ON_2G, "AutoChannelSel=1", 5, true},
+    {ON_5G, "AutoChannelSel=2", 44, true, false},
+    {ON_2G, "AutoChannelSel=3", 5, true, false},
+    {ON_5G, "AutoChannelSel=3", 44, true},
+};
+
+constexpr chip::ReplyQuirk kReplyQuirks[] = {
+    {.times = 1, .mute = true},              // done, and nobody says so
+    {.times = 1, .mute = true, .status = 1}, // lost
+    {.times = 1, .status = 1},               // refused
+    {.times = 1, .late_us = 6 * SECOND},
+};
+
+class ScanScenario : public Testbed {
+  public:
+    explicit ScanScenario(const ScanCase &its_scene)
+        : Testbed("SSID=ci\n" + std::string(its_scene.profile)), scene(its_scene)
+    {
+        air.tap = [this](const air::Frame &frame) {
+            if (frame.kind() == air::BEACON && frame.address(2) == stack("vn0").address())
+                beacons[frame.channel]++;
+        };
+        EXPECT_EQ(0, open("vn0"));
+        kernel.runUntil([this] { return !beacons.empty(); }, 80 * SECOND); // radar is listened for
+        EXPECT_TRUE(!scene.joined || phone.join("ci"));
+        wait(1000);
+        before = tuned();
+        qchip.firmware->watcher = [this](const chip::Command &command) { see(command); };
+    }
+
+    bool begin()
+    {
+        kernel.faults = {};
+        visits = commands = 0;
+        return set("vn0", scene.command) == 0;
+    }
+    void failAllocation(u64 n) { kernel.faults.allocation = n; }
+    void failCommand(u64 n, const chip::ReplyQuirk &how)
+    {
+        ill = n;
+        manner = how;
+    }
+
+    // Until its beacons are back, and a moment longer: a choice is followed by a move.
+    void waitForBeacons()
+    {
+        wait(50);
+        beacons.clear();
+        kernel.runUntil([this] { return !beacons.empty(); }, 20 * SECOND);
+        wait(scene.chooses ? 1000 : 300);
+    }
+
+    void expectConsistentState()
+    {
+        const WDEV &wdev = pAd->ApCfg.MBSSID[0].wdev;
+        const chip::Band &band = qchip.state.bands[0];
+        beacons.clear();
+        wait(1000);
+        EXPECT_EQ(1, beacons.size());
+        EXPECT_LE(9, beacons[wdev.channel]) << "on channel " << int(wdev.channel);
+        EXPECT_EQ(wdev.channel, band.control_channel);
+        EXPECT_EQ(pAd->TunedChannel[0], band.central_channel);
+        EXPECT_FALSE(band.scanning);
+        EXPECT_FALSE(pAd->ApScanRunning);
+        EXPECT_TRUE(scene.chooses || before == tuned());
+    }
+
+    void expectStationConnected()
+    {
+        const bool stays = scene.joined && !scene.chooses;
+        EXPECT_TRUE(stays ? phone.joined() : phone.join("ci")) << "farewell " << phone.deauth;
+        Stack lan = stack("vn0");
+        phone.receivedMessages();
+        lan.receivedMessages();
+        lan.send(phone.address(), "down");
+        phone.sendMessage(lan.address(), "up");
+        EXPECT_EQ(Texts{"down"}, phone.receivedMessages());
+        EXPECT_EQ(Texts{"up"}, lan.receivedMessages());
+    }
+
+    void findsNeighbour()
+    {
+        EXPECT_EQ(0, set("vn0", "SiteSurvey="));
+        wait(3000);
+        EXPECT_EQ(1, pAd->ScanTab.BssNr);
+        expectConsistentState();
+    }
+
+    u64 visits = 0, commands = 0; // since its beginning
+
+  private:
+    std::tuple<u8, u8, u8> tuned() const
+    {
+        const chip::Band &band = qchip.state.bands[0];
+        return {band.control_channel, band.central_channel, band.bandwidth};
+    }
+    void see(const chip::Command &command)
+    {
+        constexpr u8 channel_switch = 0x08, scan_visit = 9;
+        visits += command.ext == channel_switch && command.byte(5) == scan_visit;
+        commands += command.waits();
+        if (command.waits() && ill && --ill == 0)
+            qchip.firmware->setReplyQuirk(command.cid, command.ext, manner);
+    }
+
+    const ScanCase &scene;
+    Station &phone = station("phone");
+    air::AccessPoint neighbour{air, scene.neighbour,
+                               air::makeBeacon({0x02, 0xAA, 0, 0, 0, 1}, "next door", scene.neighbour)};
+    std::map<u8, u32> beacons;
+    u64 ill = 0;
+    chip::ReplyQuirk manner{};
+    std::tuple<u8, u8, u8> before;
+};
+
+struct Moments {
+    u64 allocations, commands;
+    u64 all() const { return allocations + commands * std::size(kReplyQuirks); }
+};
+
+Moments countMoments(const ScanCase &scene)
+{
+    ScanScenario scan_scenario(scene);
+    EXPECT_TRUE(scan_scenario.begin());
+    scan_scenario.waitForBeacons();
+    return {scan_scenario.kernel.faults.allocations, scan_scenario.commands};
+}
+
+void runWithFault(const ScanCase &scene, const Moments &moments, u64 moment)
+{
+    ScanScenario scan_scenario(scene);
+    std::string what = std::string(scene.command) + " on " + (scene.profile == ON_2G ? "2.4" : "5") + " GHz, ";
+    if (moment <= moments.allocations) {
+        what += "allocation " + std::to_string(moment);
+        scan_scenario.failAllocation(moment);
+    } else {
+        const u64 n = moment - moments.allocations - 1, kinds = std::size(kReplyQuirks);
+        what += "command " + std::to_string(n / kinds + 1) + " in manner " + std::to_string(n % kinds);
+        scan_scenario.failCommand(n / kinds + 1, kReplyQuirks[n % kinds]);
+    }
+    SCOPED_TRACE(what);
+    const bool begun = scan_scenario.begin();
+    scan_scenario.wait(20'000); // also for an answer that never comes
+    EXPECT_TRUE(!begun || scan_scenario.visits) << "it was said to have begun";
+    scan_scenario.kernel.faults = {};
+    scan_scenario.qchip.violations.clear(); // of what the fault led to
+    if (scene.chooses)                      // a move that went wrong is noticed after some seconds
+        scan_scenario.air.watcher.violations.clear();
+    scan_scenario.expectConsistentState();
+    scan_scenario.expectStationConnected();
+    scan_scenario.findsNeighbour();
+}
+
+void sweepScanCases(std::span<const ScanCase> scenes, u64 some)
+{
+    std::vector<Moments> moments;
+    u64 all = 0;
+    for (const ScanCase &scene : scenes)
+        all += moments.emplace_back(countMoments(scene)).all();
+    sweep(all, some, [&](u64 moment) {
+        std::size_t i = 0;
+        for (; i + 1 < scenes.size() && moment > moments[i].all(); i++)
+            moment -= moments[i].all();
+        runWithFault(scenes[i], moments[i], moment);
+    });
+}
+
+} // namespace
+
+TEST(Sweep, BssReturnsAfterAScanWithAFault) { sweepScanCases(kScanCases, 10); }
+TEST(Sweep, BssReturnsAfterAutoChannelWithAFault) { sweepScanCases(kAutoChannelCases, 8); }

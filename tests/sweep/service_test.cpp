@@ -1,0 +1,195 @@
+// Is everybody still served? After each command, and with each key of the profile, old stations and new ones talk in
+// two networks on each band, both ways and at a rate that they hear; and once more when the network has restarted.
+#include "tests/fixtures/child_process.h"
+#include "tests/fixtures/testbed.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/chip/firmware.h"
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+#include <set>
+
+namespace {
+
+constexpr u32 NETWORKS = 4;
+constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
+constexpr const char *kNames[NETWORKS] = {"a", "b", "c", "d"};
+constexpr u64 kPatience = 2'000, kLongest = 20'000; // ms: until somebody tries again, and until he must be in
+
+const std::string kProfile =
+    "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
+    "AuthMode=OPEN;WPA2PSK;OPEN;WPA2PSK\nEncrypType=NONE;AES;NONE;AES\nWPAPSK2=open sesame\nWPAPSK4=open sesame\n"
+    "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nRDRegion=FCC\nCountryRegionABand=7\n";
+
+class ServiceTestbed : public Testbed {
+  public:
+    explicit ServiceTestbed(const std::string &more = "") : Testbed(more + kProfile)
+    {
+        for (u32 i = 0; i < NETWORKS; i++) {
+            open(kDevices[i]);
+            const std::string name = kNames[i];
+            Station &old = station("old in " + name);
+            old.behaviour.ht.clear(), old.behaviour.vht.clear(), old.behaviour.wmm = false;
+            if (i == 0)
+                old.behaviour.rates.resize(4), old.behaviour.more_rates.clear(),
+                    old.behaviour.rate = {.mode = 0, .mcs = 3};
+            guests[i] = {&old, &station("new in " + name)};
+            for (Station *guest : guests[i])
+                guest->behaviour.follows = true;
+        }
+    }
+
+    // Who is not served, and which rules of the air were broken.
+    std::string unserved()
+    {
+        std::string who;
+        for (u32 i = 0; i < NETWORKS; i++)
+            for (Station *guest : guests[i])
+                if (!talks(*guest, i))
+                    who += guest->name() + "; ";
+        for (const std::string &complaint : std::exchange(air.watcher.violations, {}))
+            who += complaint + "; ";
+        return who;
+    }
+
+  private:
+    bool talks(Station &guest, u32 network)
+    {
+        Stack lan = stack(kDevices[network]);
+        const auto hears = [](const Texts &texts, const char *what) { return std::ranges::count(texts, what) == 1; };
+        constexpr u64 LOST = 1'000'000; // µs without a beacon
+        const u64 begin = kern::now_us();
+        while (kern::now_us() - begin < 1000 * kLongest) {
+            const bool is_there = begin - std::min(begin, guest.beacon_at) < LOST || guest.beacon_at > begin;
+            if (!guest.joined() || !is_there) {
+                if (network % 2)
+                    guest.supplicant = std::make_unique<air::Passphrase>("open sesame");
+                guest.join(kNames[network], kPatience);
+            }
+            guest.receivedMessages(), lan.receivedMessages();
+            lan.send(guest.address(), "down");
+            lan.send(air::BROADCAST_ADDRESS, "to all");
+            guest.sendMessage(lan.address(), "up");
+            const Texts down = guest.receivedMessages();
+            if (hears(down, "down") && hears(down, "to all") && hears(lan.receivedMessages(), "up"))
+                return true;
+            wait(300);
+        }
+        return false;
+    }
+
+    std::array<std::array<Station *, 2>, NETWORKS> guests;
+};
+
+// Who may come in, and at which rate all are told something, is the owner's word. Texts begin like this.
+constexpr const char *kBlockingSettings[] = {
+    // commands
+    "MbssMaxStaNum=1", "AccessPolicy=1", "SSID=", "McastPhyMode=", "IEEE8021X=", "RadioOn=0",
+    "VhtDisallowNonVHT=", "WirelessMode=4", "MBSSWirelessMode=4",
+    "Lp=", // all that is sent comes back
+    // keys
+    "AccessPolicy1=1", "AuthMode=", "BssidNum=", "EncrypType=", "SSID1=", "VHT_DisallowNonVHT=", "WPAPSK="};
+bool mayBlockStations(const std::string &text)
+{
+    return std::ranges::any_of(kBlockingSettings, [&](const char *word) { return text.starts_with(word); });
+}
+
+constexpr const char *kValues[] = {"0", "1", "2", "4", "100", "1-1-1", "1:1:1:1"};
+
+// A card in the factory or with a rewritten memory serves nobody.
+bool isForTheFactory(const std::string &keyword)
+{
+    return keyword.starts_with("ATE") || keyword.starts_with("efuse") || keyword == "bufferWriteBack" ||
+           keyword == "Icap_WifiSpec_Switch";
+}
+
+std::vector<std::string> commands()
+{
+    std::vector<std::string> all;
+    for (const COMMAND_FILE *file : all_commands())
+        for (const PRIV_CMD_ENTRY &row : file->set)
+            if (!isForTheFactory(row.keyword))
+                all.push_back(row.keyword);
+    return all;
+}
+
+} // namespace
+
+// One value after the other, until one is too much for somebody.
+TEST(SweepService, StationsAreServedAfterEachCommand)
+{
+    const std::vector<std::string> all = commands();
+    sweep(2 * all.size(), 12, [&](u64 moment) {
+        const std::string &command = all[(moment - 1) / 2];
+        const char *device = kDevices[moment % 2 ? 0 : 3];
+        ServiceTestbed testbed;
+        EXPECT_EQ("", testbed.unserved());
+        for (const char *value : kValues) {
+            const std::string wish = command + "=" + value;
+            if (mayBlockStations(wish))
+                continue;
+            SCOPED_TRACE(device + (" " + wish));
+            const bool done = testbed.set(device, wish) == 0;
+            testbed.wait(1000);
+            EXPECT_EQ("", testbed.unserved()) << (done ? "done" : "refused");
+            if (done) {
+                testbed.close(device);
+                EXPECT_EQ(0, testbed.open(device));
+                testbed.wait(2000);
+                testbed.air.watcher.violations.clear(); // of a channel that the others had to leave with it
+                EXPECT_EQ("", testbed.unserved()) << "after a restart";
+            }
+            if (failed_since_fork())
+                break;
+        }
+        testbed.qchip.firmware->refusals.clear();
+    });
+}
+
+// As the files of the profile's rows name them.
+std::set<std::string> keys()
+{
+    namespace fs = std::filesystem;
+    const fs::path embedded = fs::path(__FILE__).parent_path() / "../../ql_wifi/embedded";
+    std::vector<fs::path> files = {embedded / "security/sec_profile.cpp"};
+    for (const auto &entry : fs::directory_iterator(embedded / "common/profile"))
+        if (entry.path().extension() == ".cpp")
+            files.push_back(entry.path());
+    static const std::regex quoted("\"([A-Z][A-Za-z0-9_%]+)\""), number("%d");
+    std::set<std::string> all;
+    for (const fs::path &path : files) {
+        std::ifstream file(path);
+        const std::string text{std::istreambuf_iterator<char>(file), {}};
+        for (std::sregex_iterator at(text.begin(), text.end(), quoted), end; at != end; ++at)
+            all.insert(std::regex_replace((*at)[1].str(), number, "1"));
+    }
+    return all;
+}
+
+TEST(SweepService, StationsAreServedWithEachProfileKey)
+{
+    std::vector<std::string> all;
+    for (const std::string &key : keys())
+        for (const char *value : {"0", "1", "2", "4", "100"})
+            if (const std::string line = key + "=" + value; !mayBlockStations(line))
+                all.push_back(line + ";" + value + ";" + value + ";" + value);
+    ASSERT_GT(all.size(), 1000u);
+    sweep(all.size(), 16, [&](u64 moment) {
+        const std::string &line = all[moment - 1];
+        SCOPED_TRACE(line);
+        ServiceTestbed testbed(line + "\n");
+        EXPECT_EQ("", testbed.unserved());
+        for (const char *device : {"vn0", "vn3"}) {
+            testbed.close(device);
+            EXPECT_EQ(0, testbed.open(device)) << device;
+        }
+        EXPECT_EQ("", testbed.unserved()) << "after a restart";
+        testbed.qchip.firmware->refusals.clear();
+    });
+}

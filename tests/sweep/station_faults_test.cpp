@@ -1,0 +1,420 @@
+// Two guests, one on each band, come, talk, return and go while one thing or two go wrong at any moment. A third one
+// types a PIN, a host has a link to the access point next door, and the card visits the factory. Whoever is told that
+// he is in really is, whoever is not finds a way in soon, and nothing of them stays when they have left.
+#include "tests/fixtures/root_ap_with_hosts.h"
+#include "tests/sweep/sweep.h"
+
+#include "platform/air/passphrase.h"
+#include "platform/air/wps_peer.h"
+#include "platform/chip/data_path.h"
+#include "platform/chip/recovery.h"
+#include "ql_wifi/embedded/mgmt/mgmt_entrytb.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <utility>
+
+namespace {
+
+using air::Address;
+
+constexpr u64 kPatience = 2'000, kLongest = 10'000; // ms: until a guest tries again, and until he must be in
+constexpr u64 kSilence = 4'000;                     // ms that somebody who is in may hear nothing
+
+constexpr const char *kDevices[] = {"vn0", "vn1", "vn2", "vn3"}; // by turns on 2.4 and 5 GHz; two are the neighbours'
+
+struct ScenarioStation {
+    Station &station;
+    const char *device, *network;
+};
+
+// What is alive while nobody is there.
+struct ResourceCounts {
+    std::size_t packets, timers, blocks, mapped_to, mapped_from;
+    u32 tokens, entries, known, connected, keys;
+    bool operator==(const ResourceCounts &) const = default;
+};
+
+std::ostream &operator<<(std::ostream &out, const ResourceCounts &a)
+{
+    return out << "packets " << a.packets << ", timers " << a.timers << ", blocks " << a.blocks << ", mapped "
+               << a.mapped_to << " + " << a.mapped_from << ", tokens " << a.tokens << ", entries " << a.entries
+               << "; the chip's: known " << a.known << ", connected " << a.connected << ", keys " << a.keys;
+}
+
+class RandomScenario : public Testbed {
+  public:
+    // While its networks open something may go wrong.
+    explicit RandomScenario(u64 seed = 1, const std::function<void(RandomScenario &)> &harm = {})
+        : Testbed(
+              "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;14;9;14\nChannel=6;36;6;36\nIEEE80211H=0\n"
+              "SSID1=open\nSSID2=safe\nSSID3=attic\nSSID4=cellar\n"
+              "AuthMode=OPEN;WPA2PSK;WPA2PSK;OPEN\nEncrypType=NONE;AES;AES;NONE\n"
+              "WPAPSK2=open sesame\nWPAPSK3=open barley\nRekeyMethod=TIME\nRekeyInterval=10\n"
+              "FragThreshold=600;600;600;600\nWscConfMode=0;7;0;0\nWscConfStatus=2;2;2;2\nMACRepeaterEn=1\n"
+              "ApCliEnable=1\nApCliSsid=next door\nApCliAuthMode=WPA2PSK\nApCliEncrypType=AES\nApCliWPAPSK=open rye\n",
+              {.seed = seed})
+    {
+        secure(laptop);
+        if (harm)
+            harm(*this);
+        for (const char *device : kDevices)
+            if (open(device) != 0) {
+                EXPECT_TRUE(harm) << device;
+                closed.push_back(device);
+            }
+        if (open(next_door.device) != 0)
+            closed.push_back(next_door.device.c_str());
+        wait(1000);
+        air.tap = [this](const air::Frame &frame) { checkEncryption(frame); };
+    }
+
+    // What may go wrong: nobody insists that a step succeeds, only that all are in and hear each other after it.
+    void visit()
+    {
+        phone.station.startJoin(phone.network);
+        laptop.station.startJoin(laptop.network);
+        expectAllConnected();
+        phone.station.startBlockAck(0);
+        laptop.station.startBlockAck(0);
+        expectAllConnected();
+        phone.station.join(phone.network, kPatience); // without a farewell
+        laptop.station.rejoin(laptop.station.accessPoint(), laptop.station.channel());
+        expectAllConnected();
+        wait(11'000); // a new group key
+        expectAllConnected();
+        for (const char *device : {"vn2", "vn3"}) {
+            close(device);
+            if (open(device) != 0)
+                closed.push_back(device);
+        }
+        expectAllConnected();
+        if (set("vn1", "WscMode=1") == 0 && set("vn1", "WscPinCode=12345670") == 0 && set("vn1", "WscGetConf=1") == 0)
+            setUp(station("tablet"), "safe", "12345670");
+        station("tablet").deauthenticate();
+        if (set("vn0", "ATE=ATESTART") == 0)
+            wait(100);
+        if (set("vn0", "ATE=ATESTOP") != 0)
+            set("vn0", "ATE=ATESTOP"); // as whoever is told that it failed would do
+        expectAllConnected();
+        phone.station.leave();
+        set("vn1", "DisConnectSta=" + air::name(laptop.station.address()));
+        wait(100);
+    }
+
+    void expectAllConnected()
+    {
+        for (ScenarioStation *guest : {&phone, &laptop}) {
+            expectConnected(*guest);
+            const bool served = kernel.runUntil(
+                [&] { return chip().gone() || !isAuthorized(*guest) || serves(*guest); }, 1000 * kSilence);
+            EXPECT_TRUE(served) << guest->station.name() << " is in, but the chip has another account of him";
+        }
+        if (std::ranges::count(closed, next_door.device.c_str()) || chip().gone())
+            return;
+        u32 tries = 0;
+        while (!hostIsAnswered() && ++tries < 60)
+            wait(1000);
+        EXPECT_LT(tries, 60u) << "the host behind the link is alone";
+    }
+    bool hostIsAnswered()
+    {
+        next_door.sendRequest(*this, next_door.hosts[0]);
+        wait(10);
+        return !next_door.answered(*this).empty() || chip().gone();
+    }
+
+    void disconnectAll()
+    {
+        for (ScenarioStation *guest : {&phone, &laptop})
+            guest->station.deauthenticate();
+        set("vn1", "WscStop=1"); // whoever typed the PIN may have been cut off
+        close(next_door.device); // and with it what was kept for the host
+        wait(3000);
+    }
+
+    void recover()
+    {
+        kernel.faults = {};
+        chip().firmware->watcher = nullptr;
+        chip().afterAccesses(0, nullptr);
+        chip().violations.clear();
+        chip().firmware->refusals.clear(); // commands that followed from the injected fault
+        if (std::ranges::any_of(closed, [this](const char *device) { return !kernel.device(device); })) {
+            closed = {std::begin(kDevices), std::end(kDevices)}; // a device comes with the card's next open
+            closed.push_back(next_door.device.c_str());
+            for (const char *device : closed)
+                close(device);
+        }
+        for (const char *device : std::exchange(closed, {})) {
+            EXPECT_TRUE(open(device) == 0 || chip().gone()) << device;
+        }
+    }
+
+    ResourceCounts countResources()
+    {
+        for (const char *device : {"vn0", "vn1"})
+            stack(device).received();
+        const kern::Ledger all = kernel.ledger();
+        ResourceCounts now{all.packets, all.timers, all.blocks, all.mapped_to, all.mapped_from};
+        now.tokens = pAd->PktTokenCtrl->TxTokenQue.list->FreeTokenNum;
+        now.entries = pAd->MacTab.Size;
+        for (u32 i = 0; i < 128; i++) {
+            now.known += chip().state.stations[i].known;
+            now.connected += chip().state.stations[i].connected;
+            now.keys += chip().state.stations[i].known && chip().firmware->asked.stations[i].key.length;
+        }
+        return now;
+    }
+
+    std::vector<const char *> closed; // that did not open
+    ScenarioStation phone{station("phone"), "vn0", "open"}, laptop{station("laptop"), "vn1", "safe"};
+
+    static void secure(ScenarioStation &guest)
+    {
+        guest.station.supplicant = std::make_unique<air::Passphrase>("open sesame");
+    }
+
+    void expectConnected(ScenarioStation &guest)
+    {
+        const u64 start = now();
+        while (!chip().gone() && !talks(guest)) {
+            if (now() - start > kLongest) {
+                ADD_FAILURE() << guest.station.name() << " does not get in: state " << int(guest.station.state())
+                              << ", status " << guest.station.status << ", farewell " << guest.station.deauth
+                              << (isAuthorized(guest) ? ", for the driver it is" : "");
+                return;
+            }
+            if (!guest.station.joined())
+                guest.station.join(guest.network, kPatience);
+        }
+    }
+
+    RootApWithHosts next_door{air, "apcli0", 0, 6, {.ssid = "next door", .passphrase = "open rye"}};
+
+  private:
+    // The chip knows him, and holds what the agreements promise him.
+    bool serves(const ScenarioStation &guest)
+    {
+        constexpr u8 port_open = 2;
+        const auto &stations = chip().state.stations;
+        const auto known = std::find_if(stations.begin(), stations.end(), [&](const chip::Station &station) {
+            return station.known && station.address == guest.station.address();
+        });
+        if (known == stations.end() || !known->connected || !known->qos)
+            return false;
+        const chip::Asked::Peer &asked = chip().firmware->asked.stations[std::size_t(known - stations.begin())];
+        bool all = asked.state == port_open;
+        for (const auto &[tid, agreement] : guest.station.granted)
+            all &= agreement.status || asked.received_ba.at(tid);
+        for (const auto &[tid, window] : guest.station.accepted)
+            all &= asked.sent_ba.at(tid) != 0;
+        return all;
+    }
+
+    u64 now() { return chip().now() / 1000; }
+
+    bool isAuthorized(const ScenarioStation &guest)
+    {
+        VSMP_ADAPTER *of = VsmpOsGetNetDevPriv(kernel.device("vn0"));
+        const MAC_TABLE_ENTRY *entry = MacTableLookup(of, guest.station.address().data());
+        return entry && entry->Sst == SST_ASSOC && may_pass_port(of->MacTab.tr_entry[entry->wcid], false);
+    }
+
+    // A frame may be lost to what goes wrong. Nobody may stay deaf or mute who is said to be in.
+    bool talks(ScenarioStation &guest)
+    {
+        Stack lan = stack(guest.device);
+        bool down = false, up = false, group = false;
+        const u64 start = now();
+        u64 since = start; // he is in, and hears nothing
+        while (now() - since < kSilence && now() - start < 2 * kSilence) {
+            if (!guest.station.joined() || chip().gone())
+                return false;
+            if (!isAuthorized(guest)) // the last message of a handshake was lost, and comes again
+                since = now();
+            said++;
+            const std::string text = std::to_string(said) + std::string(said % 2 ? 10 : 900, '.');
+            const auto receivedMessages = [&](const Texts &texts, const std::string &what) {
+                return std::find(texts.begin(), texts.end(), what) != texts.end();
+            };
+            guest.station.behaviour.fragment_above = said % 4 == 1 ? 300 : 0;
+            lan.receivedMessages();
+            guest.station.receivedMessages();
+            guest.station.sendMessage(lan.address(), text);
+            lan.send(guest.station.address(), text);
+            lan.send(air::BROADCAST_ADDRESS, text + "all");
+            const Texts of_station = guest.station.receivedMessages();
+            up |= receivedMessages(lan.receivedMessages(), text);
+            down |= receivedMessages(of_station, text);
+            group |= receivedMessages(of_station, text + "all");
+            if (up && down && group)
+                return true;
+            wait(20);
+        }
+        if (now() - since >= kSilence)
+            ADD_FAILURE() << guest.station.name() << " is in, but " << (up ? "" : "mute ") << (down ? "" : "deaf ")
+                          << (group ? "" : "deaf to groups");
+        return false;
+    }
+
+    // Nothing that is said in the safe network may be read outside.
+    void checkEncryption(const air::Frame &frame)
+    {
+        const Address safe = stack("vn1").address();
+        if (frame.carriesData() && (frame.address(1) == safe || frame.address(2) == safe) && !frame.key &&
+            frame.body().size() > 8 && air::getNet16(frame.body(), 6) == air::TEST_ETHERTYPE)
+            ADD_FAILURE() << "in clear: from " << air::name(frame.address(2)) << " to " << air::name(frame.address(1));
+    }
+
+    u32 said = 0;
+};
+
+void runWithFault(const std::function<void(RandomScenario &)> &harm)
+{
+    RandomScenario scenario;
+    scenario.kernel.faults = {};
+    scenario.expectAllConnected();
+    scenario.disconnectAll();
+    const ResourceCounts before = scenario.countResources();
+    EXPECT_EQ(0, scenario.open(scenario.next_door.device));
+    harm(scenario);
+    scenario.visit();
+    scenario.recover();
+    if (!scenario.chip().gone()) {
+        scenario.expectAllConnected();
+        scenario.disconnectAll();
+        ResourceCounts after = scenario.countResources();
+        constexpr u32 translated = 2; // the host and the server: their addresses are known for some minutes
+        EXPECT_GE(before.blocks + translated, after.blocks) << scenario.kernel.describe(scenario.kernel.ledger());
+        after.blocks = before.blocks;
+        after.connected -= after.connected == before.connected + 1; // one farewell to the firmware may have been lost
+        EXPECT_EQ(before, after);
+        for (const char *device : kDevices)
+            EXPECT_EQ(0, scenario.close(device));
+        for (const char *device : kDevices)
+            EXPECT_EQ(0, scenario.open(device));
+        ScenarioStation tablet{scenario.station("tablet"), "vn1", "safe"};
+        RandomScenario::secure(tablet);
+        scenario.expectConnected(tablet);
+    }
+    for (const char *device : kDevices)
+        scenario.close(device);
+    scenario.close(scenario.next_door.device);
+    scenario.kernel.unload();
+    EXPECT_EQ(kern::Ledger{}, scenario.kernel.ledger()) << scenario.kernel.describe(scenario.kernel.ledger());
+    if (scenario.chip().gone())
+        scenario.air.watcher.violations.clear();
+}
+
+Counts countVisitCalls()
+{
+    return countInChild([] {
+        RandomScenario scenario;
+        scenario.kernel.faults = {};
+        const u64 accesses = scenario.chip().accesses();
+        u64 commands = 0;
+        scenario.chip().firmware->watcher = [&](const chip::Command &command) { commands += command.waits(); };
+        scenario.visit();
+        const kern::Faults &seen = scenario.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, commands, scenario.chip().accesses() - accesses, {}};
+    });
+}
+
+// What may go wrong, and at how many moments.
+struct FaultKind {
+    u64 moments;
+    void (*happens)(RandomScenario &, u64 moment);
+};
+
+constexpr u64 kStride = 10; // accesses come in bursts, and one is much like the next
+
+std::vector<FaultKind> faultKinds(const Counts &visit)
+{
+    return {{visit.allocations, [](RandomScenario &e, u64 n) { e.kernel.faults.allocation = n; }},
+            {visit.mappings, [](RandomScenario &e, u64 n) { e.kernel.faults.mapping = n; }},
+            {visit.commands * quirks.size(),
+             [](RandomScenario &e, u64 n) {
+                 set_nth_reply_quirk(*e.chip().firmware, 1 + (n - 1) / quirks.size(), quirks[(n - 1) % quirks.size()]);
+             }},
+            {visit.accesses / kStride,
+             [](RandomScenario &e, u64 n) {
+                 chip::Chip &chip = e.chip();
+                 chip.afterAccesses(n * kStride, [&chip] { chip.later(0, [&chip] { chip.recovery->start(); }); });
+             }},
+            {visit.accesses / kStride,
+             [](RandomScenario &e, u64 n) { // and once more while it recovers
+                 chip::Chip &chip = e.chip();
+                 chip.afterAccesses(n * kStride, [&chip, n] {
+                     chip.later(0, [&chip] { chip.recovery->start(); });
+                     chip.later(1 + n * 3'701 % 116'000, [&chip] { chip.recovery->start(); });
+                 });
+             }},
+            {visit.accesses / kStride, [](RandomScenario &e, u64 n) { e.chip().vanishAfter(n * kStride); }}};
+}
+
+u64 momentsOf(const std::vector<FaultKind> &all)
+{
+    u64 sum = 0;
+    for (const FaultKind &harm : all)
+        sum += harm.moments;
+    return sum;
+}
+
+void injectFault(RandomScenario &scenario, const std::vector<FaultKind> &all, u64 moment)
+{
+    for (const FaultKind &harm : all) {
+        if (moment <= harm.moments)
+            return harm.happens(scenario, moment);
+        moment -= harm.moments;
+    }
+}
+
+} // namespace
+
+TEST(SweepStations, NothingIsLeftAfterAllStationsLeave)
+{
+    runWithFault([](RandomScenario &) {});
+}
+
+TEST(SweepStations, StationsReconnectAfterAFault)
+{
+    const std::vector<FaultKind> all = faultKinds(countVisitCalls());
+    sweep(momentsOf(all), 12,
+          [&](u64 n) { runWithFault([&](RandomScenario &scenario) { injectFault(scenario, all, n); }); });
+}
+
+TEST(SweepStations, NetworkOpenedDuringAFaultServesStations)
+{
+    const Counts opening = countInChild([] {
+        RandomScenario scenario;
+        const kern::Faults &seen = scenario.kernel.faults;
+        return Counts{seen.allocations, seen.mappings, scenario.chip().firmware->commands_with_reply, 0, {}};
+    });
+    for (const FaultKind &harm : faultKinds(opening)) {
+        if (!harm.moments)
+            continue;
+        sweep(harm.moments, 3, [&](u64 n) {
+            RandomScenario scenario(1, [&](RandomScenario &its) { harm.happens(its, n); });
+            scenario.recover();
+            scenario.expectAllConnected();
+            scenario.disconnectAll();
+            for (const char *device : kDevices)
+                EXPECT_EQ(0, scenario.close(device));
+        });
+    }
+}
+
+// The moment is the seed that chose them.
+TEST(SweepStations, StationsReconnectAfterTwoFaults)
+{
+    const std::vector<FaultKind> all = faultKinds(countVisitCalls());
+    sweep(2'000, 4, [&](u64 seed) {
+        std::mt19937_64 random(seed);
+        runWithFault([&](RandomScenario &scenario) {
+            for (int i = 0; i < 2; i++)
+                injectFault(scenario, all, 1 + random() % momentsOf(all));
+        });
+    });
+}

@@ -1,0 +1,132 @@
+// Two networks and a client link on each band, any network open or closed, and every command for one band while the
+// other one is watched, also when that one has restarted.
+#include "tests/fixtures/testbed.h"
+#include "tests/sweep/sweep.h"
+
+#include "ql_wifi/embedded/common/commands/priv_cmd.h"
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <sstream>
+
+namespace {
+
+constexpr u32 NETWORKS = 4;
+constexpr u64 OPEN_ONES = 15;                                            // which networks are
+constexpr const char *kDevices[NETWORKS] = {"vn0", "vn1", "vn2", "vn3"}; // two on 2.4 GHz, two on 5 GHz
+constexpr u32 band_of(u32 network) { return network / 2; }
+constexpr const char *kAsked[2][2] = {{"vn0", "apcli0"}, {"vn3", "apcli1"}}; // of each band
+constexpr const char *kValues[] = {"1", "0", "2", "40"};
+
+// Of the whole card, by their nature, as are tests of the factory.
+const std::set<std::string> kCardWideCommands = {
+    "Lp",
+    "SER",
+    "WirelessMode", // to the other band
+    "MBSSWirelessMode",
+    "ApCliWirelessMode",
+    "PartialScan",   // goes on
+    "CountryRegion", // of 2.4 GHz, whoever is asked
+    "DfsNOPClean",   // of 5 GHz
+};
+
+struct TwoBandTestbed : Testbed {
+    explicit TwoBandTestbed(u64 open_ones)
+        : Testbed(
+              "BssidNum=4\nDBDC_MODE=1\nWirelessMode=9;9;14;14\nChannel=6;6;36;36\nSSID1=a\nSSID2=b\nSSID3=c\nSSID4=d\n"
+              "HT_BW=1\nVHT_BW=1\nHT_BSSCoexistence=0\nIEEE80211H=0\nApCliEnable=1;1\nApCliSsid=low;"
+              "high\nApCliWirelessMode=9;14\n")
+    {
+        for (const char *device : kDevices)
+            EXPECT_EQ(0, open(device));
+        for (u32 i = NETWORKS; i-- > 0;)
+            if (!(open_ones >> i & 1)) {
+                EXPECT_EQ(0, close(kDevices[i]));
+            }
+        for (const char *link : {"apcli0", "apcli1"})
+            EXPECT_EQ(0, open(link));
+        wait(2500);
+    }
+
+    void rest() // while somebody surveys, his radio is elsewhere
+    {
+        wait(100);
+        for (u32 i = 0; i < 200 && pAd->ApScanRunning; i++)
+            wait(100);
+    }
+    void restart(u32 band)
+    {
+        set(kDevices[2 * band], std::string("SSID=") + (band ? "c" : "a"));
+        rest();
+    }
+
+    // What its owner set and its stations see.
+    std::string look(u32 band)
+    {
+        std::ostringstream all;
+        const chip::Band &radio = qchip.state.bands[band];
+        const chip::Asked::Band &asked = qchip.firmware->asked.bands[band];
+        all << "channel " << +radio.control_channel << " centre " << +radio.central_channel << " width "
+            << +radio.bandwidth << " slot " << +asked.slot_time << " drop " << +asked.channel.power_drop << " rts";
+        for (const u8 byte : asked.rts)
+            all << ' ' << +byte;
+        all << " protection";
+        for (const u8 byte : asked.protection)
+            all << ' ' << +byte;
+        all << " power " << pAd->CommonCfg.TxPowerPercentage[band] << " scs " << +pAd->SCSCtrl[band].SCSEnable
+            << " choice " << pAd->ApCfg.ACSCheckTime[band] << " state "
+            << +pAd->pHdevCfg->PhyCtrl[band].RadioCtrl.CurStat;
+        for (u32 i = 0; i < NETWORKS; i++) {
+            const WDEV &wdev = pAd->ApCfg.MBSSID[i].wdev;
+            const chip::Asked::Beacon &beacon = qchip.firmware->asked.beacons[wdev.OmacIdx];
+            if (band_of(i) == band)
+                all << ' ' << kDevices[i] << " mode " << +wdev.PhyMode << " channel " << +wdev.channel << " beacons "
+                    << (HcIsRadioAcq(&wdev) && beacon.enabled);
+        }
+        return all.str();
+    }
+};
+
+void runEveryCommand(u64 moment)
+{
+    const u64 open_ones = 1 + (moment - 1) % OPEN_ONES;
+    const std::string value = kValues[(moment - 1) / OPEN_ONES];
+    TwoBandTestbed testbed(open_ones);
+    std::set<std::string> meddlers;
+    for (const COMMAND_FILE *file : all_commands())
+        for (const PRIV_CMD_ENTRY &row : file->set)
+            for (u32 band = 0; band < 2; band++) {
+                const std::string command = row.keyword;
+                if (kCardWideCommands.contains(command) || command.starts_with("efuse") || command.starts_with("ATE"))
+                    continue;
+                testbed.restart(!band); // its own last command is in force
+                const std::string before = testbed.look(!band);
+                const auto compare = [&](const char *when) {
+                    if (const std::string after = testbed.look(!band); after != before) {
+                        meddlers.insert(command);
+                        std::cout << command << '=' << value << " for band " << band << when << "\n  " << before
+                                  << "\n  " << after << '\n';
+                    }
+                };
+                for (const char *device : kAsked[band]) {
+                    testbed.set(device, command + '=' + value);
+                    testbed.wait(100);
+                }
+                testbed.rest();
+                compare("");
+                testbed.restart(!band);
+                compare(", and a restart");
+            }
+    EXPECT_EQ(std::set<std::string>{}, meddlers) << "open: " << open_ones << ", value " << value;
+    testbed.qchip.firmware->refusals.clear();
+    testbed.air.watcher.violations.clear();
+}
+
+} // namespace
+
+TEST(SweepBands, CommandForOneBandLeavesTheOtherUnchanged)
+{
+    sweep(OPEN_ONES * std::size(kValues), 3, runEveryCommand);
+}

@@ -1,0 +1,297 @@
+// Behind a test the chip is as it was: what stayed would make the access point deaf, late, loud or off frequency.
+#include "tests/test_mode/qa_tool/qa_tool_testbed.h"
+
+#include "platform/chip/mac_tables.h"
+#include "platform/chip/recovery.h"
+
+#include <sstream>
+
+namespace {
+
+constexpr u8 TEST = 0x3D, CLOCKS = 0x24;
+
+constexpr u32 BAND = 0xBA9D; // a parameter that stands for it
+
+struct RadioState {
+    std::map<std::string, std::vector<u64>> parts;
+    std::vector<u32> registers;
+};
+
+template <class... Parts>
+std::string name(const Parts &...parts)
+{
+    std::ostringstream text;
+    text << std::hex;
+    ((text << +parts << ' '), ...);
+    return text.str();
+}
+
+// Not those of events, rings and counters, nor the last command to the station table.
+bool must_be_restored(u32 offset)
+{
+    constexpr std::pair<u32, u32> others[] = {
+        {0x4234, 0x4238}, {0x4300, 0x4500}, {0x23000, 0x23434}, {0x24800, 0x24C00}};
+    return std::none_of(std::begin(others), std::end(others),
+                        [=](const auto &range) { return offset >= range.first && offset < range.second; });
+}
+
+std::string difference(const RadioState &before, const RadioState &now)
+{
+    std::ostringstream text;
+    text << std::hex;
+    for (const auto &[what, values] : before.parts)
+        if (!now.parts.contains(what))
+            text << what << "is gone\n";
+    for (const auto &[what, values] : now.parts)
+        if (const auto was = before.parts.find(what); was == before.parts.end() || was->second != values) {
+            text << what << "became";
+            for (const u64 value : values)
+                text << ' ' << value;
+            text << '\n';
+        }
+    for (u32 i = 0; i < now.registers.size(); i++)
+        if (now.registers[i] != before.registers[i] && must_be_restored(4 * i))
+            text << "register " << 4 * i << ": " << before.registers[i] << " became " << now.registers[i] << '\n';
+    return text.str();
+}
+
+struct RadioStateTestbed : QaToolTestbed {
+    RadioStateTestbed()
+    {
+        qchip.firmware->watcher = [this](const chip::Command &c) {
+            if (c.cid == chip::kExtended && c.ext == TEST)
+                recordFunction(c.byte(1), c.payload.from(4));
+            if (c.cid == chip::kExtended && c.ext == CLOCKS)
+                recordFunction(CLOCKS, c.payload);
+        };
+    }
+    ~RadioStateTestbed() { qchip.firmware->watcher = nullptr; }
+
+    // What the firmware does by itself. Others are the access point's start to tell, or have no normal state.
+    void recordFunction(u8 function, chip::View told)
+    {
+        constexpr u8 of_band[] = {2, 4, 5, 6, 8}, of_card[] = {10, 18, 21, CLOCKS};
+        const auto is = [function](u8 each) { return each == function; };
+        if (std::any_of(std::begin(of_band), std::end(of_band), is))
+            functions[name("function", function, "of band", told[1])] = {told[0]};
+        if (std::any_of(std::begin(of_card), std::end(of_card), is))
+            functions[name("function", function)] = {told.word(0)};
+    }
+    std::map<std::string, std::vector<u64>> functions;
+
+    RadioState readState()
+    {
+        wait(100);
+        RadioState all{.parts = functions};
+        const chip::Asked &asked = qchip.firmware->asked;
+        const chip::State &state = qchip.state;
+        const auto add = [&all](const std::string &what, const auto &...values) { all.parts[what] = {u64(values)...}; };
+        for (u8 i = 0; i < 2; i++) {
+            const auto &band = asked.bands[i];
+            const auto &test = band.test;
+            add(name("MAC of band", i), test.sends, test.hears, test.vectors, test.for_others, test.only_length,
+                test.tone, test.carrier);
+            add(name("corrections of band", i), test.corrects[0], test.corrects[1], test.corrects[2]);
+            add(name("timing of band", i), band.slot_time, band.sifs, band.rifs, band.eifs);
+            const chip::Band &tuned = state.bands[i];
+            add(name("radio of band", i), tuned.on, tuned.control_channel, tuned.central_channel, tuned.bandwidth,
+                tuned.tx_streams, tuned.rx_streams);
+        }
+        for (u32 i = 0; i < asked.queues.size(); i++)
+            add(name("queue", i), asked.queues[i].aifsn, asked.queues[i].cw_min, asked.queues[i].cw_max,
+                asked.queues[i].txop);
+        for (const auto &[switched, on] : asked.power)
+            add(name("power rule", switched.first, switched.second), on);
+        for (const auto &[at, value] : asked.rf_registers)
+            add(name("RF register", at.first, at.second), value);
+        for (u32 i = 0; i < state.own_macs.size(); i++)
+            if (const chip::OwnMac &own = state.own_macs[i]; own.active)
+                add(name("own-MAC", i), own.band, own.address[5]);
+        for (u32 i = 0; i < state.bsses.size(); i++)
+            if (const chip::Bss &bss = state.bsses[i]; bss.active)
+                add(name("BSS", i), bss.own_mac, bss.bssid[5]);
+        for (u32 station = 0; station < 128; station++)
+            for (u32 word = 0; word < 9; word++)
+                all.parts[name("station", station)].push_back(qchip.mac->wtbl(station, word));
+        for (u32 at = 0; at < 0x40000; at += 4)
+            all.registers.push_back(qchip.peek(at));
+        for (const u32 at : {0x810600CCu, 0x810600D0u, 0x810600D4u, 0x810600DCu, 0x810600E0u, 0x810600E4u, 0x81021234u,
+                             0x81021238u, 0x82070280u})
+            add(name("register", at), qchip.peekAt(at));
+        return all;
+    }
+};
+
+constexpr const char *kTypedCommands[] = {
+    // # stands for the band
+    "ATE=TRXDISABLE",
+    "ATE=TXSTREAM,ATE=RXSTREAM",
+    "ATETXCNT=0,ATE=TXFRAME",
+    "ATETXCNT=0,ATE=TXFRAMESKB",
+    "ATE=RXFRAME",
+    "ATE=TXCONT",
+    "ATE=TXCARR",
+    "ATETXANT=1:0,ATE=TXCARR",
+    "ATE=TXCARRSUPP",
+    "ATE=BFENABLE",
+    "ATECHANNEL=11",
+    "ATECHANNEL=100:1",
+    "ATETXBW=1",
+    "ATESTARTTXEXT=#:10:1:7:20:0:1:0:0:1:9:1:1:1",
+    "ATEMPSLEN=2:100:200,ATEMPSTXCNT=2:5:1000000,ATEMPSTXPWR=2:10:20,ATEMPSTXSTART=1",
+    "ATETXSTREAM=1",
+    "ATERXSTREAM=1",
+    "ATETXMODE=1,ATETXMCS=5,ATETXANT=1,ATE=TXFRAME",
+    "ATETXMODE=2,ATETXMCS=32,ATE=TXFRAME",
+    "ATERXANT=1",
+    "ATEIPG=20",
+    "ATETXFREQOFFSET=60",
+    "ATETXMODE=4,ATETXMCS=9,ATETXBW=2,ATEVHTNSS=1,ATEPKTTXTIME=5000,ATETXCNT=9,ATE=TXFRAME",
+    "ATESINGLESKU=1",
+    "ATEPowerPercent=1,ATEPowerDropLevel=50",
+    "ATEBFBackoff=1",
+    "ATETempComp=0",
+    "ATETSSI=0",
+    "ATETXPOWERCTRL=0",
+    "ATEMACTRX=6:1",
+    "ATEMACTRX=1:0,ATEMACTRX=2:0",
+    "ATERXFILTER=1:0:0",
+    "ATEDA=00:11:22:33:44:55",
+    "ATESA=00:11:22:33:44:66",
+    "ATETXPOW0=5,ATETXPOW1=5,ATETXPOW2=5,ATETXPOW3=5",
+    "ATETXBF=3,ATETXCNT=3,ATE=TXFRAME",
+    "ATETXEBF=1",
+    "ATETxBfInit=0",
+    "ATETxBfGdInit=0",
+    "ATETxBfInit=0,ATEIBfProfileConfig=02:00:00",
+    "ATETxBfInit=1,ATEEBfProfileConfig=02:00:01",
+    "ATETxPacketWithBf=01:01:05",
+    "ManualAssoc=mac:00:11:22:33:44:55-type:sta-wtbl:5-nss:1",
+};
+
+struct Request {
+    u16 id;
+    std::vector<u32> parameters;
+    u16 next = 0; // with the same parameters
+};
+const Request kQaRequests[] = {
+    {0x1002, {1'000'000, 100 << 16}},
+    {0x1006, {}},
+    {0x100C, {1 << 16}},
+    {0x100D, {20}},
+    {0x100E, {5 << 16}},
+    {0x1011, {5, BAND, 6, 0, 0}},
+    {0x1014, {1}},
+    {0x1015, {BAND, 1, 1, 1}},
+    {0x1100, {11}},
+    {0x1107, {60}},
+    {0x1109, {0, BAND}},
+    {0x110B, {1}},
+    {0x1200, {}},
+    {0x130E, {0, 0, BAND}},
+    {0x130E, {1, 0, BAND}},
+    {0x130E, {3, 0, BAND}},
+    {0x130E, {5, 0, BAND}},
+    {0x1310, {BAND, 1, 0, 0, 0, 0, 0, BAND, 1, 1}},
+    {0x1311, {BAND, 1, 1, 1, 0, 6, 7, 6, 3}},
+    {0x1312, {BAND, 1, 100}},
+    {0x1501, {1, 0, 6, 7, 0}},
+    {0x1504, {0, BAND}},
+    {0x1505, {0, BAND}},
+    {0x1509, {3, 0}},
+    {0x1521, {50, 50}},
+    {0x152E, {BAND, 0}},
+    {0x1532, {BAND, 5, 0x02121314, 0x15160000}},
+    {0x1532, {BAND, BAND, 0x02121314, 0x15160000}, 0x1531}, // a BSS on it
+    {0x155A, {0, 3, 0, 2, 5, 1, 4, 9, 24, 1, 0x02121314, 0x15160000}},
+    {0x1600, {1, 10, BAND, 42, 0, 2, 2, 0, 0, 1, 0}},
+    {0x1600, {3, 13, BAND, 1000, 1, 7, 20, 0, 0, 0, 0, 1, 20, 0, 1, 1}},
+    {0x1600, {4, 3, BAND, 0x02121314, 0x15160000, 3}},
+};
+
+} // namespace
+
+// Nobody had told it before: the firmware goes on as it was made.
+TEST(AteMode, StopRestoresFirmwareDefaults)
+{
+    const struct {
+        const char *typed;
+        Request asked;
+        u8 function;
+        chip::Block normal; // its parameters, for the first band
+    } rows[] = {
+        {"ATERXSTREAM=1", {}, 2, {15, 0}},
+        {"ATETXSTREAM=1", {}, 4, {4, 0}},
+        {"ATETSSI=0", {}, 5, {1, 0}},
+        {nullptr, {0x130E, {1, 0, 0}}, 6, {1, 0}},
+        {"ATETempComp=0", {}, 8, {1, 0}},
+        {nullptr, {0x1312, {0, 1, 100}}, 9, {0, 0}},
+        {"ATETXFREQOFFSET=60", {}, 10, {0, 0, 0, 0}},
+        {nullptr, {0x1015, {0, 1, 1, 1}}, 18, {0, 0, 0}},
+        {"ATETXPOWERCTRL=0", {}, 21, {1, 0, 0, 0}},
+    };
+    AteTestbed card;
+    QaTool tool(card.kernel);
+    for (const auto &row : rows) {
+        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+        EXPECT_EQ(0,
+                  row.typed ? card.set("vn0", row.typed) : tool.sendRequest(row.asked.id, row.asked.parameters).status);
+        ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+        card.wait(10);
+        const chip::Block &told = card.qchip.firmware->asked.test_functions[row.function];
+        ASSERT_EQ(16u, told.size()) << int(row.function);
+        EXPECT_EQ(row.normal, chip::Block(chip::View(told).from(4, row.normal.size()))) << int(row.function);
+    }
+}
+
+// A test holds the recovery up. Else the firmware would wait for ever, and no later error be mended.
+TEST(AteMode, ChipRecoveryFinishesAfterStop)
+{
+    AteTestbed card;
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+    card.qchip.recovery->start();
+    card.wait(1000);
+    EXPECT_TRUE(card.qchip.recovery->running());
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+    card.wait(3000);
+    EXPECT_FALSE(card.qchip.recovery->running());
+}
+
+TEST(AteMode, StopRestoresRegistersAndFirmwareState)
+{
+    RadioStateTestbed radio;
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1107, {33}).status) << "told without a test, a frequency offset lasts";
+    ASSERT_TRUE(radio.type(0, "ATE=ATESTART"));
+    for (const u8 band : {0, 1}) {
+        EXPECT_TRUE(radio.type(band, "ATERXSTREAM=3,ATETXSTREAM=2"));
+        for (const u32 type : {0, 1, 3, 5})
+            EXPECT_EQ(0, radio.tool.sendRequest(0x130E, {type, 1, band}).status);
+    }
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1014, {0}).status);
+    EXPECT_EQ(0, radio.tool.sendRequest(0x1015, {0, 1, 2, 3}).status);
+    ASSERT_TRUE(radio.type(0, "ATE=ATESTOP"));
+    radio.wait(1000); // the clock's work has begun to count airtime
+    const RadioState before = radio.readState();
+    const auto test = [&](const std::string &what, const auto &on_band) {
+        ASSERT_TRUE(radio.type(0, "ATE=ATESTART")) << what;
+        on_band(0);
+        on_band(1);
+        ASSERT_TRUE(radio.type(0, "ATE=ATESTOP")) << what;
+        EXPECT_EQ("", difference(before, radio.readState())) << what;
+    };
+    for (const std::string typed : kTypedCommands)
+        test(typed, [&](u8 band) {
+            std::string commands = typed;
+            std::replace(commands.begin(), commands.end(), '#', char('0' + band));
+            EXPECT_TRUE(radio.type(band, commands)) << commands << " on " << int(band);
+        });
+    for (const Request &request : kQaRequests)
+        test(name(request.id, request.parameters.empty() ? 0 : request.parameters[0]), [&](u8 band) {
+            std::vector<u32> parameters = request.parameters;
+            std::replace(parameters.begin(), parameters.end(), BAND, u32(band));
+            QaTool &tool = band ? radio.second : radio.tool;
+            EXPECT_EQ(0, tool.sendRequest(request.id, parameters).status) << std::hex << request.id;
+            EXPECT_TRUE(!request.next || tool.sendRequest(request.next, parameters).status == 0);
+        });
+    radio.expectAccessPoint();
+}

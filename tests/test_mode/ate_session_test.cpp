@@ -1,0 +1,391 @@
+// The access point ends for a test, and is back behind it.
+#include "tests/fixtures/radar_testbed.h"
+#include "tests/test_mode/ate_testbed.h"
+
+#include "ql_wifi/hw_ctrl/resources/hdev.h"
+#include "ql_wifi/mcu/cmd_register.h"
+#include "ql_wifi/mcu/cmd_sta_rec.h"
+#include "ql_wifi/mcu/fw_cmd.h"
+#include "ql_wifi/mcu/fw_ids.h"
+#include "ql_wifi/test_mode/ate_backup.h"
+
+TEST(AteSession, SendsFramesAndStopRestoresAp)
+{
+    AteTestbed testbed;
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    EXPECT_TRUE(ate_running(testbed.pAd));
+    testbed.band().Channel = 6;
+    ASSERT_EQ(0, QL_ATESetChannel(testbed.pAd, 0, 0, 0));
+    testbed.band().TxCount = 100;
+    ASSERT_EQ(0, QL_ATEStartTx(testbed.pAd, 0));
+    testbed.wait(500);
+    EXPECT_EQ(100u, testbed.sent.size());
+    EXPECT_EQ(100u, testbed.band().TxedCount);
+    EXPECT_EQ(100u, testbed.band().TxDoneCount);
+    ASSERT_EQ(0, QL_ATEStopTx(testbed.pAd, 0));
+
+    ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_FALSE(ate_running(testbed.pAd));
+    EXPECT_TRUE(phone.join("ci"));
+    ASSERT_TRUE(phone.sendMessage(testbed.stack("vn0").address(), "back"));
+    testbed.wait(50);
+    EXPECT_EQ((Texts{"back"}), testbed.stack("vn0").receivedMessages());
+}
+
+namespace {
+
+struct TestActivity {
+    const char *what;
+    int (*start)(VSMP_ADAPTER *, u8 band);
+};
+constexpr TestActivity kActivities[] = {
+    {"a carrier", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartContinousTx(pAd, 3, band); }},
+    {"a tone",
+     [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEDBDCTxTone(pAd, {.Start = 1, .BandIdx = band, .Band = band}); }},
+    {"frames", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTx(pAd, band); }},
+    {"frames queued ahead", [](VSMP_ADAPTER *pAd, u8 band) { return QL_ATEStartTxSKB(pAd, band); }},
+    {"a burst",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         pAd->ATECtrl.Band[band].PktTxTime = 5000;
+         pAd->ATECtrl.Band[band].TxCount = 1000;
+         pAd->ATECtrl.Band[band].TxMode = MODE_VHT;
+         return QL_ATEStartTx(pAd, band);
+     }},
+    {"a sequence",
+     [](VSMP_ADAPTER *pAd, u8 band) {
+         const u32 lengths[] = {100, 200}, counts[] = {1'000'000, 1};
+         return QL_MPSSetParm(pAd, ATE_MPS_PARAM_PAYLOAD_LEN, band, lengths) |
+                QL_MPSSetParm(pAd, ATE_MPS_PARAM_PKT_CNT, band, counts) | QL_MPSTxStart(pAd, band);
+     }},
+    {"reception", QL_ATEStartRx},
+};
+
+} // namespace
+
+// Once a test is over, or another one begins, nothing of it is on the air, and the card is as it was.
+TEST(AteSession, RestartAndStopEndAllTransmissions)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    const auto registers = [&] {
+        std::vector<u32> values;
+        for (u32 at : {0x20A58, 0x20A5C, 0x20B5C, 0x20A40, 0x20A44, 0x20A48, 0x20A4C, 0x20A50, 0x20A54, 0x8360, 0x8364,
+                       0x8368, 0x836C, 0x20A7C, 0x4208, 0x4204})
+            values.push_back(testbed.qchip.peek(at));
+        return values;
+    };
+    const auto silent = [&](const char *what, u8 band) {
+        testbed.wait(20);
+        testbed.sent.clear();
+        testbed.wait(20);
+        EXPECT_EQ(0u, testbed.sent.size()) << what;
+        EXPECT_FALSE(testbed.radio_of_band(band).test.carrier || testbed.radio_of_band(band).test.tone ||
+                     testbed.radio_of_band(band).test.vectors)
+            << what;
+        EXPECT_TRUE(testbed.radio_of_band(band).test.sends) << what;
+    };
+    const auto once = [&] {
+        ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+        ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+        testbed.wait(200);
+    };
+    once();
+    const auto before = registers();
+    const kern::Ledger ledger = testbed.kernel.ledger();
+    u8 band = 0;
+    for (const TestActivity &run : kActivities) {
+        ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+        EXPECT_EQ(0, run.start(testbed.pAd, band)) << run.what;
+        testbed.wait(3);
+        EXPECT_EQ(0, QL_ATEStart(testbed.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_START, testbed.band(band).Mode) << run.what;
+        silent(run.what, band);
+        EXPECT_EQ(0, run.start(testbed.pAd, band)) << run.what << ", again";
+        testbed.wait(3);
+        EXPECT_EQ(0, QL_ATEStop(testbed.pAd)) << run.what;
+        EXPECT_EQ(ATE_MODE_BIT_STOP, testbed.band(band).Mode) << run.what;
+        silent(run.what, band);
+        testbed.wait(200);
+        EXPECT_EQ(before, registers()) << run.what;
+        EXPECT_EQ(ledger, testbed.kernel.ledger()) << run.what;
+        band = !band; // the next test has them on the second one
+    }
+}
+
+// "vn0 down" ends it as well, and the next open finds an access point.
+TEST(AteSession, InterfaceDownEndsTest)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    for (const TestActivity &run : kActivities) {
+        ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+        testbed.band(1).TxMode = MODE_OFDM;
+        EXPECT_EQ(0, run.start(testbed.pAd, 1)) << run.what;
+        testbed.wait(3);
+        EXPECT_EQ(0, testbed.close("vn1"));
+        EXPECT_EQ(0, testbed.close("vn0"));
+        EXPECT_FALSE(ate_running(testbed.pAd));
+        ASSERT_EQ(0, testbed.open("vn0")) << run.what;
+        ASSERT_EQ(0, testbed.open("vn1"));
+        testbed.command();
+    }
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+    EXPECT_TRUE(testbed.station("tv").join("low"));
+}
+
+TEST(AteSession, BssStartsOnlyAfterTestStops)
+{
+    AteTestbed testbed("BssidNum=2\nSSID1=ci\nSSID2=guests\n");
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    const auto up = [&] {
+        const auto &bsses = testbed.qchip.state.bsses;
+        return std::count_if(bsses.begin(), bsses.end(), [](const chip::Bss &bss) { return bss.active; });
+    };
+    ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_EQ(1, up()) << "the other one is closed";
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    EXPECT_EQ(0, testbed.set("vn0", "SSID=home"));
+    EXPECT_EQ(0, testbed.open("vn1"));
+    EXPECT_EQ(0, testbed.close("vn1"));
+    EXPECT_EQ(0, testbed.open("vn1"));
+    testbed.wait(100);
+    EXPECT_EQ(0, up());
+    EXPECT_TRUE(ate_running(testbed.pAd));
+    testbed.command();
+    ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_EQ(2, up());
+    EXPECT_TRUE(testbed.station("phone").join("home"));
+    EXPECT_TRUE(testbed.station("tv").join("guests"));
+}
+
+TEST(AteSession, StartFailsWithoutInterface)
+{
+    AteTestbed testbed;
+    testbed.pAd->OS_Handle->ioctl_if_type = 0x800;
+    const u64 commands = testbed.qchip.firmware->commands_with_reply;
+    EXPECT_NE(0, QL_ATEStart(testbed.pAd));
+    EXPECT_EQ(commands, testbed.qchip.firmware->commands_with_reply);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+    EXPECT_EQ(0, QL_ATEStop(testbed.pAd)) << "there is none to stop";
+    EXPECT_TRUE(testbed.station("phone").joined());
+}
+
+// Its client link on 2.4 GHz can't be used there, and kept every test from its beginning.
+TEST(AteSession, SendsOnBothBandsIfAllBssesAreOn5GHz)
+{
+    AteTestbed testbed("SSID=ci\nDBDC_MODE=1\nWirelessMode=14\nChannel=36\n");
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    for (const u8 band : {0, 1}) {
+        testbed.band(band).TxCount = 10;
+        EXPECT_EQ(0, QL_ATEStartTx(testbed.pAd, band));
+        testbed.wait(100);
+        EXPECT_EQ(10u, testbed.sent.size());
+        EXPECT_EQ(10, std::ranges::count(testbed.sent, band, [](const auto &frame) { return frame.how.band; }));
+        testbed.sent.clear();
+    }
+    EXPECT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+}
+
+// There is no thread for it: both networks go on, each on its band.
+TEST(AteSession, FailedStartKeepsApRunning)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    testbed.kernel.faults.thread = 1;
+    EXPECT_NE(0, QL_ATEStart(testbed.pAd));
+    EXPECT_FALSE(ate_running(testbed.pAd));
+    for (const u8 bss : {0, 1})
+        EXPECT_TRUE(HcIsRadioAcq(&testbed.pAd->ApCfg.MBSSID[bss].wdev)) << int(bss);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+    EXPECT_TRUE(testbed.station("tv").join("low"));
+}
+
+// Whatever its stop can't tell the chip at once: nobody needs another test to have both bands back.
+TEST(AteSession, StopRestoresBothBandsIfDmaMappingFails)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    Station &phone = testbed.station("phone"), &tv = testbed.station("tv");
+    kern::Faults &faults = testbed.kernel.faults;
+    u64 mappings = 1;
+    for (u64 n = 1; n <= mappings; n += 10) {
+        ASSERT_EQ(0, QL_ATEStart(testbed.pAd)) << n;
+        faults = {.mapping = n, .consecutive_failures = 12};
+        may_fail(QL_ATEStop(testbed.pAd)); // it may say so
+        mappings = faults.mappings;
+        faults = {};
+        testbed.wait(20'000);
+        EXPECT_TRUE(phone.join("ci")) << n;
+        EXPECT_TRUE(tv.join("low")) << n;
+    }
+    testbed.qchip.firmware->refusals.clear(); // what came without what was lost
+}
+
+// The firmware keeps the band silent while its channel is checked. That ends with the access point, and begins anew.
+TEST(AteSession, StartInterruptsCacAndStopRepeatsIt)
+{
+    AteTestbed testbed(
+        "SSID=ci\nWirelessMode=14\nChannel=60\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\nHT_BW=0\n");
+    ASSERT_EQ(RD_SILENCE_MODE, testbed.pAd->Dot11_H.RDMode);
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    testbed.band().TxCount = 5;
+    testbed.band().Channel = 60;
+    EXPECT_EQ(0, QL_ATESetChannel(testbed.pAd, 0, 0, 1));
+    EXPECT_EQ(0, QL_ATEStartTx(testbed.pAd, 0));
+    testbed.wait(20);
+    EXPECT_EQ(5u, testbed.sent.size());
+    ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_EQ(RD_SILENCE_MODE, testbed.pAd->Dot11_H.RDMode);
+    testbed.wait(70'000);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+}
+
+// Radar has sent the house to a channel that may have radar, too, and what is for its stations waits in the chip.
+TEST(AteSession, NoFrameIsSentOnDfsChannelBeforeCac)
+{
+    for (const char *region : {"7", "22"}) { // all channels of the latter may have it
+        bool is_silent = false;
+        for (u64 seed = 1; !is_silent && seed < 20; seed++) { // which chooses the channel
+            RadarTestbed testbed(std::string("SSID=ci\nWirelessMode=14\nChannel=100\nIEEE80211H=1\nDfsEnable=1\n"
+                                             "RDRegion=FCC\nCountryRegionABand=") +
+                                     region + "\n",
+                                 0, {.seed = seed});
+            testbed.open("vn0");
+            testbed.waitSeconds(70);
+            Station &phone = testbed.station("phone");
+            EXPECT_TRUE(phone.join("ci"));
+            testbed.radar();
+            for (u32 i = 0; i < 100; i++) {
+                testbed.stack("vn0").send(phone.address(), "are you there?");
+                testbed.wait(100);
+            }
+            is_silent = may_have_radar(testbed.channel());
+            testbed.qchip.data->air_us = 10'000; // others use the air
+            EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
+            EXPECT_EQ("", testbed.wrong) << region;
+        }
+        EXPECT_TRUE(is_silent);
+    }
+
+    // So does what a link asks for.
+    RadarTestbed testbed("SSID=ci\nWirelessMode=14\nChannel=149\nCountryRegionABand=7\nIEEE80211H=1\nDfsEnable=1\n"
+                         "RDRegion=FCC\nHT_BW=1\nVHT_BW=3\nVHT_Sec80_Channel=106\nApCliEnable=1\nApCliSsid=nowhere\n");
+    EXPECT_EQ((std::pair{0, 0}), (std::pair{testbed.open("vn0"), testbed.open("apcli0")}));
+    testbed.waitSeconds(2);
+    EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ("", testbed.wrong.substr(0, 60));
+}
+
+// Beamforming tests open own-MACs, BSSs and stations that the access point needs itself, and write registers.
+TEST(AteSession, StopRemovesTestBssesAndRestoresRegisters)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    VSMP_ADAPTER *pAd = testbed.pAd;
+    constexpr u8 addr[ADDR_LEN] = {0x00, 0x22, 0x22, 0x22, 0x22, 0x22};
+    constexpr u32 golden = 0x82070280, frequency = 0x81021234;
+    testbed.qchip.pokeAt(golden, 0x1234);
+    testbed.qchip.pokeAt(frequency, 0x5678);
+    constexpr u32 power_of_each_path[] = {0x10D04, 0x11D04, 0x10D18, 0x11D18, 0x10A08, 0x11A08};
+    for (const u32 offset : power_of_each_path)
+        testbed.qchip.poke(offset, offset + 1);
+    ASSERT_EQ(0, QL_ATEStart(pAd));
+    EXPECT_EQ(0, QL_ATESetTSSI(pAd, 2, FALSE) | QL_ATESetDPD(pAd, 2, FALSE));
+    for (u8 band : {0, 1}) {
+        const u8 own_mac = band ? 17 : 0;
+        ASSERT_EQ(0, QL_ATEDevInfoUpdate(pAd, band, own_mac, addr));
+        ASSERT_EQ(0, QL_ATEBssInfoUpdate(pAd, own_mac, band, addr));
+        ate_track_station(pAd, u8(1 + band));
+        ASSERT_EQ(0, CmdExtStaRecUpdate(pAd, {.BssIndex = band,
+                                              .WlanIdx = u8(1 + band),
+                                              .ConnectionState = STA_REC_STATE_CONNECT,
+                                              .EnableFeature = STA_REC_BASIC,
+                                              .IsNewSta = TRUE}));
+    }
+    for (int twice = 0; twice < 2; twice++) { // the first value counts
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, golden, ATE_BK_TYPE_MAC));
+        EXPECT_EQ(0, QlTestModeBkCr(pAd, frequency, ATE_BK_TYPE_HIF));
+        testbed.qchip.pokeAt(golden, 1);
+        EXPECT_EQ(0, CmdIOWrite32(pAd, frequency, 2));
+    }
+    pAd->ATECtrl.ManualFreqSet = 1;
+    EXPECT_EQ(0, QL_ATEStop(pAd));
+    EXPECT_EQ(0x1234u, testbed.qchip.peekAt(golden));
+    EXPECT_EQ(0x5678u, testbed.qchip.peekAt(frequency));
+    for (const u32 offset : power_of_each_path)
+        EXPECT_EQ(offset + 1, testbed.qchip.peek(offset));
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+    EXPECT_TRUE(testbed.station("tv").join("low"));
+}
+
+// Its owner had switched it off, or heat had: a good card would be judged broken. What he says meanwhile lasts.
+TEST(AteSession, SendsFramesEvenIfRadioWasOff)
+{
+    AteTestbed testbed(DBDC_PROFILE, {"vn0", "vn1"});
+    constexpr air::Address receiver{0x00, 0x11, 0x22, 0xAA, 0xBB, 0xCC};
+    for (const char *meanwhile : {"", "RadioOn=1"}) {
+        ASSERT_EQ(0, testbed.set("vn0", "RadioOn=0"));
+        u32 frames = 0;
+        testbed.air.tap = [&](const air::Frame &frame) { frames += frame.address(1) == receiver; };
+        EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTART,ATECHANNEL=11,ATETXCNT=20,ATE=TXFRAME"));
+        testbed.wait(50);
+        testbed.air.tap = nullptr;
+        EXPECT_EQ(20u, frames);
+        EXPECT_TRUE(!*meanwhile || testbed.set("vn0", meanwhile) == 0);
+        EXPECT_EQ(0, testbed.set("vn0", "ATE=ATESTOP"));
+        EXPECT_EQ(*meanwhile != 0, testbed.qchip.state.bands[0].on);
+    }
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+    EXPECT_TRUE(testbed.station("tv").join("low"));
+}
+
+// The stations hear that their access point goes, and its band is back at once.
+TEST(AteSession, StartsDuringCsaCountdown)
+{
+    AteTestbed testbed(
+        "SSID=ci\nWirelessMode=14\nChannel=36\nCountryRegionABand=7\nIEEE80211H=1\nCSPeriod=10\nHT_BW=0\n");
+    Station &phone = testbed.station("phone");
+    ASSERT_TRUE(phone.join("ci"));
+    ASSERT_EQ(0, testbed.set("vn0", "Channel=44"));
+    testbed.wait(300);
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    EXPECT_FALSE(phone.joined());
+    testbed.wait(1000);
+    ASSERT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_TRUE(phone.join("ci"));
+}
+
+// Whoever stops the test again ends it, and nobody serves beside it.
+TEST(AteSession, StopFailsWhileContinuousTxCannotBeStopped)
+{
+    AteTestbed testbed;
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(testbed.pAd, 3, 0));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_RF_TEST, {.times = 1000, .status = 1});
+    EXPECT_NE(0, QL_ATEStop(testbed.pAd));
+    EXPECT_TRUE(ate_running(testbed.pAd));
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_RF_TEST, {});
+    EXPECT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_FALSE(testbed.radio_of_band(0).test.carrier);
+    EXPECT_TRUE(testbed.station("phone").join("ci"));
+}
+
+TEST(AteSession, StopEndsContinuousTxAfterLostCommand)
+{
+    AteTestbed testbed;
+    ASSERT_EQ(0, QL_ATEStart(testbed.pAd));
+    ASSERT_EQ(0, QL_ATEStartContinousTx(testbed.pAd, 3, 0));
+    ASSERT_TRUE(testbed.radio_of_band(0).test.carrier);
+    testbed.qchip.firmware->setReplyQuirk(EXT_CMD_ID_RF_TEST, {.times = 1, .mute = true, .status = 1});
+    EXPECT_EQ(0, QL_ATEStop(testbed.pAd));
+    EXPECT_FALSE(testbed.radio_of_band(0).test.carrier);
+}
+
+// The card opens with such a firmware, so a test on it has to end without a failure, too.
+TEST(AteSession, StopsIfFirmwareDoesNotKnowEepromImageCommand)
+{
+    AteTestbed card;
+    card.qchip.firmware->setReplyQuirk(EXT_CMD_ID_EFUSE_BUFFER_MODE, {.status = FW_STATUS_UNKNOWN});
+    ASSERT_EQ(0, card.set("vn0", "ATE=ATESTART"));
+    EXPECT_EQ(0, card.set("vn0", "ATE=ATESTOP"));
+    card.qchip.firmware->refusals.clear();
+}
