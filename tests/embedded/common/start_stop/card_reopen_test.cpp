@@ -113,7 +113,7 @@ TEST(CardReopen, SettingsOfCommandsAreReset)
         card.topic<BlockAck>("BlockAck"),
         card.topic<AccessPoint>("AccessPoint"),
         card.topic<ChannelChoice>("ChannelChoice"),
-        card.topic<ProtectedSetup>("ProtectedSetup"),
+        card.topic<WSC_CARD_STATE>("WSC_CARD_STATE"),
     };
     for (const Topic &topic : topics)
         for (std::size_t i = 0; i < topic.size; i++)
