@@ -132,7 +132,7 @@ TEST(Open, FailsOnARemovedCard)
 }
 
 // Pulled out while it is opened, works or is closed. What the driver then does is cut short, but undone as a whole.
-TEST(Open, CardMayBeUnpluggedAtAnyMoment)
+TEST(CardRemoval, DriverUnloadsAfterRemovalAtAnyMoment)
 {
     constexpr u64 moments = 16;
     u64 accesses = moments; // of a whole life

@@ -57,10 +57,10 @@ Antenna::Antenna(Chip &its_chip, air::Medium &its_medium) : chip(its_chip), medi
     constexpr u32 busy_us = 0x24848, next_band = 0x200;
     medium.join(*this);
     for (u32 band = 0; band < 2; band++)
-        chip.onRead(busy_us + next_band * band, [this, band, last = chip.now()](u32 heard) mutable {
+        chip.onRead(busy_us + next_band * band, [this, band, last = chip.now()](u32 busy_count) mutable {
             const u64 since = std::exchange(last, chip.now());
             const auto busy = medium.busy.find(chip.state.bands[band].control_channel);
-            return heard + (busy == medium.busy.end() ? 0 : u32((last - since) * busy->second / 100));
+            return busy_count + (busy == medium.busy.end() ? 0 : u32((last - since) * busy->second / 100));
         });
 }
 

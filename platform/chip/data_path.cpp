@@ -80,7 +80,7 @@ constexpr u8 CATEGORY[8] = {1, 0, 0, 1, 2, 2, 3, 3};
 // Time on the air in microseconds. Rates in 100 kbit/s; the MCS of one stream.
 u32 atRate(u32 rate, std::size_t length) { return u32(20 + length * 80 / rate); }
 constexpr u32 CCK[4] = {10, 20, 55, 110}, OFDM[8] = {60, 90, 120, 180, 240, 360, 480, 540};
-u32 htRate(u32 mcs, u32 streams, u32 bandwidth)
+u32 htOrVhtRate(u32 mcs, u32 streams, u32 bandwidth)
 {
     constexpr u32 HT[10] = {65, 130, 195, 260, 390, 520, 585, 650, 780, 867};
     return HT[std::min(mcs, 9u)] * std::max(streams, 1u) << (bandwidth & 3);
@@ -92,7 +92,7 @@ u32 airtime(const Radio &radio, std::size_t length)
         return atRate(CCK[radio.mcs & 3], length);
     if (radio.mode == 1)
         return atRate(OFDM[radio.mcs & 7], length);
-    return atRate(htRate(radio.mcs, radio.streams, radio.bandwidth), length);
+    return atRate(htOrVhtRate(radio.mcs, radio.streams, radio.bandwidth), length);
 }
 
 // By word 6 of a descriptor, whose OFDM codes are those of the air.
@@ -104,7 +104,7 @@ u32 airtime(u32 rate_word, std::size_t length)
         return atRate(CCK[mcs & 3], length);
     if (mode == 1)
         return atRate(OFDM[OFDM_CODES[mcs & 7]], length);
-    return atRate(htRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
+    return atRate(htOrVhtRate(mode == 4 ? mcs & 0xF : mcs & 7, (code >> 9 & 3) + 1, rate_word & 3), length);
 }
 
 } // namespace
@@ -527,13 +527,13 @@ struct DataPath::Impl {
             protect(sent, frame);
             account(sent, length);
             const u32 born = life;
-            const bool heard = !chip.antenna || chip.antenna->send(sent, {bytes, length});
+            const bool is_acknowledged = !chip.antenna || chip.antenna->send(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
-                chip.mac->sent(sent.station, 1, !heard, (sent.rate & 3) == chip.mac->widthOf(frame.band));
+                chip.mac->sent(sent.station, 1, !is_acknowledged, (sent.rate & 3) == chip.mac->widthOf(frame.band));
                 if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
                     for (u32 counter : {0x3C, 0x40, 0xA8})
                         chip.mac->count(frame.band, counter, 1);
-                    chip.mac->count(frame.band, 0x44, heard);
+                    chip.mac->count(frame.band, 0x44, is_acknowledged);
                 }
             }
             if (out.onAir)
@@ -987,7 +987,7 @@ void DataPath::receive(u32 n, std::span<const u8> frame, const Radio &radio)
     how.key_at = upstream && how.station != NOBODY ? in->groupOf(&frame[10]) : how.station;
     if (how.station != NOBODY) {
         how.own_mac = in->chip.state.stations[how.station].own_mac;
-        in->chip.mac->heard(how.station, radio.dbm);
+        in->chip.mac->storeRssi(how.station, radio.dbm);
         if (type != 1)
             in->chip.mac->sleeps(how.station, frame[1] & 0x10);
     }

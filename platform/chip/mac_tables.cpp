@@ -163,7 +163,7 @@ Address MacTables::address(u32 entry)
     return {u8(low), u8(low >> 8), u8(low >> 16), u8(low >> 24), u8(high), u8(high >> 8)};
 }
 
-void MacTables::heard(u32 entry, const std::array<s8, 4> &dbm)
+void MacTables::storeRssi(u32 entry, const std::array<s8, 4> &dbm)
 {
     for (u32 chain = 0; chain < 4; chain++)
         setField(entry, 28, 8 * chain, 8, u32(2 * dbm[chain] + 220));

@@ -21,7 +21,7 @@ struct MacTables {
     Address address(u32 entry);
 
     // What a living station changes in its entry.
-    void heard(u32 entry, const std::array<s8, 4> &dbm);
+    void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
     void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
     void sent(u32 entry, u32 frames, u32 failed, bool at_band_width = true);

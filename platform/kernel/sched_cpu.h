@@ -101,11 +101,11 @@ void serve_interrupts();
 void serve_softirqs();
 
 // With Options::shuffle: a moment where an interrupt may come, and sometimes does.
-void maybe_interrupt();
+void serve_interrupts_at_random();
 inline void allow_random_interrupt()
 {
     if (cpu.shuffle) [[unlikely]]
-        maybe_interrupt();
+        serve_interrupts_at_random();
 }
 u32 random_below(u32 below); // by the seed
 

@@ -58,7 +58,7 @@ static std::string owner(const Held &held)
     return text;
 }
 
-[[noreturn, gnu::cold]] static void report_hold(const SpinLock &lock, const void *caller)
+[[noreturn, gnu::cold]] static void report_invalid_lock(const SpinLock &lock, const void *caller)
 {
     for (const Held &held : std::span(cpu.held, cpu.held_count))
         if (held.lock == &lock)
@@ -77,9 +77,9 @@ static void hold(const SpinLock &lock, const void *caller)
     const u32 count = cpu.held_count;
     for (u32 i = 0; i < count; i++)
         if (cpu.held[i].lock == &lock) [[unlikely]]
-            report_hold(lock, caller);
+            report_invalid_lock(lock, caller);
     if (count == MAX_HELD) [[unlikely]]
-        report_hold(lock, caller);
+        report_invalid_lock(lock, caller);
     cpu.held[count] = {&lock, caller, cpu.current, cpu.activity};
     cpu.held_count = count + 1;
 }

@@ -144,7 +144,7 @@ u32 detail::random_below(u32 below)
     return u32((random_state >> 33) % below);
 }
 
-void detail::maybe_interrupt()
+void detail::serve_interrupts_at_random()
 {
     if (cpu.in_event || random_below(8) != 0)
         return;

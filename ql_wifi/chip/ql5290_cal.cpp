@@ -133,7 +133,7 @@ u32 dpd_freq(const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre)
 }
 
 // What the restores of RX and TX say for a channel of two segments.
-void log_reload_160(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
+void log_160mhz_cal_restore(const char *caller, const CHANNEL_SWITCH_CFG &cfg, u8 segment_centre, u32 freq, u32 offset)
 {
     LOG(LOG_HW, LOG_ERROR, "%s() : reload 160 Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ", caller,
         segment_centre, cfg.Bw, freq, offset);
@@ -209,7 +209,7 @@ void ql5290_apply_dcoc(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segm
     target.Online = index < 0 || !pAd->bDCOCReloaded || is_uncalibrated({pAd->CalDcocBuffer + at, sizeof(result.data)});
     if (!target.Online) {
         if (is_split(cfg.Bw))
-            log_reload_160(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
+            log_160mhz_cal_restore(__func__, cfg, segment_centre, freq, CAL_OFFSET + at);
         else
             LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d]  offset [%lx] ",
                 __func__, cfg.CentralChannel, cfg.Bw, freq, CAL_OFFSET + at);
@@ -244,7 +244,7 @@ void ql5290_apply_dpd(VSMP_ADAPTER *pAd, const CHANNEL_SWITCH_CFG &cfg, u8 segme
     if (!target.Online) {
         const u32 offset = sizeof(DCOC_RESULT::data) * (K_ALL_SIZE + 4) + sizeof(result.data) * index;
         if (is_split(cfg.Bw))
-            log_reload_160(__func__, cfg, segment_centre, freq, offset);
+            log_160mhz_cal_restore(__func__, cfg, segment_centre, freq, offset);
         else
             LOG(LOG_HW, LOG_ERROR, "%s() : reload Central CH [%d] BW [%d] from cetral freq [%d] i[%d] offset [%x] ",
                 __func__, cfg.CentralChannel, cfg.Bw, freq, index, offset);

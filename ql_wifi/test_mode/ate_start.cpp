@@ -441,7 +441,7 @@ void leave_test_mode(VSMP_ADAPTER *pAd)
 
 int ate_stop_band(VSMP_ADAPTER *pAd, u8 band)
 {
-    int status = ate_stop_carriers(pAd, band);
+    int status = ate_stop_continuous_tx_and_tone(pAd, band);
     status = first_failure(status, QL_MPSTxStop(pAd, band)); // frames, and the items of a sequence
     return first_failure(status, send_twice([=] { return QL_ATEStopRx(pAd, band); }));
 }
@@ -542,8 +542,9 @@ int QL_ATEStop(VSMP_ADAPTER *pAd)
     if (status == 0)
         status = leave_rf_test(pAd);
     if (status == 0) // one that stays would be on the air beside the access point, and no later command end it
-        status = run_on_each_band(
-            pAd, [pAd](u8 band) { return retry_for_5_s(pAd, [=] { return ate_stop_carriers(pAd, band); }); });
+        status = run_on_each_band(pAd, [pAd](u8 band) {
+            return retry_for_5_s(pAd, [=] { return ate_stop_continuous_tx_and_tone(pAd, band); });
+        });
     if (status) {
         LOG(LOG_BF, LOG_ERROR, "%s if stop fail, ret:%d\n", __func__, status);
         return status;

@@ -354,7 +354,7 @@ int ate_stop_frames(VSMP_ADAPTER *pAd, u8 band_idx)
     return QlATEInitCCK_OFDM_Path(pAd, band_idx);
 }
 
-int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
+int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *pAd, u8 band_idx)
 {
     const ATE_BAND_INFO *band = ate_band(pAd, band_idx);
     if (!band)
@@ -371,6 +371,6 @@ int ate_stop_carriers(VSMP_ADAPTER *pAd, u8 band_idx)
 int QL_ATEStopTx(VSMP_ADAPTER *pAd, u8 band)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, band:%u\n", __func__, band);
-    const int status = ate_stop_carriers(pAd, band);
+    const int status = ate_stop_continuous_tx_and_tone(pAd, band);
     return first_failure(status, ate_stop_frames(pAd, band));
 }

@@ -22,8 +22,8 @@ bool ate_lacks_40mhz(const ATE_BAND_INFO &, u8 mcs);
 [[nodiscard]] int QL_ATEStartTxSKB(VSMP_ADAPTER *, u8 band); // what is queued ahead leaves in one burst
 [[nodiscard]] int QL_ATEStopTx(VSMP_ADAPTER *, u8 band);     // frames, sequence, carrier and tone
 [[nodiscard]] int ate_stop_frames(VSMP_ADAPTER *, u8 band); // frames, and the sequence that runs. Then all paths are on
-[[nodiscard]] int ate_stop_carriers(VSMP_ADAPTER *, u8 band); // carriers and tones
-[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);       // one frame, now
+[[nodiscard]] int ate_stop_continuous_tx_and_tone(VSMP_ADAPTER *, u8 band); // carriers and tones
+[[nodiscard]] int QL_ATETxPkt(VSMP_ADAPTER *, u8 band);                     // one frame, now
 
 // A frame that left (band 255), or a band that has work (no packet).
 int QL_ATETxControl(VSMP_ADAPTER *, u32 band, NDIS_PACKET *);

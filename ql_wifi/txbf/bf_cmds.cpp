@@ -192,13 +192,13 @@ int Set_Stop_Sounding_Proc(VSMP_ADAPTER *pAd, char *)
 }
 
 template <int (*Command)(VSMP_ADAPTER *, u8)>
-static int run_with_index(VSMP_ADAPTER *pAd, char *text)
+static int run_bf_command_for_wcid(VSMP_ADAPTER *pAd, char *text)
 {
     return Command(pAd, u8(number(text))) == STATUS_OK;
 }
 int Set_StaRecBfRead(VSMP_ADAPTER *pAd, char *text)
 {
-    return is_valid_wcid(u8(number(text))) && run_with_index<CmdETxBfStaRecRead>(pAd, text);
+    return is_valid_wcid(u8(number(text))) && run_bf_command_for_wcid<CmdETxBfStaRecRead>(pAd, text);
 }
 
 static int Set_TxBfAwareCtrl(VSMP_ADAPTER *pAd, char *text)
@@ -513,7 +513,7 @@ static constexpr PRIV_CMD_ENTRY kSet[] = {
     {"TriggerSounding", Set_Trigger_Sounding_Proc},
     {"StopSounding", Set_Stop_Sounding_Proc},
     {"TxBfPfmuMemAlloc", Set_TxBfPfmuMemAlloc},
-    {"TxBfPfmuMemRelease", run_with_index<CmdPfmuMemRelease>},
+    {"TxBfPfmuMemRelease", run_bf_command_for_wcid<CmdPfmuMemRelease>},
     {"TxBfPfmuMemAllocMapRead", Set_TxBfPfmuMemAllocMapRead},
     {"StaRecBfUpdate", Set_StaRecBfUpdate},
     {"StaRecBfRead", Set_StaRecBfRead},

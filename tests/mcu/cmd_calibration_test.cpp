@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-TEST_F(Commands, CalibrationCacheIsSentOnlyIfCompleteAndOnTwoBands)
+TEST_F(FirmwareCommands, CalibrationCacheIsSentOnlyIfCompleteAndOnTwoBands)
 {
     const auto given_back = [this] {
         std::string list;
@@ -55,7 +55,7 @@ struct Image {
     }
 };
 
-TEST_F(Commands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
+TEST_F(FirmwareCommands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
 {
     const auto restored = [this](const Image &image) {
         firmware.asked.calibration.clear();
@@ -83,7 +83,7 @@ TEST_F(Commands, PreCalibrationIsRestoredUpToTheFirstInvalidRecord)
     EXPECT_EQ("", restored(Image()));
 }
 
-TEST_F(Commands, ChannelCalibrationResultsNeedAnEepromFile)
+TEST_F(FirmwareCommands, ChannelCalibrationResultsNeedAnEepromFile)
 {
     const CAL_TARGET target{.Freq = 5190, .CentralChannel = 38, .Bw = BW_40, .Is5G = 1};
     DCOC_RESULT result{}, nothing{};
@@ -103,7 +103,7 @@ TEST_F(Commands, ChannelCalibrationResultsNeedAnEepromFile)
     EXPECT_EQ(1, dpd.header[5]); // valid
 }
 
-TEST_F(Commands, CalibrationCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, CalibrationCommandsHaveTheirPayloads)
 {
     pAd->chipOps.eeread = [](VSMP_ADAPTER *, u16 offset, u16 *value) {
         *value = offset;

@@ -16,7 +16,7 @@ static SINGLE_SKU_CH_POWER limits_of(u8 channel, u8 band, u8 first)
     return row;
 }
 
-TEST_F(Commands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
+TEST_F(FirmwareCommands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
 {
     SINGLE_SKU_CH_POWER centre = limits_of(8, 0, 20), other_band = limits_of(8, 1, 90), control = limits_of(6, 0, 0);
     for (SINGLE_SKU_CH_POWER *row : {&centre, &other_band, &control})
@@ -50,7 +50,7 @@ TEST_F(Commands, ChannelSwitchCarriesThePowerLimitsOfItsChannel)
     EXPECT_EQ(3, firmware.asked.bands[0].path.rx_path);
 }
 
-TEST_F(Commands, PowerLimitWrapsAtEightBits)
+TEST_F(FirmwareCommands, PowerLimitWrapsAtEightBits)
 {
     SINGLE_SKU_CH_POWER row = limits_of(36, 1, 0);
     row.limits.CCK[0] = 250;
@@ -62,7 +62,7 @@ TEST_F(Commands, PowerLimitWrapsAtEightBits)
     EXPECT_EQ(63, power[1]);
 }
 
-TEST_F(Commands, ChannelSwitchCarriesReasonPowerDropAndRxPath)
+TEST_F(FirmwareCommands, ChannelSwitchCarriesReasonPowerDropAndRxPath)
 {
     const struct {
         u8 scan, dfs;
@@ -94,7 +94,7 @@ TEST_F(Commands, ChannelSwitchCarriesReasonPowerDropAndRxPath)
     }
 }
 
-TEST_F(Commands, BackgroundScanCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, BackgroundScanCommandsHaveTheirPayloads)
 {
     std::string limits = "24 2a 00 04 0f 01 01 00 00 00 00 00 00 00 00 00 00 00 00 00"; // the width has no code
     for (u32 rate = 0; rate < 49; rate++)

@@ -4,7 +4,7 @@
 
 #include "platform/chip/mac_tables.h"
 
-TEST_F(Commands, MacCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, MacCommandsHaveTheirPayloads)
 {
     check(EXT_CMD_ID_EDCA_SET,
           {{"01 00 00 00 02 08 00 00 00 00 5e",
@@ -31,7 +31,7 @@ TEST_F(Commands, MacCommandsHaveTheirPayloads)
                                 }}});
 }
 
-TEST_F(Commands, MacQueriesWriteOnlyTheRequestedEntries)
+TEST_F(FirmwareCommands, MacQueriesWriteOnlyTheRequestedEntries)
 {
     CMD_EDCA edca{.count = 2,
                   .entry = {{.queue = 1, .valid = EDCA_ALL, .aifsn = 3, .cwmin = 4, .cwmax = 10, .txop = 5}}};
@@ -71,7 +71,7 @@ TEST_F(Commands, MacQueriesWriteOnlyTheRequestedEntries)
     EXPECT_EQ(6, statistic.last_rate[0]);
 }
 
-TEST_F(Commands, Cr4CommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, Cr4CommandsHaveTheirPayloads)
 {
     check(EXT_CMD_ID_MCAST_CLONE, {{"01 03", SEND(CmdMcastCloneEnable(pAd, 1, 3))}});
     check(EXT_CMD_ID_MCAST_ENTRY_INSERT,

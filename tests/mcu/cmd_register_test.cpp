@@ -5,7 +5,7 @@
 
 constexpr u32 ANY_REGISTER = 0x810C00B8;
 
-TEST_F(Commands, RegisterAccessWorksWithAndWithoutRunningFirmware)
+TEST_F(FirmwareCommands, RegisterAccessWorksWithAndWithoutRunningFirmware)
 {
     u32 value = 0;
     EXPECT_EQ(0, CmdIOWrite32(pAd, ANY_REGISTER, 0x1234));
@@ -26,7 +26,7 @@ TEST_F(Commands, RegisterAccessWorksWithAndWithoutRunningFirmware)
     EXPECT_EQ(0x99u, value);
 }
 
-TEST_F(Commands, MultipleRegisterReadKeepsTheRequestedOrder)
+TEST_F(FirmwareCommands, MultipleRegisterReadKeepsTheRequestedOrder)
 {
     const REG_ACCESS written[] = {{ANY_REGISTER, 1}, {ANY_REGISTER + 4, 2}, {ANY_REGISTER + 8, 3}};
     REG_ACCESS list[] = {{ANY_REGISTER + 8, 9}, {ANY_REGISTER, 9}, {1, 9}};
@@ -52,7 +52,7 @@ TEST_F(Commands, MultipleRegisterReadKeepsTheRequestedOrder)
     EXPECT_EQ(2, memory[4]);
 }
 
-TEST_F(Commands, EepromImageIsSentInBufferModeOnly)
+TEST_F(FirmwareCommands, EepromImageIsSentInBufferModeOnly)
 {
     pAd->e2p_buffer[52] = 0xAB;
     check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"01 00 8c 03 ab", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))},
@@ -62,7 +62,7 @@ TEST_F(Commands, EepromImageIsSentInBufferModeOnly)
     check(EXT_CMD_ID_EFUSE_BUFFER_MODE, {{"", SEND(QlCmdEfusBufferModeSet(pAd, EFUSE_MODE_BUFFER))}});
 }
 
-TEST_F(Commands, EfuseIsReadAndWrittenByBlocks)
+TEST_F(FirmwareCommands, EfuseIsReadAndWrittenByBlocks)
 {
     u8 block[EFUSE_BLOCK_SIZE] = {1, 2, 3}, read[EFUSE_BLOCK_SIZE] = {};
     u32 valid = 7, before = 0, after = 0;
@@ -81,7 +81,7 @@ TEST_F(Commands, EfuseIsReadAndWrittenByBlocks)
     EXPECT_EQ(3, read[2]);
 }
 
-TEST_F(Commands, DebugCommandsHaveTheirPayloads)
+TEST_F(FirmwareCommands, DebugCommandsHaveTheirPayloads)
 {
     check(EXT_CMD_ID_FW_LOG_2_HOST, {{"02", SEND(QlCmdFwLog2Host(pAd, 2, 2))}});
     EXPECT_TRUE(board.kernel.logged("CR4 LOG(vn0): log on"));

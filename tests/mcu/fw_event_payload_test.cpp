@@ -133,7 +133,7 @@ TEST_F(FwEventPayload, StoredPreCalibrationIsRestoredUnchanged)
     pAd->PreCalStoreBuffer = nullptr;
 }
 
-TEST_F(Commands, PreCalibrationResultOfWrongSizeIsNotStored)
+TEST_F(FirmwareCommands, PreCalibrationResultOfWrongSizeIsNotStored)
 {
     std::vector<u8> event(1352, 7);
     const auto store = [&](u32 item, u16 groups, u32 length) {
@@ -162,7 +162,7 @@ TEST_F(Commands, PreCalibrationResultOfWrongSizeIsNotStored)
 
 // --- beamforming and transmit power -----------------------------------------------------------------------------
 
-TEST_F(Commands, TxPowerReportsAreStoredAndLogged)
+TEST_F(FirmwareCommands, TxPowerReportsAreStoredAndLogged)
 {
     const auto logged = [this](const char *text) {
         board.kernel.run(1000);

@@ -8,7 +8,7 @@
 
 namespace {
 
-struct MuMimoCommands : Commands {
+struct MuMimoCommands : FirmwareCommands {
     struct Case {
         const char *command;
         const char *payload; // null: refused, and nothing is sent

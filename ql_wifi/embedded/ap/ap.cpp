@@ -375,7 +375,7 @@ static void disconnect_stations(VSMP_ADAPTER *pAd, WDEV *wdev)
         greenap_exit(pAd, wdev, &pAd->GreenAp);
 }
 
-static u32 interfaces_of_band(const VSMP_ADAPTER *pAd, u8 rf)
+static u32 interface_mask_of_band(const VSMP_ADAPTER *pAd, u8 rf)
 {
     u32 interfaces = 0;
     for (const WDEV *wdev : pAd->wdev_list)
@@ -401,9 +401,9 @@ void APStopByRf(VSMP_ADAPTER *pAd, u8 rf)
     for (MBSS_ENTRY &mbss : bss_list(pAd))
         if (uses_band(mbss.wdev, rf))
             disconnect_stations(pAd, &mbss.wdev);
-    wait_for_frames_of_closing(pAd,
-                               interfaces_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
-    if (!is_current(pAd->CmdQ.task)) // a command of that queue may stop a band: later ones wait for it
+    wait_for_frames_of_closing(
+        pAd, interface_mask_of_band(pAd, rf)); // beacons go on meanwhile, and wake stations that sleep
+    if (!is_current(pAd->CmdQ.task))           // a command of that queue may stop a band: later ones wait for it
         CMDHandler(pAd);
     AsicSetPreTbtt(pAd, FALSE, 0);
     AsicSetPiggyBack(pAd, FALSE);

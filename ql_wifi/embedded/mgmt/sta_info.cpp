@@ -135,7 +135,7 @@ void fill_report(VSMP_ADAPTER *pAd, MAC_TABLE_REPORT *report, bool with_rx)
 }
 
 // Copies the whole report, whatever length the caller declares: existing tools declare the length of their own text.
-int send_report(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
+int copy_station_table_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, bool with_rx, const char *caller)
 {
     auto *report = os_alloc_zeroed<MAC_TABLE_REPORT>(pAd);
     if (!report) {
@@ -172,7 +172,7 @@ void trace_table(VSMP_ADAPTER *pAd)
 
 int VSMPIoctlGetMacTable(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    const int status = send_report(pAd, call.req, false, __func__);
+    const int status = copy_station_table_to_user(pAd, call.req, false, __func__);
     if (status == 0)
         trace_table(pAd);
     return status;
@@ -180,7 +180,7 @@ int VSMPIoctlGetMacTable(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 
 int VSMPIoctlGetMacTableStaInfo(VSMP_ADAPTER *pAd, const IOCTL_CALL &call)
 {
-    return send_report(pAd, call.req, true, __func__);
+    return copy_station_table_to_user(pAd, call.req, true, __func__);
 }
 
 // --- "stainfo" ------------------------------------------------------------------------------------------------------

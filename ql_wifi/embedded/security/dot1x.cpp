@@ -148,7 +148,7 @@ void install_station_wep_key(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry) // which
 
 // The length of a frame of the daemon, header included. An EAPOL packet tells its own: the daemon may declare its whole
 // buffer, whose rest would leave in clear.
-u32 daemon_frame_length(std::span<const u8> frame)
+u32 dot1x_daemon_frame_length(std::span<const u8> frame)
 {
     constexpr u32 type_at = 2 * ADDR_LEN, body_len_at = ETH_HEADER_LEN + 2, body_at = ETH_HEADER_LEN + 4;
     const FrameView view{frame};
@@ -204,7 +204,7 @@ void Dot1xIoctlRadiusData(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     const u32 declared = std::min<u32>(req->length, longest);
     if (!copy_from_user(frame, req->pointer, declared))
         return;
-    const u32 len = daemon_frame_length({frame, declared});
+    const u32 len = dot1x_daemon_frame_length({frame, declared});
     if (len > longest)
         LOG(LOG_CFG, LOG_ERROR, "%s: a packet of %d bytes does not fit into a frame\n", __func__, len);
     else

@@ -426,7 +426,7 @@ static void read_server_keys(const PROFILE &p)
 }
 
 // A BSS may have no server in the first line: its own one counts from 0 all the same.
-static void remove_server_gaps(const PROFILE &p)
+static void compact_radius_servers(const PROFILE &p)
 {
     for (u32 bss = 0; bss < MAX_MBSSID_NUM; bss++) {
         SEC_CONFIG &sec = sec_of(p.pAd, bss);
@@ -463,7 +463,7 @@ void ReadRadiusParameterFromFile(VSMP_ADAPTER *pAd, char *value, const char *tex
     read_dot1x_switches(p);
     read_servers(p);
     read_server_keys(p);
-    remove_server_gaps(p);
+    compact_radius_servers(p);
     read_nas_ids(p);
 }
 

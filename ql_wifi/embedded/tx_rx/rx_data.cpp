@@ -123,8 +123,8 @@ inline MAC_TABLE_ENTRY *resolve_data_sender(VSMP_ADAPTER *pAd, RX_BLK *pRxBlk)
 }
 
 // --- may it come in? ------------------------------------------------------------------------------------------------
-// Most frames don't pass here. The same checks stand in `rx_fast_path.cpp`, shortened for the usual frame, and a new one
-// belongs there, too. `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
+// Most frames don't pass here. The same checks stand in `rx_fast_path.cpp`, shortened for the usual frame, and a new
+// one belongs there, too. `RxFastPath.FastAndSlowPathGiveTheSameResult` compares the two.
 
 // The 802.11 header's length; 0: the interface doesn't take the frame.
 inline u32 admit_data_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry, RX_BLK *pRxBlk)

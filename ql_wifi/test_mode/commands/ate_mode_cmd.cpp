@@ -188,7 +188,7 @@ const MODE_ROW *find_mode(const char *text, const char **parameter)
     return nullptr;
 }
 
-bool is_condition_met(CONDITION condition, const ATE_BAND_INFO &band)
+bool is_ate_mode_condition_met(CONDITION condition, const ATE_BAND_INFO &band)
 {
     switch (condition) {
     case IN_TEST:
@@ -212,7 +212,7 @@ int SetATE(VSMP_ADAPTER *pAd, char *text)
         return FALSE;
     LOG(LOG_BF, LOG_OFF, "%s: Arg = %s\n", __func__, mode);
     const MODE_ROW *row = find_mode(mode, &parameter);
-    if (!row || !is_condition_met(row->condition, pAd->ATECtrl.Band[band])) {
+    if (!row || !is_ate_mode_condition_met(row->condition, pAd->ATECtrl.Band[band])) {
         LOG(LOG_BF, LOG_ERROR, "%s: do nothing(param = (%s), mode = (%d))\n", __func__, mode,
             pAd->ATECtrl.Band[0].Mode);
         return TRUE;

@@ -121,7 +121,7 @@ void parse_phy_modes(VSMP_ADAPTER *, Peer *peer, const char *text)
     }
 }
 
-void parse_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
+void parse_spatial_streams(VSMP_ADAPTER *pAd, Peer *peer, const char *text)
 {
     const u32 most = tx_paths_of_band(pAd, 1);
     const u32 streams = u32(number(text));
@@ -163,7 +163,7 @@ constexpr struct {
 } kTexts[] = {{"mac", parse_peer_address},
               {"type", parse_peer_role},
               {"mode", parse_phy_modes},
-              {"nss", parse_streams},
+              {"nss", parse_spatial_streams},
               {"maxrate", parse_max_rate}};
 
 void ATEManualParsingParam(VSMP_ADAPTER *pAd, const char *key, const char *value)

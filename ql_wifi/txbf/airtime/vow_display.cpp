@@ -131,7 +131,7 @@ void show_bytes(VSMP_ADAPTER *pAd)
 
 constexpr u32 REG_FREE_COUNT = 0x2427C, REG_AMPDU_COUNT = 0x24838; // reading REG_AMPDU_COUNT clears it
 
-void show_aggregates(VSMP_ADAPTER *pAd)
+void show_ampdu_counts(VSMP_ADAPTER *pAd)
 {
     VOW_DISPLAY &sums = pAd->vow_display;
     const u32 free_count = reg_read(pAd, REG_FREE_COUNT);
@@ -185,8 +185,8 @@ void vow_reset_dvt(VSMP_ADAPTER *pAd)
 
 } // namespace
 
-// Reads the counters of show_aggregates once. Its first lines then tell what the chip has counted since the display was
-// switched on, and not what it counted before.
+// Reads the counters of show_ampdu_counts once. Its first lines then tell what the chip has counted since the display
+// was switched on, and not what it counted before.
 void vow_start_display(VSMP_ADAPTER *pAd)
 {
     pAd->vow_display.vow_last_free_cnt = reg_read(pAd, REG_FREE_COUNT);
@@ -207,7 +207,7 @@ void vow_display_info_periodic(VSMP_ADAPTER *pAd)
     for (u32 wcid = 1; wcid <= last; wcid++)
         show_frames(pAd, wcid);
     show_bytes(pAd);
-    show_aggregates(pAd);
+    show_ampdu_counts(pAd);
     const u32 obss = reg_read(pAd, 0x215B8), other = reg_read(pAd, 0x215B4);
     LOG(LOG_ANY, LOG_ERROR, "nonwifi: %u, obss: %u.\n", other, obss);
     show_queues(pAd);

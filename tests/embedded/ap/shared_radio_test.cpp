@@ -184,7 +184,7 @@ TEST(SharedSettings, BandwidthIsLimitedToOpenNetworks)
 
 // Whoever opens beside a closed channel narrows it, also for the network that serves already: its beacons went on
 // promising 80 MHz, and the house complains.
-TEST(SharedSettings, BandwidthExcludesChannelInNonOccupancy)
+TEST(SharedSettings, ChannelWidthShrinksBesideChannelInNonOccupancyPeriod)
 {
     TwoNetworks testbed("BssidNum=2\nSSID1=one\nSSID2=two\nWirelessMode=14\nChannel=36\nHT_BW=1\nVHT_BW=1\n"
                         "IEEE80211H=1\n");

@@ -75,7 +75,7 @@ TEST(LowPowerNetworks, RefusedExitFailsAndCanBeRepeated)
     EXPECT_TRUE(testbed.station("phone").join("ci"));
 }
 
-TEST(LowPowerNetworks, LowPowerEndsAfterAChipError)
+TEST(LowPowerNetworks, LowPowerCanBeSwitchedOffAfterErrorRecovery)
 {
     Testbed testbed;
     ASSERT_EQ(0, testbed.open("vn0"));

@@ -35,7 +35,7 @@ TEST_F(StationTable, RateTableIsPackedAsEightRatesOfTwelveBits)
 
 TEST_F(StationTable, RssiTxCountsAndSequenceNumbersAreRead)
 {
-    mac.receivedMessages(WCID, {-40, -55, 0, -90});
+    mac.storeRssi(WCID, {-40, -55, 0, -90});
     mac.sent(WCID, 100, 30);
     mac.advancePacketNumber(WCID);
     mac.wtbl(WCID, 11) = 0x33222111;

@@ -72,7 +72,7 @@ TEST(WifiSys, LinkUpAndDownSendTheCommandsOfEachInterfaceType)
 }
 
 // The firmware knows whom it may serve: a station that neither is secured nor will authenticate is none.
-TEST(WifiSys, StationRecordFollowsThePortState)
+TEST(WifiSys, StationRecordNeedsSecuredPortOrPendingAuthentication)
 {
     Radio radio;
     VSMP_ADAPTER *pAd = radio.pAd;
@@ -138,7 +138,7 @@ TEST(WifiSys, OpenAfterCardRemovalReclaimsAllResources)
     EXPECT_EQ("", radio.refused);
 }
 
-TEST(WifiSys, LinkUpBeforeAPendingLinkDownKeepsItsWmmSet)
+TEST(WifiSys, LinkUpDuringPendingLinkDownKeepsWmmSet)
 {
     Radio radio;
     WDEV *wdev = radio.wdev(0);

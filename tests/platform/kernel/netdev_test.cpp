@@ -128,7 +128,7 @@ static void receive(NetDevice *dev, const Frame &bytes)
     netif_rx(p);
 }
 
-TEST(NetDevice, ReceivedPacketWaitsForTheDriversUnlock)
+TEST(NetDevice, ReceivedPacketIsDeliveredAfterSpinUnlockBh)
 {
     Kernel kernel;
     kernel.load(small_module);

@@ -210,7 +210,7 @@ static int choose_sender_for_station(VSMP_ADAPTER *pAd, WDEV *link, const MAC_TA
 
 // True: another card has a repeater client for this host. A second one might have the same address, and a router with
 // two radios knows a station at one of them only: the two would end each other. So this card's link sends for the host.
-static bool has_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
+static bool has_repeater_client_on_another_card(const VSMP_ADAPTER *pAd, const u8 *station)
 {
     bool has = false;
     each_card([&](VSMP_ADAPTER *card) {
@@ -241,7 +241,7 @@ int ReptTxPktCheckHandler(VSMP_ADAPTER *pAd, WDEV *link, NDIS_PACKET *pkt, u8 *w
     APCLI_ENTRY &entry = pAd->ApCfg.ApCliTab[link->func_idx % MAX_APCLI_NUM];
     if (!VSMPRepeaterVaildMacEntry(pAd, station) ||
         pAd->MacTab.tr_entry[entry.RootWcid % MAX_LEN_OF_TR_TABLE].PortSecured != PORT_SECURED ||
-        has_client_on_another_card(pAd, station) || another_carries_group_frames(link))
+        has_repeater_client_on_another_card(pAd, station) || another_carries_group_frames(link))
         return REPT_TX_LINK;
     if (pAd->ReptInsertPending[link->func_idx % MAX_APCLI_NUM] > pAd->chipCap.max_rept_num) {
         entry.ReptInsertDrop++;
@@ -365,7 +365,7 @@ static SlotResult allocate_client_slot(VSMP_ADAPTER *pAd, WDEV *link, const u8 *
         return SlotResult::None;
     }
     // A bridge sends the first packet of a host over the links of all cards, and each has asked for a client.
-    *client = has_client_on_another_card(pAd, station) ? nullptr : find_free_client_slot(pAd, station);
+    *client = has_repeater_client_on_another_card(pAd, station) ? nullptr : find_free_client_slot(pAd, station);
     if (!*client)
         return SlotResult::None;
     u8 addr[ADDR_LEN];

@@ -134,7 +134,8 @@ void add_security(const SEC_CONFIG &sec, ClientFrame &frame)
             frame.element(sec.RSNE_EID[i], sec.RSNE_Content[i], sec.RSNE_Len[i]);
 }
 
-void add_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_ENTRY *root, ClientFrame &frame)
+void add_assoc_request_elements(VSMP_ADAPTER *pAd, const LinkOrClient &who, const MAC_TABLE_ENTRY *root,
+                                ClientFrame &frame)
 {
     constexpr u8 wmm_information[] = {0x00, 0x50, 0xF2, 2, 0, 1, 0}; // no power save: a link is always awake
     constexpr u32 vendor_len_max = 44;
@@ -182,7 +183,7 @@ void ApCliMlmeAssocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI_ASSOC - Send ASSOC request...\n");
     frame.add(le16(request.CapabilityInfo));
     frame.add(le16(request.ListenIntv));
-    add_elements(pAd, who, root, frame);
+    add_assoc_request_elements(pAd, who, root, frame);
     frame.send();
     VSMPModTimer(&who.conn->AssocTimer, request.Timeout);
     who.conn->AssocState = APCLI_ASSOC_ST_WAIT_RSP;

@@ -193,7 +193,7 @@ int query_wps_peer(const INFO_REQUEST &r)
 }
 
 // The link with the device's number: "vn1" asks about "apcli1".
-const APCLI_ENTRY &link_numbered_like_request(const INFO_REQUEST &r)
+const APCLI_ENTRY &link_with_index_of_request(const INFO_REQUEST &r)
 {
     const u32 idx = r.pAd->OS_Handle->ioctl_if;
     if (idx >= MAX_APCLI_NUM)
@@ -247,7 +247,7 @@ constexpr INFO_ROW kQueries[] = {
     {0x712, channel},
     {0x713, query_address<VALUE_LINE("")>, CMD_FOR_BSS},
     {0x74A,
-     QUERY_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_numbered_like_request(r).WscControl.WscPinCode)},
+     QUERY_VALUE(le32, "Query::VS_OID_APCLI_WSC_PIN_CODE \n", link_with_index_of_request(r).WscControl.WscPinCode)},
     {0x74D, QUERY_VALUE(le16, "Query::VS_OID_WSC_FRAGMENT_SIZE (=%d)\n", r.wsc->WscFragSize)},
     {0x74E, QUERY_VALUE(u8, "Query::VS_OID_WSC_V2_SUPPORT (=%d)\n", r.wsc->bEnableWpsV2)},
     {0x74F, QUERY_VALUE(u8, "Query::VS_OID_WSC_CONFIG_STATUS \n", r.wsc->WscConfStatus)},

@@ -200,7 +200,7 @@ static u8 beamforming_of(const AssocContext &j)
     return j.info.HtCapLen && ops.ClientSupportsETxBF && ops.ClientSupportsETxBF(j.pAd, j.info.HtCap + 21);
 }
 
-static void choose_tx_rate(AssocContext &j)
+static void set_tx_rate_and_beamforming(AssocContext &j)
 {
     MAC_TABLE_ENTRY *pEntry = j.pEntry;
     pEntry->HTPhyMode = pEntry->MaxHTPhyMode;
@@ -255,7 +255,7 @@ bool associate(AssocContext &j)
     if (j.info.bWmmCapable)
         UAPSD_AssocParse(pAd, pEntry, &j.info.WmmQosInfo, j.mbss->UapsdCapable);
     store_station_capabilities(j);
-    choose_tx_rate(j);
+    set_tx_rate_and_beamforming(j);
     if (VSMP_STA_ENTRY_ADD(pAd, pEntry->wcid, pEntry->Addr, FALSE, FALSE) != STATUS_OK)
         refuse_station(pAd, pEntry->wcid);
     if (!is_entry_still_valid(j))

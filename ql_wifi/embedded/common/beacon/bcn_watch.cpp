@@ -55,7 +55,7 @@ static void log_beacon_miss(VSMP_ADAPTER *pAd, u8 band, const char *name, u32 mi
 // --- a BSS that no station can join ---------------------------------------------------------------------------------
 // True: the firmware has confirmed the interface, no BSS record waits for a confirmation, and the radio has the channel
 // and the width that the beacons announce. If the firmware refuses any of this, an open fails. A restart may have no
-// caller to tell, so restart_unserved_band repeats it.
+// caller to tell, so restart_band_if_bss_inactive repeats it.
 static bool is_served_by_firmware(VSMP_ADAPTER *pAd, const WDEV *wdev)
 {
     const CHANNEL_SWITCH_CFG &radio = pAd->LastSwitch[HcGetBandByWdev(wdev)];
@@ -88,7 +88,7 @@ static const WDEV *find_unserved_network(VSMP_ADAPTER *pAd, u8 band)
 
 // Restarts a band if the firmware does not serve one of its networks for 4 seconds: an answer may be lost. After three
 // restarts in vain the watch only reports.
-static void restart_unserved_band(VSMP_ADAPTER *pAd, u8 band)
+static void restart_band_if_bss_inactive(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u8 dead_s_max = 4, restarts_max = 3;
     BCN_WATCH &watch = pAd->BcnWatch[band];
@@ -116,7 +116,7 @@ void BcnCheck(VSMP_ADAPTER *pAd, u8 band)
 {
     constexpr u32 second = 10;
     if (pAd->Mlme.PeriodicRound % second == 0) {
-        restart_unserved_band(pAd, band);
+        restart_band_if_bss_inactive(pAd, band);
         resend_refused_beacons(pAd, band);
     }
     if (!may_check_beacons(pAd, band))

@@ -90,7 +90,7 @@ static void print_class_channels(std::span<const u8> channels)
             LOG_PIECE(LOG_CFG, LOG_OFF, "%-2d,", channel);
 }
 
-static void print_classes(bool vht)
+static void print_operating_classes(bool vht)
 {
     LOG(LOG_CFG, LOG_OFF, "\n%-8s%-8s%-16s\n", "Regclass", "Spacing", "Channelset/CenterFreq");
     for (const REG_CLASS &row : kOperatingClasses) {
@@ -122,7 +122,7 @@ static int Show_ChannelSet_Proc(VSMP_ADAPTER *pAd, char *value)
     const auto [type, channel, is_ac] = field;
     LOG(LOG_CFG, LOG_OFF, ":%s: Type = %d Channel = %d IsAc = %d\n", __func__, type, channel, is_ac);
     if (type == 0) {
-        print_classes(is_ac != 0);
+        print_operating_classes(is_ac != 0);
         return TRUE;
     }
     const WDEV *wdev = wdev_of_request(pAd);

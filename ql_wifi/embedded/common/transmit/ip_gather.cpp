@@ -36,7 +36,7 @@ struct Fragment {
     Datagram of;
 };
 
-FrameView ip_header_of(const NDIS_PACKET *pkt)
+FrameView ipv4_header_of(const NDIS_PACKET *pkt)
 {
     const FrameView frame{{pkt->data, pkt->len - pkt->data_len}};
     u32 type_at = 12;
@@ -51,7 +51,7 @@ Fragment parse_ip_fragment(const NDIS_PACKET *pkt, u8 wcid)
 {
     constexpr u32 shortest_header = 20, flags_at = 6, addresses_at = 12;
     constexpr u16 more_fragments = 0x2000, offset_mask = 0x1FFF;
-    const FrameView ip = ip_header_of(pkt);
+    const FrameView ip = ipv4_header_of(pkt);
     const u16 flags = ip.get_be16(flags_at);
     const u32 header_len = 4 * (ip.byte(0) & 0xF), total_len = ip.get_be16(2);
     if (!(flags & (more_fragments | offset_mask)) || header_len < shortest_header || total_len <= header_len ||

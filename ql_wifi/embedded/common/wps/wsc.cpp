@@ -55,7 +55,7 @@ void WscAnnounceRegistrar(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 
 // --- timers ----------------------------------------------------------------------------------------------------------
 // Ends the hold that a link's search for a pushed button has on the link: it may join its own network again.
-static void release_link_hold(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
+static void release_pbc_link_hold(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
 {
     if (!wsc->HasLinkHold)
         return;
@@ -83,7 +83,7 @@ static void Wsc2MinsTimeOutAction(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     wsc->WscStatus = WSC_STATUS_IDLE;
     stop_timer(wsc->WscScanTimer, &wsc->WscScanTimerRunning);
     stop_timer(wsc->WscPBCTimer, &wsc->WscPBCTimerRunning);
-    release_link_hold(pAd, wsc);
+    release_pbc_link_hold(pAd, wsc);
 }
 
 static void unlock(VSMP_ADAPTER *pAd, WSC_CTRL *wsc) { WscSetupLockTimeout(pAd, index_of(*wsc)); }
@@ -307,7 +307,7 @@ void WscStop(VSMP_ADAPTER *pAd, u8, WSC_CTRL *wsc)
     WscApplyPendingSettings(pAd, wsc);
     clear_wps_window(wsc);
     abort_wps_exchange(pAd, wsc);
-    release_link_hold(pAd, wsc);
+    release_pbc_link_hold(pAd, wsc);
     wsc->bUPnPExchangeActive = wsc->bUPnPMsgTimerPending = wsc->EapolTimerPending = FALSE;
     wsc->M2DAckBalance = 0;
     wsc->RegistrarID = 0;

@@ -380,7 +380,7 @@ void read_version(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> ext
     LOG(LOG_SEC, LOG_TRACE, "ProcessMessage%s --> Version2 = %x\n", message.name, version[0]);
 }
 
-READ_RESULT read_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
+READ_RESULT read_wps_message(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes)
 {
     WSC_REG_DATA &data = wsc->RegData;
     READ_RESULT read{.missing = (1u << message.attributes.size()) - 1};
@@ -431,7 +431,7 @@ struct PIN_HALF { // where the proof for one half of the PIN is kept
 u32 check_pin_half(WSC_CTRL *wsc, const MESSAGE &message, std::span<const u8> bytes, const PIN_HALF &half)
 {
     WSC_REG_DATA &data = wsc->RegData;
-    const READ_RESULT read = read_message(wsc, message, bytes);
+    const READ_RESULT read = read_wps_message(wsc, message, bytes);
     if (read.settings.data())
         WscParseEncrSettings(read.settings, wsc);
     else if (message.is_strict)
@@ -499,7 +499,7 @@ u32 ProcessMessageM1(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
     data.ReComputePke = TRUE; // Pke holds the enrollee's key from now on
-    if (read_message(wsc, M1, message).missing)
+    if (read_wps_message(wsc, M1, message).missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
     adopt_peer_password_id(&data);
@@ -524,7 +524,7 @@ u32 ProcessMessageM2(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> messa
 {
     WSC_REG_DATA &data = wsc->RegData;
     data.PeerInfo.Version2 = 0;
-    const READ_RESULT read = read_message(wsc, M2, message);
+    const READ_RESULT read = read_wps_message(wsc, M2, message);
     if (read.missing)
         return WSC_ERR_MISSING_ATTR;
     store_peer_info(wsc);
@@ -542,7 +542,7 @@ u32 BuildMessageM2D(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM2D(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    read_message(wsc, M2D, message);
+    read_wps_message(wsc, M2D, message);
     return 0;
 }
 
@@ -559,7 +559,7 @@ u32 BuildMessageM3(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 
 u32 ProcessMessageM3(VSMP_ADAPTER *, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    return check_authenticator(wsc->RegData, M3, message, read_message(wsc, M3, message));
+    return check_authenticator(wsc->RegData, M3, message, read_wps_message(wsc, M3, message));
 }
 
 u32 BuildMessageM4(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
@@ -625,7 +625,7 @@ u32 BuildMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<u8> room)
 // trying.
 u32 ProcessMessageM8(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, std::span<const u8> message)
 {
-    const READ_RESULT read = read_message(wsc, M8, message);
+    const READ_RESULT read = read_wps_message(wsc, M8, message);
     if (!read.settings.data())
         return WSC_ERR_MISSING_ATTR;
     if (const u32 error = check_authenticator(wsc->RegData, M8, message, read))

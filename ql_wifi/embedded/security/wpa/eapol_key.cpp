@@ -150,7 +150,7 @@ bool WPAConstructEapolKeyData(const MAC_TABLE_ENTRY *entry, u8 msg, u8 version, 
 
 // RC4 must never use an initial value twice: the data begins with an element that is no secret, and would reveal the
 // group key behind it.
-void choose_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
+void fill_eapol_key_iv(u8 msg, bool wpa, u8 version, const SEC_CONFIG *second, u8 *iv)
 {
     constexpr u32 len = 16;
     if (wpa && msg == EAPOL_GROUP_MSG_1) {
@@ -370,7 +370,7 @@ int WPAConstructEapolMsg(const MAC_TABLE_ENTRY *entry, u8 msg, const SEC_CONFIG 
         os_move_mem(key.Nonce, state.*row.nonce, sizeof key.Nonce);
     else if (wpa && msg == EAPOL_GROUP_MSG_1)
         os_move_mem(key.Nonce, second->Handshake.GNonce, sizeof key.Nonce);
-    choose_iv(msg, wpa, version, second, key.Iv);
+    fill_eapol_key_iv(msg, wpa, version, second, key.Iv);
     if (carries_group_key(msg, wpa))
         os_move_mem(key.Rsc, state.TxTsc, sizeof state.TxTsc);
 

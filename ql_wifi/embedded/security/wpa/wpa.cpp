@@ -230,7 +230,7 @@ void WpaEAPOLKeyAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
         open_port(pAd, entry);
 }
 
-void fail_handshake(MAC_TABLE_ENTRY *entry, const char *line)
+void deauth_after_handshake_timeout(MAC_TABLE_ENTRY *entry, const char *line)
 {
     SEC_HANDSHAKE &state = entry->SecConfig.Handshake;
     state.WpaState = WPA_STATE_HS_TIMEOUT;
@@ -307,13 +307,13 @@ void WPAHandshakeMsgRetryExec(void *, void *context, void *, void *)
     switch (state.MsgType) {
     case EAPOL_PAIR_MSG_1:
         if (tries > pairwise_retries)
-            return fail_handshake(entry, "%s::4Way-MSG1 timeout with %pMU\n");
+            return deauth_after_handshake_timeout(entry, "%s::4Way-MSG1 timeout with %pMU\n");
         WPABuildPairMsg1(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG1 of 4-way Handshake, Counter=%d\n", __func__, tries);
         return;
     case EAPOL_PAIR_MSG_3:
         if (tries > pairwise_retries)
-            return fail_handshake(entry, "%s::4Way-MSG3 timeout with %pMU\n");
+            return deauth_after_handshake_timeout(entry, "%s::4Way-MSG3 timeout with %pMU\n");
         WPABuildPairMsg3(entry->pAd, &sec, entry);
         LOG(LOG_SEC, LOG_TRACE, "%s::ReTry MSG3 of 4-way Handshake, Counter = %d\n", __func__, tries);
         return;

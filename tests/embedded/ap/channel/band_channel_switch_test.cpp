@@ -99,7 +99,7 @@ TEST(BackgroundScan, SwitchesChannelThoughMainBssIsClosed)
     EXPECT_EQ(testbed.pAd->BgndScanCtrl.BestChannel, testbed.qchip.state.bands[0].control_channel);
 }
 
-TEST(PartialScan, NeedsOpenNetworkAndEndsWhenItCloses)
+TEST(PartialScan, NeedsInterfaceUpAndEndsWhenItGoesDown)
 {
     for (const bool runs : {true, false}) {
         Testbed testbed{kTwo + "WirelessMode=9\nChannel=6\n"};

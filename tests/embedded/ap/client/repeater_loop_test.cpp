@@ -47,7 +47,8 @@ TEST(RepeaterLoop, TwoRepeatersDoNotJoinEachOther)
             village.open(i, "apcli0"), village.wait(later_ms);
         village.wait(5000);
         for (u32 s = 0; s < 10; s++, village.wait(1000))
-            ASSERT_TRUE(village.uplinks() == "1- -" || village.uplinks() == "- 0-") << s << ' ' << village.uplinks();
+            ASSERT_TRUE(village.pathsToRootAp() == "1- -" || village.pathsToRootAp() == "- 0-")
+                << s << ' ' << village.pathsToRootAp();
     }
 }
 

@@ -246,7 +246,7 @@ void RepeaterNetwork::wait(u64 ms)
     }
 }
 
-std::string RepeaterNetwork::uplinks() const
+std::string RepeaterNetwork::pathsToRootAp() const
 {
     std::string all;
     for (const auto &repeater : repeaters) {

@@ -67,5 +67,5 @@ struct RepeaterNetwork {
     void cut(u32 repeater); // its power: then nothing is open
     void wait(u64 ms);
     // Who is on the way from its link to the router, as "201": over 0 and 1. "-": it leads to nobody, "o": in a circle.
-    std::string uplinks() const;
+    std::string pathsToRootAp() const;
 };

@@ -13,8 +13,8 @@
 #include <filesystem>
 #include <fstream>
 
-struct CaptureCommands : testing::Test, OneCard {
-    explicit CaptureCommands(const char *profile = "") : OneCard({.profile = profile}) { EXPECT_EQ(0, open("vn0")); }
+struct SpectrumCommands : testing::Test, OneCard {
+    explicit SpectrumCommands(const char *profile = "") : OneCard({.profile = profile}) { EXPECT_EQ(0, open("vn0")); }
 
     static constexpr u32 NODE = 0x10C04, STOP = 0x810C00B4;
     std::string path(const std::string &name) const { return root + "/tmp/" + name + ".txt"; }
@@ -47,7 +47,7 @@ struct CaptureCommands : testing::Test, OneCard {
 };
 using Lines = std::pair<u32, std::string>;
 
-TEST_F(CaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
+TEST_F(SpectrumCommands, InvalidArgumentsDoNotReachTheFirmware)
 {
     const struct {
         const char *command;
@@ -77,7 +77,7 @@ TEST_F(CaptureCommands, InvalidArgumentsDoNotReachTheFirmware)
     EXPECT_NE(0, set("vn0", "IRR_TTGOnOff=1"));
 }
 
-TEST_F(CaptureCommands, WriteRawCaptureMemoryToAFile)
+TEST_F(SpectrumCommands, WriteRawCaptureMemoryToAFile)
 {
     qchip.pokeAt(0x100004, 0xABCD);
     qchip.pokeAt(0x15FFFC, 7);
@@ -87,7 +87,7 @@ TEST_F(CaptureCommands, WriteRawCaptureMemoryToAFile)
 }
 
 // Position 1 of the three groups: the second word of banks 0, 4 and 8.
-TEST_F(CaptureCommands, SplitIqSamplesByReceivePath)
+TEST_F(SpectrumCommands, SplitIqSamplesByReceivePath)
 {
     qchip.pokeAt(0x100020, 0x80000000 | 0x3FF << 10 | 5); // way 0: I -1, Q 5
     qchip.pokeAt(0x100030, 0x12345678);
@@ -114,7 +114,7 @@ TEST_F(CaptureCommands, SplitIqSamplesByReceivePath)
     EXPECT_EQ((Lines{32768, "0x00000000"}), file("IcapRearrangeForStopAddr_Bank0_3Data", 2));
 }
 
-TEST_F(CaptureCommands, WriteIqSamplesWithGainIndexes)
+TEST_F(SpectrumCommands, WriteIqSamplesWithGainIndexes)
 {
     qchip.pokeAt(0x140010, 2u << 28 | 9 << 24 | 0x801 << 12 | 0x7FF);
     const struct {
@@ -131,7 +131,7 @@ TEST_F(CaptureCommands, WriteIqSamplesWithGainIndexes)
     }
 }
 
-TEST_F(CaptureCommands, FailIfFirmwareOrFileFails)
+TEST_F(SpectrumCommands, FailIfFirmwareOrFileFails)
 {
     for (const char *command : {"Icap_WifiSpec_Sysram=0", "Icap_WifiSpec_Sysram=1", "Icap_WifiSpec_Sysram=2"}) {
         SCOPED_TRACE(command);
@@ -148,9 +148,9 @@ TEST_F(CaptureCommands, FailIfFirmwareOrFileFails)
     EXPECT_FALSE(std::filesystem::exists(root + "/tmp/elsewhere"));
 }
 
-struct TwoBandCapture : CaptureCommands {
+struct TwoBandCapture : SpectrumCommands {
     TwoBandCapture()
-        : CaptureCommands(
+        : SpectrumCommands(
               "BssidNum=2\nDBDC_MODE=1\nWirelessMode=9;14\nChannel=6;36\nCountryRegionABand=7\nHT_BW=1\nVHT_BW=1\n")
     {
         EXPECT_EQ(0, open("vn1"));

@@ -158,7 +158,7 @@ TEST_F(WpsElement, ConfiguredStationIsAddedToAccessList)
     EXPECT_EQ(63u, list.Num);
 }
 
-TEST_F(WpsElement, PushButtonOfNeighbourApIsRead)
+TEST_F(WpsElement, DevicePasswordIdOfNeighbourApIsParsed)
 {
     const struct {
         u8 id;

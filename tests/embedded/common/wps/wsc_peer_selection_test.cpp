@@ -346,7 +346,7 @@ TEST(WpsPeerSelection, BeaconAnnouncesWindowUntilItCloses)
 
 // The daemon's registrar waits for a guest by button. Somebody else who plays registrar and falls silent changes
 // nothing: a stranger who comes later, is at it or has gone, or one on the network.
-TEST(WpsPeerSelection, BeaconAnnouncesDaemonsRegistrarDespiteOthers)
+TEST(WpsPeerSelection, ExternalRegistrarStaysAnnouncedWhenAnotherFallsSilent)
 {
     enum { BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER };
     for (const int when : {BEFORE_HIM, MEANWHILE, AFTER_HIM, BESIDE_ANOTHER}) {

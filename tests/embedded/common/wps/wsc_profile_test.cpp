@@ -224,7 +224,7 @@ TEST(WpsProfile, WepKeysOfAllNetworksSurviveRestart)
 
 // Somebody else chose the name: it must not bring keys of its own into the file. Without the rest a new box was open
 // again after the next start.
-TEST(WpsProfile, KeyIsWrittenWithoutUnstorableSsid)
+TEST(WpsProfile, InvalidSsidIsOmittedButPassphraseIsSaved)
 {
     const std::string before = "# Default\nBssidNum=2\nSSID=a;b\n";
     for (const std::string &name : Texts{"n\nAuthMode=OPEN", "a;b", {'a', 0, 'b'}, "\x7F"}) {

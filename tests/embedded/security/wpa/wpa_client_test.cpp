@@ -187,7 +187,7 @@ TEST_F(WpaClient, MessageWithoutExpectedKeysIsRefused)
 }
 
 // Before message 1 there is no key yet, but the zeros in its place.
-TEST_F(WpaClient, AccessPointWithWrongPassphraseIsRefused)
+TEST_F(WpaClient, EapolKeyFramesBeforeMessage1AreIgnored)
 {
     std::fill_n(ap.Handshake.ANonce, 32, u8{0});
     tell(EAPOL_GROUP_MSG_1);
