@@ -7,8 +7,8 @@
 #include <filesystem>
 
 struct BoardOptions {
-    std::string root;    // its file system; empty: one of its own, gone with the board
-    std::string profile; // more lines for the profile of its own file system: "Channel=40\nHideSSID=1\n"
+    std::string root;    // folder with the board's file system; empty: a temporary one, deleted with the board
+    std::string profile; // lines added to the profile of the temporary file system: "Channel=40\nHideSSID=1\n"
     int cards = 1;
     int debug = -1;       // the driver's DebugLevel; -1: as the driver has it
     u64 seed = 1;         // 0: random bytes of the machine

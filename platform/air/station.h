@@ -24,8 +24,8 @@ class Supplicant {
     virtual ~Supplicant() = default;
     virtual Bytes elements(const Station &) { return {}; } // of the association request, whole ones
     virtual Bytes probeElements(const Station &) { return {}; }
-    virtual void associated(Station &) {}          // again after each association
-    virtual bool finished() const { return true; } // the station may talk
+    virtual void associated(Station &) {}          // called after each association
+    virtual bool finished() const { return true; } // true: the station may exchange data
     virtual void eapol(Station &, std::span<const u8> ethernet) = 0;
     virtual bool action(Station &, const Frame &) { return false; } // true: answered
     virtual bool protectsManagement() const { return false; }

@@ -115,9 +115,9 @@ struct ExtCmdResult { // what most extended commands are answered with
 WIRE_SIZE(ExtCmdResult, 8);
 
 bool log_ext_result(const char *name, u32 level, std::span<const u8> reply);
-// Logs the result, too, and takes its status as the command's. More may follow behind it.
+// Logs the result at the start of the reply, and stores its status as that of the command. The reply may be longer.
 bool store_ext_result(CMD_MSG *, const char *name, u32 level, std::span<const u8> reply);
-// Handlers that do this, each under its own name.
+// Reply handlers that call store_ext_result. Each logs the result under its own name.
 bool EventExtCmdResult(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmMgtBitRsp(CMD_MSG *, std::span<const u8> reply);
 [[nodiscard]] bool CmdExtPmStateCtrlRsp(CMD_MSG *, std::span<const u8> reply);

@@ -43,7 +43,7 @@ struct COMMON_CONFIG {
     EDCA_SET APEdcaParm[WMM_SET_NUM];
     VHT_CAPABILITY VhtCapability; // only what beamforming announces
     u8 IcapMode;                  // spectrum capture: ICAP_*
-    u8 AutoTxAgc2G, AutoTxAgc5G;  // bit 1 of NicConfig
+    u8 AutoTxAgc2G, AutoTxAgc5G;  // automatic TX gain control: AUTO_TX_AGC in NicConfig
     u8 EDCCACtrl[HDEV_BAND_NUM];  // energy-detect CCA on
     u8 bRXVOn;                    // "TXRX_RXV_ON"
     u16 NetTxqLen;

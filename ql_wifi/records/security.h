@@ -42,7 +42,7 @@ enum : u32 {
     REKEY_METHOD_NONE = 0,
     REKEY_METHOD_TIME = 1,
     REKEY_METHOD_PKT = 2
-}; // RekeyMethod: by seconds, by thousands of packets
+}; // RekeyMethod. The rekey interval counts seconds (TIME) or thousands of packets (PKT)
 enum : u8 { PORT_SECURED = 1, PORT_NOT_SECURED = 2 };
 
 enum : u32 { // kinds of AuthMode

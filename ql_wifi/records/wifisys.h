@@ -133,8 +133,8 @@ struct PEER_REMOVAL {
     u8 Addr[ADDR_LEN], ReptCliIdx;
     u16 Frames; // frames that the chip had for it at the last tick
     u16 Ticks;  // ticks without a returned frame while its radio could send. At 50 the record ends
-    u8 Awaited; // 1: its network has waited for these frames while it closed. It waits only once
-    u8 HasKey;  // 1: the chip has a key for it. Without this record its frames would leave unencrypted
+    u8 Awaited; // 1: the closing network has already waited for these frames, and does not wait again
+    u8 HasKey;  // 1: the chip has a key for the peer. Without this record, frames for the peer would leave unencrypted
 };
 
 struct WIFISYS_INFO { // the records in force

@@ -18,7 +18,7 @@ static VALUE_LIST read_list(const PROFILE &p, const char *key)
     return read_key(p, key, PROFILE_VALUE_SIZE, KEEP_SPACES) ? split_values(p.value) : VALUE_LIST{};
 }
 
-// A list in which one value is for all BSSs.
+// Returns the value for BSS i. A single value is for all BSSs. Null: the list has no value for this BSS.
 static const char *value_for_bss(const VALUE_LIST &values, u32 i)
 {
     return values.num == 1 ? values.at[0] : i < values.num ? values.at[i] : nullptr;

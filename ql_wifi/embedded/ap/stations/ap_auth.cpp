@@ -32,7 +32,7 @@ constexpr u32 AUTH_LEN = 30, CHALLENGE_AT = 32, DEAUTH_LEN = 26;
 struct AuthFrame {
     const u8 *Addr1, *Addr2;
     u16 alg, seq, status;
-    const u8 *challenge; // null: none
+    const u8 *challenge; // the challenge text in the frame; null: the frame has none
 };
 
 struct AuthBody {

@@ -40,11 +40,11 @@ void VsmpPCI_FinalWriteTxResource(VSMP_ADAPTER *, TX_BLK *, u16 total_len, u16 f
 // --- reclaim -------------------------------------------------------------------------------------------------
 
 constexpr u32 DMA_IDX_NONE = 0xFFFFFFFF;
-// How far the engine got. DMA_IDX_NONE while registers are blocked, and when the card is gone.
+// Returns the ring index that the DMA engine has reached. DMA_IDX_NONE: registers are blocked, or the card is gone.
 u32 read_dma_idx(const VSMP_ADAPTER *, const RING_REGS &, u32 ring_size);
 
 int VSMPFreeTXDUponTxDmaDone(VSMP_ADAPTER *, u8 que_idx, u8 ring);  // TRUE: put off to a later pass
-void free_tx_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller); // what the cell itself holds
+void free_tx_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller); // unmaps and frees the packets of the cell
 void free_command_slot(VSMP_ADAPTER *, RING_CELL *, const char *caller);
 void wake_devices_when_ring_has_room(VSMP_ADAPTER *,
                                      u8 ring); // wakes the devices that waited for slots, when there are enough
