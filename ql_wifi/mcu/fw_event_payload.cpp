@@ -87,7 +87,7 @@ static void store_run(VSMP_ADAPTER *pAd)
         (pAd->E2pAccessMode == E2P_BIN_MODE &&
          vsmp_cal_write_to_bin(pAd, pAd->PreCalStoreBuffer, CAL_PRECAL_OFFSET, pAd->PreCalWriteOffset) == STATUS_OK);
     if (!stored || set_calibration_flags(pAd, E2P_CAL_PRECAL) != 0)
-        LOG(LOG_ANY, LOG_ERROR, "%s: the store did not take it\n", __func__);
+        LOG(LOG_ANY, LOG_ERROR, "store_run: the store did not take it\n");
     pAd->PreCalWriteOffset = 0;
     pAd->PreCalRxFdCount = 0;
     LOG(LOG_ANY, LOG_OFF, "Pre-calibration done !!");

@@ -43,8 +43,8 @@ bool fw_open_is_whole(VSMP_ADAPTER *pAd)
 {
     const FW_OPEN &open = pAd->FwOpen;
     for (u32 i = 0; i < open.FailedCmdNum; i++)
-        LOG(LOG_FW, LOG_ERROR, "%s: the firmware did not take command %x for %x", __func__, open.FailedCmds[i].ext_cmd,
-            open.FailedCmds[i].subject);
+        LOG(LOG_FW, LOG_ERROR, "fw_open_is_whole: the firmware did not take command %x for %x",
+            open.FailedCmds[i].ext_cmd, open.FailedCmds[i].subject);
     return open.FailedCmdNum == 0 && !open.IsSilent && !open.NoTimer;
 }
 

@@ -46,7 +46,7 @@ int ate_may_start(VSMP_ADAPTER *pAd, s32 band, ATE_START what)
     const char *why = reason_against_start(pAd, band, what);
     if (!why)
         return 0;
-    LOG(LOG_BF, LOG_ERROR, "%s(): nothing starts on band %d: %s\n", __func__, band, why);
+    LOG(LOG_BF, LOG_ERROR, "ate_may_start(): nothing starts on band %d: %s\n", band, why);
     return STATUS_FAIL;
 }
 

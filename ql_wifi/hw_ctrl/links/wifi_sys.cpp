@@ -79,8 +79,9 @@ int WifiSysConfirm(VSMP_ADAPTER *pAd, const WDEV *wdev)
     const bool tuned = !dev.Active || HcIsTuned(pAd, wdev);
     if (settled && known && tuned && fw_open_is_whole(pAd))
         return STATUS_OK;
-    LOG(LOG_OS, LOG_ERROR, "%s(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
-        __func__, wdev->wdev_idx, dev.Acked, bss.State, tuned);
+    LOG(LOG_OS, LOG_ERROR,
+        "WifiSysConfirm(): the firmware did not take wdev idx = %d, address %d, BSS state %d, channel %d",
+        wdev->wdev_idx, dev.Acked, bss.State, tuned);
     return STATUS_FAIL;
 }
 

@@ -89,7 +89,7 @@ void refuse_station(VSMP_ADAPTER *pAd, u8 wcid)
         return;
     u8 addr[ADDR_LEN]; // disconnect_peer() acts only if the WCID still belongs to this address
     os_move_mem(addr, entry->Addr, ADDR_LEN);
-    LOG(LOG_HW, LOG_ERROR, "%s(): the firmware did not take wcid=%d", __func__, wcid);
+    LOG(LOG_HW, LOG_ERROR, "refuse_station(): the firmware did not take wcid=%d", wcid);
     disconnect_peer(pAd, wcid, addr);
 }
 

@@ -180,7 +180,7 @@ void follow_peer(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *entry)
     const u8 before = entry->HTPhyMode.BW, now = max_width_to(pAd, entry);
     if (now == before && max_streams_to(pAd, entry) == entry->RaEntry.OpModeRxNss && !entry->RateRefused)
         return;
-    LOG(LOG_RA, LOG_INFO, "%s: wcid %d, width from %d to %d\n", __func__, entry->wcid, before, now);
+    LOG(LOG_RA, LOG_INFO, "follow_peer: wcid %d, width from %d to %d\n", entry->wcid, before, now);
     entry->HTPhyMode.BW = now & 3;
     send_operating_mode(pAd, entry);
     if (now != before)

@@ -355,7 +355,7 @@ static void move_to_choice(VSMP_ADAPTER *pAd)
     AUTO_CH_CTRL &ctrl = pAd->AutoChCtrl;
     const WDEV *wdev = requesting_wdev(pAd);
     if (ctrl.NextChannel && wdev && queue_channel_switch(pAd, wdev, ctrl.NextChannel) != 0) {
-        LOG(LOG_SEC, LOG_ERROR, "%s : Fail to set channel !! \n", __func__);
+        LOG(LOG_SEC, LOG_ERROR, "move_to_choice : Fail to set channel !! \n");
         return; // again in the next second
     }
     ctrl.NextChannel = 0;

@@ -92,7 +92,7 @@ static void go_to_last(VSMP_ADAPTER *pAd, APCLI_ENTRY &link)
     link.BwAdjustCnt++;
     LOG(LOG_CLIENT, LOG_TRACE, "Switch to channel :%d\n", next.Channel);
     if (queue_channel_switch(pAd, &link.wdev, next.Channel) != 0)
-        LOG(LOG_CLIENT, LOG_ERROR, "%s: no way to channel %d\n", __func__, next.Channel);
+        LOG(LOG_CLIENT, LOG_ERROR, "go_to_last: no way to channel %d\n", next.Channel);
 }
 
 // Enables the link, which joins within 2 s. Its command isn't called: that needs the network lock, which another

@@ -90,7 +90,7 @@ void authenticate(VSMP_ADAPTER *pAd, const LinkOrClient &who, u32 state, u16 alg
     AUTH_REQ request{.Alg = alg, .Timeout = RESPONSE_TIMEOUT_MS};
     os_move_mem(request.Addr, who.link->MlmeAux.Bssid, ADDR_LEN);
     if (who.client)
-        LOG(LOG_CLIENT, LOG_TRACE, "(%s) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n", __func__,
+        LOG(LOG_CLIENT, LOG_TRACE, "(authenticate) Repeater Cli Trigger Auth Req ifIndex = %d, CliIdx = %d !!!\n",
             who.link->ifIndex, who.client->CliIdx);
     request_join_stage(pAd, who, state, APCLI_AUTH_STATE_MACHINE, APCLI_AUTH_MSG_MLME_AUTH_REQ, request);
 }

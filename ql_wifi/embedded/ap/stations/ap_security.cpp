@@ -365,8 +365,8 @@ static MAC_TABLE_ENTRY *relay(VSMP_ADAPTER *pAd, WDEV *wdev, const u8 *frame, u3
     if ((is_wpa && packet_type != EAPOL_PACKET_KEY) || uses_wep)
         VSMPToWirelessSta(pAd, entry, frame, ETH_HEADER_LEN, frame + ETH_HEADER_LEN, len - ETH_HEADER_LEN,
                           pAd->MacTab.tr_entry[entry->wcid].PortSecured != PORT_SECURED);
-    LOG(LOG_SEC, LOG_TRACE, "%s(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __func__, __LINE__,
-        code, state);
+    LOG(LOG_SEC, LOG_TRACE, "relay(%d), pEapHdr->code=%d, pEntry->SecConfig.Handshake.WpaState=%d\n", __LINE__, code,
+        state);
     const bool ends_stay = view.get_be16(2 * ADDR_LEN) != ETHER_EAPOL;
     if (ends_stay || code == EAP_FAILURE) // its cached key would let it in again without a log-in
         VSMPDeletePMKIDCache(pAd, wdev->func_idx, VSMPSearchPMKIDCache(pAd, wdev->func_idx, entry->Addr));

@@ -100,7 +100,7 @@ void go_on_with_push_button(VSMP_ADAPTER *pAd, WDEV *wdev)
     if (!wsc.WscPBCTimerRunning || partial.bScanning || partial.LastScanChannel) // it waits for no survey, or for more
         return;
     if (wsc.WscApCliScanMode)
-        LOG(LOG_SEC, LOG_TRACE, "[%s] %s AP-Client WPS Partial Scan done!!!\n", __func__, band_name(wdev));
+        LOG(LOG_SEC, LOG_TRACE, "[go_on_with_push_button] %s AP-Client WPS Partial Scan done!!!\n", band_name(wdev));
     constexpr u32 at_once = 1; // before another link's survey replaces the table
     VSMPModTimer(&wsc.WscPBCTimer, at_once);
 }

@@ -156,21 +156,22 @@ static int create_bin_with_bits(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 
 int vsmp_ee_raise_in_bin(VSMP_ADAPTER *pAd, u16 offset, u16 bits)
 {
+    constexpr const char *log_name = "vsmp_ee_raise_in_bin";
     const char *path = image_path(pAd);
     OS_FILE file;
-    if (const int error = open_file(&file, __func__, path, OS_FILE_RDONLY))
+    if (const int error = open_file(&file, log_name, path, OS_FILE_RDONLY))
         return error == -T_ENOENT ? create_bin_with_bits(pAd, offset, bits) : FALSE;
     le16 id = {}, word;
     os_file_read(&file, &id, sizeof id);
     os_file_seek(&file, offset);
     const s32 got = os_file_read(&file, &word, sizeof word);
-    close_file(&file, __func__, path);
+    close_file(&file, log_name, path);
     if (got < 0) // what it holds may still be good
         return FALSE;
     if (got < s32(sizeof word) || id == 0) // of zeros that a power cut left it would make an image that counts
         return create_bin_with_bits(pAd, offset, bits);
     word = word | bits;
-    return write_file_range(__func__, path, word.byte, offset, sizeof word);
+    return write_file_range(log_name, path, word.byte, offset, sizeof word);
 }
 
 // --- calibration -------------------------------------------------------------------------------------------------

@@ -340,7 +340,7 @@ static void take_up(VSMP_ADAPTER *pAd, WSC_CTRL *wsc)
     }
     if (wsc->NeedsRestart) {
         const int queued = VSEnqueueInternalCmd(pAd, CMDTHREAD_BSS_RESTART, &idx, sizeof idx);
-        LOG(LOG_CFG, LOG_TRACE, "%s: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", __func__, queued);
+        LOG(LOG_CFG, LOG_TRACE, "take_up: en-queu CMDTHREAD_AP_RESTART - enq_rv = 0x%x\n", queued);
         wsc->NeedsRestart = queued == STATUS_NO_RESOURCE;
     }
     if (wsc->NeedsRestart)

@@ -115,7 +115,7 @@ int make_secret(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, const u8 (&peer_key)[WSC_
     u32 len = sizeof data->SecretKey;
     if (!DH_SecretKey_Generate(pAd, peer_key, WPS_DH_P_VALUE, data->DhRandom, data->SecretKey, &len))
         return FALSE;
-    pad_with_zeros(__func__, data->SecretKey, len);
+    pad_with_zeros("make_secret", data->SecretKey, len);
     return TRUE;
 }
 
