@@ -6,7 +6,7 @@ namespace air {
 
 Medium::Medium()
 {
-    event = {.run = [](void *self) { static_cast<Medium *>(self)->work(); }, .owner = this};
+    event = {.run = [](void *self) { static_cast<Medium *>(self)->runDueActions(); }, .owner = this};
 }
 
 Medium::~Medium() { kern::event_cancel(event); }
@@ -96,7 +96,7 @@ void Medium::arm()
         kern::event_in(event, actions.front().at > now ? actions.front().at - now : 0);
 }
 
-void Medium::work()
+void Medium::runDueActions()
 {
     while (!actions.empty() && actions.front().at <= kern::now_us()) {
         std::pop_heap(actions.begin(), actions.end());

@@ -71,7 +71,7 @@ class Medium {
         }
     };
     void arm();
-    void work();
+    void runDueActions();
     void deliver(const Listener *from, const Frame &);
     bool isPresent(const Listener *) const;
 

@@ -529,7 +529,8 @@ struct DataPath::Impl {
             const u32 born = life;
             const bool is_acknowledged = !chip.antenna || chip.antenna->send(sent, {bytes, length});
             if (sent.station < WTBL_ENTRIES && chip.state.stations[sent.station].known) {
-                chip.mac->sent(sent.station, 1, !is_acknowledged, (sent.rate & 3) == chip.mac->widthOf(frame.band));
+                chip.mac->countTxFrames(sent.station, 1, !is_acknowledged,
+                                        (sent.rate & 3) == chip.mac->widthOf(frame.band));
                 if (!sent.management && chip.mac->field(sent.station, 4, 24 + sent.tid, 1)) { // an A-MPDU of one
                     for (u32 counter : {0x3C, 0x40, 0xA8})
                         chip.mac->count(frame.band, counter, 1);

@@ -188,7 +188,7 @@ u16 MacTables::nextSequence(u32 entry, u32 tid)
     return u16(now);
 }
 
-void MacTables::sent(u32 entry, u32 frames, u32 failed, bool at_band_width)
+void MacTables::countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_width)
 {
     for (TxCount *account : {&tx_counts[0], &tx_counts[std::min(entry, WTBL_ENTRIES - 1)]}) {
         account->frames += frames;

@@ -24,7 +24,7 @@ struct MacTables {
     void storeRssi(u32 entry, const std::array<s8, 4> &dbm);
     void sleeps(u32 entry, bool now);     // the queues of who sleeps stand still
     u16 nextSequence(u32 entry, u32 tid); // the one to send now; counts on
-    void sent(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
+    void countTxFrames(u32 entry, u32 frames, u32 failed, bool at_band_width = true);
     void addAirtime(u32 entry, u32 tid, bool by_us, u32 us);
     struct TxCount {
         u32 frames, failed, at_band_width;

@@ -227,7 +227,7 @@ TEST(HwCtrlReqOnBoard, TemperatureAndTxStatisticsReachTheCaller)
         u32 sent, failed, successes;
     } readings[] = {{100, 1, 0}, {8, 2, 6}, {3, 3, 6}, {0, 0, 6}, {5, 0, 11}}; // the first one is of who knows when
     for (const auto &r : readings) {
-        card.qchip.mac->sent(5, r.sent, r.failed);
+        card.qchip.mac->countTxFrames(5, r.sent, r.failed);
         may_fail(HW_GET_TX_STATISTIC(card.pAd, TX_STATISTIC_COUNTS | TX_STATISTIC_RESERVED, 5));
         card.kernel.run(1000);
         EXPECT_EQ(r.successes, card.pAd->StaTxCount[5].SuccessCnt) << r.sent;

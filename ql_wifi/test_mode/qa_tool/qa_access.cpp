@@ -18,13 +18,13 @@ constexpr u32 aligned(u32 address) { return address & ~3u; }
 
 int PQT_MacBbpRegRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.put_word(chip_read(pAd, aligned(qa.word())));
+    qa.put_word(chip_read(pAd, aligned(qa.read_word())));
     return PQT_STATUS_OK;
 }
 
 int PQT_MacBbpRegWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 address = aligned(qa.word()), value = qa.word();
+    const u32 address = aligned(qa.read_word()), value = qa.read_word();
     chip_write(pAd, address, value);
     LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Value = %x\n", __func__, address, value);
     return PQT_STATUS_OK;
@@ -69,7 +69,7 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 most = 371;
     const QuietLog quiet;
-    const u32 address = aligned(qa.word()), length = 4 * qa.half();
+    const u32 address = aligned(qa.read_word()), length = 4 * qa.read_half();
     if (length > 4 * most)
         return PQT_STATUS_FAIL;
     const int status = VSMP_IO_READ_BULK(pAd, reinterpret_cast<be32 *>(qa.reply_space().data()), address, length);
@@ -80,7 +80,7 @@ int PQT_MacBbpRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 most = 511;
-    const u32 path = qa.word(), first = qa.word(), count = qa.word();
+    const u32 path = qa.read_word(), first = qa.read_word(), count = qa.read_word();
     if (count > most)
         return PQT_STATUS_BAD_PARAM;
     int status = PQT_STATUS_OK;
@@ -102,12 +102,12 @@ int PQT_RfRegBulkRead(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_RfRegBulkWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 most = 509;
-    const u32 path = qa.word(), first = qa.word(), count = qa.word();
+    const u32 path = qa.read_word(), first = qa.read_word(), count = qa.read_word();
     if (count > most)
         return PQT_STATUS_BAD_PARAM;
     int status = PQT_STATUS_OK;
     for (u32 i = 0; i < count && status == 0; i++) {
-        const u32 offset = first + 4 * i, value = qa.word();
+        const u32 offset = first + 4 * i, value = qa.read_word();
         LOG(LOG_BF, LOG_TRACE, "%s: Wfsel = %d, Offset = %x, Value = %x\n", __func__, path, offset, value);
         status = QlCmdRFRegAccessWrite(pAd, path, offset, value);
         if (status)
@@ -124,7 +124,7 @@ int write_eeprom_word(VSMP_ADAPTER *pAd, u16 offset, u16 value)
 
 int PQT_ReadEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.half();
+    const u16 offset = qa.read_half();
     u16 word = 0;
     vs54xx_eeprom_read16(pAd, offset, &word); // tells whether it is blank
     LOG(LOG_BF, LOG_WARN, "e2p r %02Xh = 0x%02X\n", offset, word & 0xFF);
@@ -135,7 +135,7 @@ int PQT_ReadEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_WriteEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.half(), word = qa.half();
+    const u16 offset = qa.read_half(), word = qa.read_half();
     LOG(LOG_BF, LOG_WARN, "e2p w 0x%04X = 0x%04X\n", offset, word);
     return write_eeprom_word(pAd, offset, word);
 }
@@ -161,7 +161,7 @@ void swap_word_bytes(u8 *to, const u8 *from, u32 length)
 
 int PQT_ReadBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 offset = qa.half(), length = qa.half();
+    const u16 offset = qa.read_half(), length = qa.read_half();
     LOG(LOG_BF, LOG_TRACE, "%s: Offset = %x, Length = %x\n", __func__, offset, length);
     if (offset + length > s32(EEPROM_SIZE)) {
         LOG(LOG_BF, LOG_ERROR, "%s : exceed EEPROM size\n", __func__);
@@ -191,7 +191,7 @@ int write_eeprom_words(VSMP_ADAPTER *pAd, u16 offset, std::span<const u8> bytes)
 int PQT_WriteBulkEEPROM(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 block = 16;
-    const u16 offset = qa.half(), length = qa.half();
+    const u16 offset = qa.read_half(), length = qa.read_half();
     const u32 end = offset + length;
     LOG(LOG_BF, LOG_OFF, "%s\n", __func__);
     if (end > EEPROM_SIZE) {
@@ -235,7 +235,7 @@ int PQT_GetFreeEfuseBlock(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- power, and what the firmware does by itself -------------------------------------------------------------------
 int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 channel = qa.word(), band = qa.word(), channel_band = qa.word();
+    const u32 channel = qa.read_word(), band = qa.read_word(), channel_band = qa.read_word();
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     ATE_EFUSE_POWER found{};
@@ -247,14 +247,14 @@ int PQT_GetTxPower(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_SetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 type = qa.word(), on = qa.word(), band = qa.word();
+    const u32 type = qa.read_word(), on = qa.read_word(), band = qa.read_word();
     return is_band(pAd, band) ? QL_ATESetCfgOnOff(pAd, type, on, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetCfgOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 always_off = 2;
-    const u32 type = qa.word(), band = qa.word();
+    const u32 type = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s Type:%d Band:%d\n", __func__, type, band);
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
@@ -274,9 +274,9 @@ int PQT_GetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_SetRXFilterPktLen(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
-    const u8 on = qa.byte();
-    return is_band(pAd, band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.word()) : PQT_STATUS_BAD_PARAM;
+    const u32 band = qa.read_word();
+    const u8 on = qa.read_byte();
+    return is_band(pAd, band) ? QL_ATESetRXFilterPktLen(pAd, on, u8(band), qa.read_word()) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
@@ -289,16 +289,16 @@ int PQT_GetTXInfo(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- without a frame -----------------------------------------------------------------------------------------------
 int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
-    const TX_TONE_CFG tone{.Start = qa.byte(),
+    const u32 band = qa.read_word();
+    const TX_TONE_CFG tone{.Start = qa.read_byte(),
                            .BandIdx = u8(band),
-                           .AntIndex = qa.byte(),
-                           .ToneType = qa.byte(),
-                           .ToneFreq = qa.byte(),
-                           .DcOffset_I = qa.word(),
-                           .DcOffset_Q = qa.word(),
-                           .Band = qa.word()};
-    const s32 power1 = s32(qa.word()), power2 = s32(qa.word());
+                           .AntIndex = qa.read_byte(),
+                           .ToneType = qa.read_byte(),
+                           .ToneFreq = qa.read_byte(),
+                           .DcOffset_I = qa.read_word(),
+                           .DcOffset_Q = qa.read_word(),
+                           .Band = qa.read_word()};
+    const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
     if (!is_band(pAd, band) || !is_band(pAd, tone.Band))
         return PQT_STATUS_BAD_PARAM;
     if (tone.Start && ate_may_start(pAd, s32(tone.Band), ATE_START_CARRIER))
@@ -310,9 +310,10 @@ int PQT_DBDCTXTone(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_DBDCContinuousTX(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band_idx = qa.word(), control = qa.word(), antenna = qa.word();
-    const u8 phy_mode = qa.byte(), bw = qa.byte(), control_channel = qa.byte(), rate = qa.byte(), channel = qa.byte();
-    const u32 tx_mode = qa.word();
+    const u32 band_idx = qa.read_word(), control = qa.read_word(), antenna = qa.read_word();
+    const u8 phy_mode = qa.read_byte(), bw = qa.read_byte(), control_channel = qa.read_byte(), rate = qa.read_byte(),
+             channel = qa.read_byte();
+    const u32 tx_mode = qa.read_word();
     LOG(LOG_BF, LOG_TRACE,
         "%s : Band = %d, Control = %d, AntIndex = %d, Phymode = %d, BW = %d, CH = %d, Rate = %d, Central_Ch = %d, "
         "TxfdMode = %d\n",

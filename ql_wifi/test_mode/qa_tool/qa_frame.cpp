@@ -47,21 +47,21 @@ QaCall::QaCall(const PQT_FRAME &request, PQT_FRAME *to)
 {
 }
 
-u32 QaCall::word()
+u32 QaCall::read_word()
 {
     u32 value = 0;
     EthGetParamAndShiftBuff(true, sizeof value, &parameters, &value);
     return value;
 }
 
-u16 QaCall::half()
+u16 QaCall::read_half()
 {
     u16 value = 0;
     EthGetParamAndShiftBuff(true, sizeof value, &parameters, &value);
     return value;
 }
 
-void QaCall::address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
+void QaCall::read_address(u8 *to) { EthGetParamAndShiftBuff(false, ADDR_LEN, &parameters, to); }
 
 // --- values --------------------------------------------------------------------------------------------------------
 void QaCall::put_word(u32 value)

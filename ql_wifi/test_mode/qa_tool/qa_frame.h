@@ -1,7 +1,7 @@
 // The factory's tool drives a test over one ioctl: a frame brings a command with its parameters, and takes the answer
 // back. Each file of this folder has the commands of a topic, a row for each:
 //
-//     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.half(), qa.band); }
+//     int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxAntenna(pAd, qa.read_half(), qa.band); }
 //     constexpr QA_COMMAND kAdapter[] = {{0x100B, PQT_SetTxPath, QA_NEEDS_BAND}, ...};
 #pragma once
 
@@ -42,11 +42,11 @@ class QaCall {
     const u16 length; // of the parameters, as the tool says
     u8 band = 0;      // of the interface, where the row asks for it
 
-    u32 word();
-    u16 half();
-    u8 byte() { return u8(word()); } // these have a word for themselves
-    s8 signed_byte() { return s8(word()); }
-    void address(u8 *to);
+    u32 read_word();
+    u16 read_half();
+    u8 read_byte() { return u8(read_word()); } // these have a word for themselves
+    s8 read_signed_byte() { return s8(read_word()); }
+    void read_address(u8 *to);
     std::span<const u8> rest() const { return parameters.left; }
 
     void put_word(u32 value);

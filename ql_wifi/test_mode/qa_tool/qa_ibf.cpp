@@ -95,10 +95,10 @@ int pqt_iBFAction_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 checks = 4, by_instrument = 1;
     pAd->ATECtrl.BfReport.CalArrived = FALSE;
-    const u32 action = qa.word();
+    const u32 action = qa.read_word();
     u32 value[8];
     for (u32 &word : value)
-        word = qa.word();
+        word = qa.read_word();
     if (action == SEND)
         value[2] = 0;
     if (action == VERIFY)
@@ -147,7 +147,7 @@ int pqt_iBFChanProfSet_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 profile = qa.byte(), subcarrier = qa.byte();
+    const u8 profile = qa.read_byte(), subcarrier = qa.read_byte();
     char text[TEXT_SIZE];
     os_format(text, "%03x:%03x", profile, subcarrier);
     LOG(LOG_BF, LOG_TRACE, "%s, str:%s\n", __func__, text);
@@ -160,9 +160,9 @@ int pqt_iBFProfileRead_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 int pqt_iBFChanProfUpdateAll_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 unused = 4;
-    const u8 profile = qa.byte();
+    const u8 profile = qa.read_byte();
     for (u32 i = 0; i < unused; i++)
-        qa.word();
+        qa.read_word();
     const int sent = TxBfProfileDataWrite20MAll(pAd, profile, qa.rest().data());
     if (!sent) {
         LOG(LOG_BF, LOG_ERROR, " SetATETxBfChanProfileUpdate is failed!!\n");

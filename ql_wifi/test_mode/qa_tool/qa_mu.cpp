@@ -9,28 +9,28 @@ namespace {
 // --- what is set ---------------------------------------------------------------------------------------------------
 int PQT_MUSetSNROffset(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 offset = qa.byte();
+    const u8 offset = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, offset:%x\n", __func__, offset);
     return pqt_wifi_test_snr_offset_set(pAd, offset);
 }
 
 int PQT_MUSetZeroNss(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 value = qa.byte();
+    const u8 value = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, zero_nss:%x\n", __func__, value);
     return pqt_wifi_test_mu_set_zero_nss(pAd, value);
 }
 
 int PQT_MUSetSpeedUpLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 value = qa.byte();
+    const u8 value = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, spdup_lq:%x\n", __func__, value);
     return pqt_wifi_test_mu_speed_up_lq(pAd, value);
 }
 
 int PQT_MUSetEnable(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 on = qa.byte();
+    const u8 on = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s,MU is_enable:%x\n", __func__, on);
     return pqt_wifi_test_mu_set_enable(pAd, on);
 }
@@ -40,7 +40,7 @@ int PQT_MUSetMUTable(VSMP_ADAPTER *pAd, QaCall &qa)
     constexpr u32 type_size = 4;
     if (qa.length < type_size || qa.length > PQT_DATA_MAX)
         return PQT_STATUS_BAD_PARAM;
-    const u32 type = u16(qa.word()), length = qa.length - type_size;
+    const u32 type = u16(qa.read_word()), length = qa.length - type_size;
     const MU_METRIC_TABLE table{.type = type, .length = length, .data = qa.rest().data()};
     LOG(LOG_BF, LOG_TRACE, "%s, len:%u, su_mu:%u\n", __func__, length, type);
     return pqt_wifi_test_mu_table_set(pAd, &table);
@@ -52,25 +52,25 @@ void show_address(u32 user, const u8 *a) { LOG(LOG_BF, LOG_TRACE, "%d: %pM\n", u
 void read_request_words(QaCall &qa, std::span<le32> fields)
 {
     for (le32 &field : fields)
-        field = qa.word();
+        field = qa.read_word();
 }
 
 int PQT_MUSetGroup(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     MU_STRUCT_MU_GROUP group;
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
-    group.groupIndex = qa.word();
-    group.numOfUser = qa.word();
+    group.groupIndex = qa.read_word();
+    group.numOfUser = qa.read_word();
     read_request_words(qa, group.fgUserLdpc);
-    group.shortGI = qa.word();
-    group.bw = qa.word();
+    group.shortGI = qa.read_word();
+    group.bw = qa.read_word();
     read_request_words(qa, group.userNss);
-    group.groupId = qa.word();
+    group.groupId = qa.read_word();
     read_request_words(qa, group.userUP);
     read_request_words(qa, group.userMuPfId);
     read_request_words(qa, group.userInitMCS);
     for (u8 *address : group.aucUserMacAddr) {
-        qa.address(address);
+        qa.read_address(address);
         show_address(u32(address - group.aucUserMacAddr[0]) / ADDR_LEN, address);
     }
     return pqt_wifi_test_mu_group_set(pAd, &group);
@@ -95,11 +95,11 @@ int PQT_MUSetStaGidUp(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_MUTriggerTx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     LOG(LOG_BF, LOG_TRACE, "%s, len:%x\n", __func__, qa.length);
-    qa.word(); // older tools say here what the firmware knows
-    MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.byte()};
+    qa.read_word(); // older tools say here what the firmware knows
+    MU_STRUCT_TRIGGER_MU_TX trigger{.is_random_pattern = qa.read_byte()};
     read_request_words(qa, trigger.payload_length);
-    trigger.rounds = qa.word();
-    trigger.last_station = qa.word();
+    trigger.rounds = qa.read_word();
+    trigger.last_station = qa.read_word();
     return pqt_wifi_test_mu_trigger_mu_tx(pAd, &trigger); // to stations 1 to 4, whatever their addresses
 }
 
@@ -109,8 +109,8 @@ MU_STRUCT_MU_LQ read_mu_users(QaCall &qa)
     MU_STRUCT_MU_LQ users;
     auto *bytes = reinterpret_cast<u8 *>(&users);
     for (u32 i = 0; i < offsetof(MU_STRUCT_MU_LQ, group_index); i++)
-        bytes[i] = qa.byte();
-    users.group_index = qa.word();
+        bytes[i] = qa.read_byte();
+    users.group_index = qa.read_word();
     return users;
 }
 
@@ -123,7 +123,7 @@ int PQT_MUCalInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const bool many = qa.word() != 0;
+    const bool many = qa.read_word() != 0;
     const MU_STRUCT_MU_LQ users = read_mu_users(qa);
     LOG(LOG_BF, LOG_TRACE, "%s, gid:%u, txer:%u spe_idx:%d\n", __func__, 0, 0, users.spe_index);
     if (many)
@@ -141,7 +141,7 @@ int PQT_MUCalLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 // Reports go out as the firmware has them: its words are little-endian.
 int PQT_MUGetInitMCS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 group = qa.half();
+    const u16 group = qa.read_half();
     LOG(LOG_BF, LOG_TRACE, "%s, gid:%u\n", __func__, group);
     MU_STRUCT_INIT_MCS result{};
     const int status = pqt_wifi_test_mu_get_init_mcs(pAd, group, &result);
@@ -161,13 +161,13 @@ int put_lq_report(VSMP_ADAPTER *pAd, QaCall &qa, int (*ask)(VSMP_ADAPTER *, Repo
 
 int PQT_MUGetLQ(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return qa.word() ? put_lq_report(pAd, qa, pqt_wifi_test_mu_get_lq)
-                     : put_lq_report(pAd, qa, pqt_wifi_test_su_get_lq);
+    return qa.read_word() ? put_lq_report(pAd, qa, pqt_wifi_test_mu_get_lq)
+                          : put_lq_report(pAd, qa, pqt_wifi_test_su_get_lq);
 }
 
 int PQT_MUGetQD(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 subcarrier = qa.byte();
+    const u8 subcarrier = qa.read_byte();
     MU_STRUCT_MU_QD report{};
     const int status = [&] {
         const QuietLog quiet;
@@ -203,20 +203,20 @@ int put_capture_status(VSMP_ADAPTER *pAd, QaCall &qa)
 ICAP_PARAM read_capture_request(QaCall &qa, u8 *source)
 {
     constexpr u32 has_address = 1u << 16;
-    ICAP_PARAM icap{.Trigger = qa.byte(),
-                    .RingCapEn = qa.byte(),
-                    .TriggerEvent = qa.word(),
-                    .CaptureNode = qa.word(),
-                    .CaptureLen = qa.word(),
-                    .CapStopCycle = qa.word(),
-                    .BW = qa.byte(),
-                    .MACTriggerEvent = qa.word()};
-    qa.address(source);
+    ICAP_PARAM icap{.Trigger = qa.read_byte(),
+                    .RingCapEn = qa.read_byte(),
+                    .TriggerEvent = qa.read_word(),
+                    .CaptureNode = qa.read_word(),
+                    .CaptureLen = qa.read_word(),
+                    .CapStopCycle = qa.read_word(),
+                    .BW = qa.read_byte(),
+                    .MACTriggerEvent = qa.read_word()};
+    qa.read_address(source);
     icap.SourceAddrLSB = source[0] | source[1] << 8 | source[2] << 16 | u32(source[3]) << 24;
     icap.SourceAddrMSB = source[4] | source[5] << 8;
     if (icap.SourceAddrLSB || icap.SourceAddrMSB)
         icap.SourceAddrMSB |= has_address;
-    icap.Band = qa.word();
+    icap.Band = qa.read_word();
     return icap;
 }
 
@@ -243,7 +243,7 @@ void log_capture_request(u32 control, const ICAP_PARAM &icap, const u8 *source)
 int PQT_CapWiFiSpectrum(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 start = 1, result = 2;
-    const u32 control = qa.word();
+    const u32 control = qa.read_word();
     u8 source[ADDR_LEN];
     const ICAP_PARAM icap = read_capture_request(qa, source);
     log_capture_request(control, icap, source);

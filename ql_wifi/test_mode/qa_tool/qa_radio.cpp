@@ -31,8 +31,8 @@ int PQT_StartTx(VSMP_ADAPTER *pAd, QaCall &qa)
         return refused;
     ATE_CTRL &ate = pAd->ATECtrl;
     ATE_BAND_INFO &band = ate.Band[qa.band];
-    band.TxCount = qa.word();
-    band.TxLength = qa.half();
+    band.TxCount = qa.read_word();
+    band.TxLength = qa.read_half();
     ate.ToolTxStart = 1;
     const int status = QL_ATEStartTx(pAd, qa.band);
     if (status == 0 && ate.ToolTxStart) // not stopped meanwhile
@@ -64,16 +64,16 @@ int PQT_StopRx(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStopRx(pAd, qa.band
 int PQT_SetTxPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 is_extension = 0x8000; // of the tool; the band has it in its highest bit
-    const u32 selection = qa.half();
+    const u32 selection = qa.read_half();
     const u32 path = selection & is_extension ? (selection & ~is_extension) | 0x80000000 : selection;
     return QL_ATESetTxAntenna(pAd, s32(path), qa.band);
 }
 
-int PQT_SetRxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetRxAntenna(pAd, u32(s8(qa.half())), qa.band); }
+int PQT_SetRxPath(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetRxAntenna(pAd, u32(s8(qa.read_half())), qa.band); }
 
 int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const s8 gap = qa.signed_byte();
+    const s8 gap = qa.read_signed_byte();
     LOG(LOG_BF, LOG_TRACE, " %s, val:%d,0x%04x\n", __func__, gap, gap);
     return QL_ATESetAIFS(pAd, u32(gap));
 }
@@ -81,7 +81,7 @@ int PQT_SetTxIPG(VSMP_ADAPTER *pAd, QaCall &qa)
 template <auto SetPower>
 int set_tx_power(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.half())), .Band = qa.band});
+    return SetPower(pAd, ATE_TXPOWER{.Power = u32(s16(qa.read_half())), .Band = qa.band});
 }
 constexpr auto PQT_SetTxPower0 = set_tx_power<QL_ATESetTxPower0>, PTQ_SetTxPower1 = set_tx_power<QL_ATESetTxPower1>;
 
@@ -89,7 +89,8 @@ int no_reply(VSMP_ADAPTER *, QaCall &) { return PQT_NO_REPLY; }
 
 int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 power = qa.word(), band = qa.word(), channel = qa.word(), channel_band = qa.word(), antenna = qa.word();
+    const u32 power = qa.read_word(), band = qa.read_word(), channel = qa.read_word(), channel_band = qa.read_word(),
+              antenna = qa.read_word();
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     return QL_ATESetTxPowerX(
@@ -98,13 +99,13 @@ int PQT_SetTxPowerExt(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_FWPacketCMD_ClockSwitchDisable(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    return QL_ATEFWPacketCMDClockSwitchDisable(pAd, qa.byte());
+    return QL_ATEFWPacketCMDClockSwitchDisable(pAd, qa.read_byte());
 }
 
 int PQT_AntennaSelExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word(); // its masks name the antennas of both
-    const u8 rf_mode = qa.byte(), rf_port = qa.byte(), ant_port = qa.byte();
+    const u32 band = qa.read_word(); // its masks name the antennas of both
+    const u8 rf_mode = qa.read_byte(), rf_port = qa.read_byte(), ant_port = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, BandIdx:%x, RfModeMask:%x, RfPortMask:%x, AntPortMask:%x\n", __func__, band, rf_mode,
         rf_port, ant_port);
     return QL_ATESetAntennaPort(pAd, rf_mode, rf_port, ant_port);
@@ -140,7 +141,7 @@ int PQT_SetChannel(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
     LOG(LOG_BF, LOG_TRACE, "%s: Channel = %d, BW = %d\n", __func__, band.Channel, band.BW);
-    band.Channel = qa.byte();
+    band.Channel = qa.read_byte();
     return QL_ATESetChannel(pAd, 0, 0, 0);
 }
 
@@ -149,7 +150,7 @@ constexpr auto PQT_SetPreamble = set_band0_field<&ATE_BAND_INFO::TxMode>,
 
 int PQT_SetSystemBW(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u16 bw = u16(qa.word());
+    const u16 bw = u16(qa.read_word());
     LOG(LOG_BF, LOG_TRACE, "%s: BW = %d\n", __func__, bw);
     return QL_ATESetBW(pAd, bw, 0);
 }
@@ -157,16 +158,16 @@ int PQT_SetSystemBW(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_SetPerPktBW(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
-    band.PerPktBW = u8(std::min<u32>(qa.word(), band.BW));
+    band.PerPktBW = u8(std::min<u32>(qa.read_word(), band.BW));
     LOG(LOG_BF, LOG_TRACE, "%s, %u\n", __func__, band.PerPktBW);
     return PQT_STATUS_OK;
 }
 
-int PQT_SetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxFreqOffset(pAd, qa.word()); }
+int PQT_SetFreqOffset(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATESetTxFreqOffset(pAd, qa.read_word()); }
 
 int PQT_LowPower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 control = qa.word();
+    const u32 control = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s Control:%d\n", __func__, control);
     return QL_ATELowPower(pAd, control);
 }
@@ -213,23 +214,23 @@ int PQT_GetTxTransmitted(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_CalibrationBypassExt(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 bypass = 2;
-    const u32 item = qa.word(), band = qa.word();
+    const u32 item = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
     return is_band(pAd, band) ? QlCmdDoCalibration(pAd, bypass, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetRXVectorIdx(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
-    const u8 group1 = qa.byte(), group2 = qa.byte();
+    const u32 band = qa.read_word();
+    const u8 group1 = qa.read_byte(), group2 = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, G1:%d, G2:%d\n", __func__, band, group1, group2);
     return is_band(pAd, band) ? QlCmdSetRxvIndex(pAd, group1, group2, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_SetFAGCRssiPath(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
-    const u8 path = qa.byte();
+    const u32 band = qa.read_word();
+    const u8 path = qa.read_byte();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%d, FAGC_Path%d\n", __func__, band, path);
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;

@@ -34,26 +34,26 @@ int PQT_StartContinousTx(VSMP_ADAPTER *pAd, QaCall &qa)
     if (const int refused = ate_may_start(pAd, 0, ATE_START_CARRIER))
         return refused;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[0];
-    band.TxMode = qa.byte();
-    band.BW = qa.byte();
-    band.ControlChannel = qa.byte();
-    band.Mcs = qa.byte(); // and an antenna, which another command sets
+    band.TxMode = qa.read_byte();
+    band.BW = qa.read_byte();
+    band.ControlChannel = qa.read_byte();
+    band.Mcs = qa.read_byte(); // and an antenna, which another command sets
     return QL_ATEStartContinousTx(pAd, 1, 0);
 }
 
-int PQT_StartContiTxTone(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartTxTone(pAd, qa.word()); }
+int PQT_StartContiTxTone(VSMP_ADAPTER *pAd, QaCall &qa) { return QL_ATEStartTxTone(pAd, qa.read_word()); }
 int PQT_StopContiTxTone(VSMP_ADAPTER *pAd, QaCall &) { return QL_ATEStopTxTone(pAd); }
 
 int PQT_SetTxTonePower(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const s32 power1 = s32(qa.word()), power2 = s32(qa.word());
+    const s32 power1 = s32(qa.read_word()), power2 = s32(qa.read_word());
     LOG(LOG_BF, LOG_TRACE, "%s, pwr1:%d, pwr2:%d \n", __func__, power1, power2);
     return QL_ATESetTxTonePower(pAd, power1, power2);
 }
 
 int PQT_FFT(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 value = qa.word();
+    const u32 value = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: %d\n", __func__, value);
     may_fail(QL_ATEFFT(pAd, value)); // the tool waits for no answer
     return PQT_NO_REPLY;
@@ -64,7 +64,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 capture = 3,
                   modes[] = {0, ATE_MODE_BIT_RFTEST, ATE_MODE_BIT_RFTEST, ATE_MODE_BIT_RFTEST | ATE_MODE_BIT_RFTEST3};
-    const u32 mode = qa.word(), length = qa.word();
+    const u32 mode = qa.read_word(), length = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s mode = %X ICapLen= %X\n", __func__, mode, length);
     const bool known = mode <= capture;
     if (!known)
@@ -85,7 +85,7 @@ int PQT_CalibrationTestMode(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 run = 1;
-    const u32 item = qa.word(), band = qa.word();
+    const u32 item = qa.read_word(), band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, item:%x, band_idx:%x\n", __func__, item, band);
     return is_band(pAd, band) ? QlCmdDoCalibration(pAd, run, item, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
@@ -94,7 +94,7 @@ int PQT_DoCalibrationTestItem(VSMP_ADAPTER *pAd, QaCall &qa)
 template <u32 START>
 int PQT_RDD(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 detector = qa.word(), selection = qa.word();
+    const u32 detector = qa.read_word(), selection = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, %x\n", START ? "PQT_RDDStartExt" : "PQT_RDDStopExt", detector);
     return QL_OnOffRDD(pAd, detector, selection, START);
 }
@@ -108,7 +108,7 @@ int PQT_GetRxSNR(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_SetAIFS(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 slot = qa.word(), sifs = qa.word();
+    const u32 slot = qa.read_word(), sifs = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, SlotTime:%d, SifsTime:%d \n", __func__, slot, sifs);
     return QL_ATESetSlotTime(pAd, slot, sifs, 0);
 }
@@ -140,7 +140,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
     LOG(LOG_BF, LOG_TRACE, "%s::len:%u\n", setter->name, qa.length);
     if (qa.length > PQT_DATA_MAX)
         return PQT_STATUS_BAD_PARAM;
-    const u32 words = qa.length / 4, band = qa.word(); // in front of the values
+    const u32 words = qa.length / 4, band = qa.read_word(); // in front of the values
     if (words < 2)
         return PQT_STATUS_OK;
     if (!is_band(pAd, band))
@@ -151,7 +151,7 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
     if (os_alloc_mem_suspend(pAd, &values, count * sizeof *values) != STATUS_OK)
         return PQT_STATUS_FAIL;
     for (u32 i = 0; i < count; i++)
-        values[i] = setter->type == ATE_MPS_PARAM_PKT_BW ? bandwidth_of_item(qa.word()) : qa.word();
+        values[i] = setter->type == ATE_MPS_PARAM_PKT_BW ? bandwidth_of_item(qa.read_word()) : qa.read_word();
     const int status = QL_MPSSetParm(pAd, setter->type, u8(band), {values, count});
     os_free_mem(values);
     LOG(LOG_BF, LOG_TRACE, "%s, len:%u, MPS_CNT:%u\n", setter->name, count, pAd->ATECtrl.Band[0].Mps.mps_cnt);
@@ -160,21 +160,21 @@ int set_mps_items(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_MPSStart(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
+    const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s::\n", __func__);
     return is_band(pAd, band) ? QL_MPSTxStart(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_MPSStop(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
+    const u32 band = qa.read_word();
     return is_band(pAd, band) ? QL_MPSTxStop(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
 
 // --- stores and modes ----------------------------------------------------------------------------------------------
 int PQT_WriteBufferDone(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 mode = qa.word(); // E2P_*_MODE, as the command has it
+    const u32 mode = qa.read_word(); // E2P_*_MODE, as the command has it
     if (mode < E2P_EFUSE_MODE || mode > E2P_BIN_MODE) {
         LOG(LOG_BF, LOG_TRACE, "%s: Unknow write back mode(%d)\n", __func__, mode);
         return PQT_STATUS_BAD_PARAM;
@@ -202,7 +202,7 @@ int PQT_GetChipID(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_TMRSetting(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 versions[] = {100, 150, 200};
-    const u32 setting = qa.word(), version = qa.word();
+    const u32 setting = qa.read_word(), version = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, TMR setting: %u, TMR version: %u\n", __func__, setting, version);
     const auto known = std::find(std::begin(versions), std::end(versions), version);
     if (known == std::end(versions)) {
@@ -216,7 +216,7 @@ int PQT_TMRSetting(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 single = 1, on_2g = 1, on_5g = 2;
-    const u32 mode = qa.word(), type = qa.word();
+    const u32 mode = qa.read_word(), type = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_mode:%x, band_type:%x\n", __func__, mode, type);
     if (mode != single)
         return PQT_STATUS_OK;
@@ -228,7 +228,7 @@ int PQT_SetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 none = 0, on_2g = 1, on_5g = 2, on_either = 3;
-    const u32 band = qa.word();
+    const u32 band = qa.read_word();
     const s32 wdev_idx = is_band(pAd, band) ? QL_ATEGetWDevIdxByBand(pAd, s8(band)) : -1;
     const WDEV *wdev = wdev_at(pAd, u32(wdev_idx));
     const u32 mode = !wdev ? none : !pAd->CommonCfg.dbdc_mode ? on_either : wdev->PhyMode & WMODE_5G ? on_5g : on_2g;
@@ -240,26 +240,27 @@ int PQT_GetBandMode(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- records of the firmware, and logs -----------------------------------------------------------------------------
 int PQT_BssInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u8 own_mac = qa.byte(), bss = qa.byte();
+    const u8 own_mac = qa.read_byte(), bss = qa.read_byte();
     u8 a[ADDR_LEN];
-    qa.address(a);
+    qa.read_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, BssIdx:%d Bssid:%pM\n", __func__, bss, a);
     return QL_ATEBssInfoUpdate(pAd, own_mac, bss, a);
 }
 
 int PQT_DevInfoUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word();
-    const u8 own_mac = qa.byte();
+    const u32 band = qa.read_word();
+    const u8 own_mac = qa.read_byte();
     u8 a[ADDR_LEN];
-    qa.address(a);
+    qa.read_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, Band:%d OwnMacIdx:%d Bssid:%pM\n", __func__, band, own_mac, a);
     return is_band(pAd, band) ? QL_ATEDevInfoUpdate(pAd, u8(band), own_mac, a) : PQT_STATUS_BAD_PARAM;
 }
 
 int PQT_LogOnOff(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 band = qa.word(), type = qa.word(), control = qa.word(), size = qa.word(); // one log for both bands
+    const u32 band = qa.read_word(), type = qa.read_word(), control = qa.read_word(),
+              size = qa.read_word(); // one log for both bands
     const int status = QL_ATELogOnOff(pAd, type, control, size);
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%x, log_type:%x, log_ctrl:%x, en_log:%x, log_size:%u\n", __func__, band, type,
         control, pAd->ATECtrl.en_log, size);
@@ -272,9 +273,9 @@ int PQT_HIFTestSetStartLoopback(VSMP_ADAPTER *pAd, QaCall &qa)
     LOOPBACK_SETTING setting;
     if (qa.length > sizeof setting)
         return PQT_STATUS_BAD_PARAM;
-    setting = {qa.word(), qa.word(), qa.word(), qa.word()};
+    setting = {qa.read_word(), qa.read_word(), qa.read_word(), qa.read_word()};
     for (u32 &other : setting.reserved)
-        other = qa.word();
+        other = qa.read_word();
 
     ATE_CTRL &ate = pAd->ATECtrl;
     int status = PQT_STATUS_OK;
@@ -316,7 +317,7 @@ int PQT_HIFTestGetStatus(VSMP_ADAPTER *pAd, QaCall &qa)
 template <bool SENT>
 int set_loopback_data(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 count = qa.word();
+    const u32 count = qa.read_word();
     const std::span<const u8> bytes = qa.rest();
     if (count > bytes.size())
         return PQT_STATUS_BAD_PARAM;

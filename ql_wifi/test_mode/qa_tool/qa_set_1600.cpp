@@ -13,10 +13,10 @@ namespace {
 // --- channel -------------------------------------------------------------------------------------------------------
 int pqt_set_channel_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 count = qa.word(), band_idx = qa.word(), channel = qa.word(), channel2 = qa.word();
-    const u32 bw = qa.word(), pkt_bw = qa.word(), pri_sel = qa.word();
-    qa.word(); // why it switches: the firmware does not ask
-    const u32 channel_band = qa.word(), out_of_band = qa.word();
+    const u32 count = qa.read_word(), band_idx = qa.read_word(), channel = qa.read_word(), channel2 = qa.read_word();
+    const u32 bw = qa.read_word(), pkt_bw = qa.read_word(), pri_sel = qa.read_word();
+    qa.read_word(); // why it switches: the firmware does not ask
+    const u32 channel_band = qa.read_word(), out_of_band = qa.read_word();
     if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
@@ -47,16 +47,16 @@ void write_frame_header(u8 *header, u16 control, u16 duration, u16 sequence)
 
 int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 count = qa.word(), band_idx = qa.word();
-    const u16 control = u16(qa.word()), duration = u16(qa.word()), sequence = u16(qa.word());
+    const u32 count = qa.read_word(), band_idx = qa.read_word();
+    const u16 control = u16(qa.read_word()), duration = u16(qa.read_word()), sequence = u16(qa.read_word());
     if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
 
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
     write_frame_header(band.Header, control, duration, sequence);
-    band.FixedPayload = qa.word();
-    band.TxLength = qa.word();
-    band.PayloadLen = std::min(qa.word(), ATE_PATTERN_MAX);
+    band.FixedPayload = qa.read_word();
+    band.TxLength = qa.read_word();
+    band.PayloadLen = std::min(qa.read_word(), ATE_PATTERN_MAX);
     LOG(LOG_BF, LOG_OFF, "ret:%u, len:%u, param_len:%u\n", PQT_STATUS_OK, qa.length, count);
     LOG(LOG_BF, LOG_OFF, "%s, FC:%04x, dur:%u, seq:%u, plen:%u, txlen:%u, GENPKT:%u\n", __func__, control, duration,
         sequence, band.PayloadLen, band.TxLength, band.FixedPayload);
@@ -64,7 +64,7 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     u8 *const addresses[] = {band.Addr1, band.Addr2, band.Addr3};
     for (u32 i = 0; i < std::size(addresses); i++) {
         u8 *a = addresses[i];
-        qa.address(a);
+        qa.read_address(a);
         LOG(LOG_BF, LOG_OFF, lines[i], __func__, a);
     }
     os_move_mem(band.Payload, qa.rest().data(), band.PayloadLen);
@@ -74,10 +74,10 @@ int pqt_set_txcontent_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 // --- start and stop ------------------------------------------------------------------------------------------------
 int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    qa.word(); // how many parameters there are
-    const u32 band_idx = qa.word(), frames = qa.word();
-    const u8 phy_mode = qa.byte(), mcs = qa.byte();
-    const u32 power = qa.word();
+    qa.read_word(); // how many parameters there are
+    const u32 band_idx = qa.read_word(), frames = qa.read_word();
+    const u8 phy_mode = qa.read_byte(), mcs = qa.read_byte();
+    const u32 power = qa.read_word();
     if (!is_band(pAd, band_idx))
         return PQT_STATUS_BAD_PARAM;
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[band_idx];
@@ -91,15 +91,15 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
     band.TxCount = frames ? frames : ATE_TX_ENDLESS;
     band.TxMode = phy_mode;
     band.Mcs = mcs;
-    band.Stbc = qa.byte();
-    band.Ldpc = qa.byte();
-    band.ITxBf = qa.byte();
-    band.ETxBf = qa.byte();
-    pAd->ATECtrl.Wcid = qa.byte();
-    band.IPG = qa.word();
-    band.Sgi = qa.byte();
-    band.TxAntennaSel = s32(qa.word());
-    band.Nss = qa.byte();
+    band.Stbc = qa.read_byte();
+    band.Ldpc = qa.read_byte();
+    band.ITxBf = qa.read_byte();
+    band.ETxBf = qa.read_byte();
+    pAd->ATECtrl.Wcid = qa.read_byte();
+    band.IPG = qa.read_word();
+    band.Sgi = qa.read_byte();
+    band.TxAntennaSel = s32(qa.read_word());
+    band.Nss = qa.read_byte();
     LOG(LOG_BF, LOG_OFF, "%s, band_idx:%u, pkt_cnt:%u, phy:%u, mcs:%u, stbc:%u, ldpc:%u\n", __func__, band_idx,
         band.TxCount, band.TxMode, band.Mcs, band.Stbc, band.Ldpc);
     LOG(LOG_BF, LOG_OFF, "%s, ibf:%u, ebf:%u, wlan_id:%u, aifs:%u, gi:%u, tx_path:%x, nss:%x\n", __func__, band.ITxBf,
@@ -114,10 +114,10 @@ int pqt_start_tx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 count = qa.word(), band = qa.word();
+    const u32 count = qa.read_word(), band = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.address(a);
-    const u32 path = qa.word();
+    qa.read_address(a);
+    const u32 path = qa.read_word();
     LOG(LOG_BF, LOG_OFF, "%s, param num:%u, band_sel:%u, rx_path:%x, mac:%pM\n", __func__, count, band, path, a);
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
@@ -129,8 +129,8 @@ int pqt_start_rx_ext(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int stop_band_test(VSMP_ADAPTER *pAd, QaCall &qa, const char *name, int (*stop_band)(VSMP_ADAPTER *, u8))
 {
-    qa.word();
-    const u32 band = qa.word();
+    qa.read_word();
+    const u32 band = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, band_idx:%u\n", name, band);
     return is_band(pAd, band) ? stop_band(pAd, u8(band)) : PQT_STATUS_BAD_PARAM;
 }
@@ -156,7 +156,7 @@ constexpr QA_COMMAND kCommands[] = {
 int pqt_ext_cmds(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 in_network_order = 9; // else the index comes back the other way round
-    const u32 index = qa.word();
+    const u32 index = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s: 0x%x\n", __func__, index);
     const QA_COMMAND *command = find_command(kCommands, index);
     if (!command) {

@@ -9,7 +9,7 @@
 template <u8 ATE_BAND_INFO::*FIELD>
 int set_band0_field(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    pAd->ATECtrl.Band[0].*FIELD = qa.byte();
+    pAd->ATECtrl.Band[0].*FIELD = qa.read_byte();
     return PQT_STATUS_OK;
 }
 
@@ -18,8 +18,8 @@ template <int (*Switch)(VSMP_ADAPTER *, u8 band, u8 on)>
 int switch_bands(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 both = HDEV_BAND_NUM;
-    const u8 on = qa.byte();
-    const u32 band = qa.word();
+    const u8 on = qa.read_byte();
+    const u32 band = qa.read_word();
     return band <= both ? Switch(pAd, u8(band), on) : PQT_STATUS_BAD_PARAM;
 }
 constexpr auto PQT_SetTssiOnOff = switch_bands<QL_ATESetTSSI>;

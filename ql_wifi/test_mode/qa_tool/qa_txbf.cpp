@@ -64,7 +64,7 @@ void format_hex_values(std::span<char> text, QaCall &qa, const char *widths)
     u32 used = 0;
     for (const char *width = widths; *width && used < text.size(); width++) {
         const char *format = *width == '3' ? "%s%03x" : "%s%02x";
-        used += os_format(text.subspan(used), format, width == widths ? "" : ":", qa.word());
+        used += os_format(text.subspan(used), format, width == widths ? "" : ":", qa.read_word());
     }
 }
 
@@ -112,7 +112,7 @@ int set_profile_tag(VSMP_ADAPTER *pAd, QaCall &qa)
         format_hex_values(text, qa, tag.widths);
         LOG(LOG_BF, LOG_OFF, "%s, val:%x, str:%s\n", tag.name, num, text);
     } else {
-        const u32 value = qa.word();
+        const u32 value = qa.read_word();
         os_format(text, "%u", value);
         LOG(LOG_BF, LOG_OFF, "%s, val:%u, str:%s\n", tag.name, value, text);
     }
@@ -132,7 +132,7 @@ void put_bf_report(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 profile = qa.word(), is_bfer = qa.word();
+    const u32 profile = qa.read_word(), is_bfer = qa.read_word();
     char text[TEXT_SIZE];
     os_format(text, "%02x:%02x", profile, is_bfer);
     LOG(LOG_BF, LOG_OFF, "%s, val:%x %x, str:%s\n", __func__, profile, is_bfer, text);
@@ -145,7 +145,7 @@ int PQT_TxBfProfileTagRead(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_BFProfileDataRead(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 most = 102; // in a frame
-    const u32 profile = qa.word(), is_bfer = qa.word(), first = qa.word(), last = qa.word();
+    const u32 profile = qa.read_word(), is_bfer = qa.read_word(), first = qa.read_word(), last = qa.read_word();
     if (last < first || last - first >= most)
         return PQT_STATUS_BAD_PARAM;
     const QuietLog quiet;
@@ -177,7 +177,7 @@ int PQT_BFProfileDataWrite(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa) // another command writes them
 {
-    const u32 bw = qa.word(), profile = qa.word();
+    const u32 bw = qa.read_word(), profile = qa.read_word();
     LOG(LOG_BF, LOG_TRACE, "%s, bw:%x, profile_idx:%x\n", __func__, bw, profile);
     return PQT_STATUS_OK;
 }
@@ -186,9 +186,9 @@ int PQT_TXBFProfileDataWriteAllExt(VSMP_ADAPTER *, QaCall &qa) // another comman
 int PQT_StaRecCmmUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u32 size = 18;
-    const u32 wcid = qa.word(), bss = qa.word(), aid = qa.word();
+    const u32 wcid = qa.read_word(), bss = qa.read_word(), aid = qa.read_word();
     u8 a[ADDR_LEN];
-    qa.address(a);
+    qa.read_address(a);
     LOG(LOG_BF, LOG_TRACE, "%s, wlan_idx:%x, bss_idx:%x, aid:%x, mac:%pM\n", __func__, wcid, bss, aid, a);
     if (qa.length > size || wcid >= ATE_PEER_NUM)
         return PQT_STATUS_BAD_PARAM;
@@ -217,7 +217,7 @@ int PQT_StaRecBfUpdate(VSMP_ADAPTER *pAd, QaCall &qa)
 
 int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
 {
-    const u32 ebf = qa.word(), ibf = qa.word(), wcid = qa.word(), mu_tx = qa.word();
+    const u32 ebf = qa.read_word(), ibf = qa.read_word(), wcid = qa.read_word(), mu_tx = qa.read_word();
     const s8 of_interface = QL_ATEGetBandIdxByIf(pAd);
     ATE_BAND_INFO &band = pAd->ATECtrl.Band[is_band(pAd, wcid) ? wcid : of_interface > 0 ? 1 : 0];
     band.ETxBf = u8(ebf);
@@ -231,25 +231,25 @@ int PQT_TxBfTxApply(VSMP_ADAPTER *pAd, QaCall &qa)
 int PQT_ManualAssoc(VSMP_ADAPTER *pAd, QaCall &qa)
 {
     constexpr u8 modes[] = {WMODE_2G | WMODE_5G, WMODE_2G | WMODE_AN, WMODE_5G};
-    const u8 role = qa.byte();
-    const u32 wcid = qa.word();
+    const u8 role = qa.read_byte();
+    const u32 wcid = qa.read_word();
     if (wcid >= MAX_LEN_OF_MAC_TABLE)
         return PQT_STATUS_BAD_PARAM;
     ATE_MANUAL_PEER &peer = pAd->ManualPeer; // what it can do stays as it was described last
     peer.IsAp = role;
     peer.Wcid = u8(wcid);
-    peer.OwnMacIdx = qa.byte();
-    const u32 mode = qa.word(), bw = qa.word();
+    peer.OwnMacIdx = qa.read_byte();
+    const u32 mode = qa.read_word(), bw = qa.read_word();
     peer.PhyMode = modes[mode < std::size(modes) ? mode : 0];
     if (!ate_decode_bandwidth(bw, &peer.BW))
         LOG(LOG_BF, LOG_WARN, "%s: Cannot find BW with manual_conn.bw:%x\n", __func__, bw);
-    peer.PfmuId = u16(qa.word());
-    peer.MaxRateMode = qa.byte();
-    peer.MaxRateMcs = qa.word();
-    peer.SpeIdx = qa.byte();
-    peer.Aid = u16(qa.word());
+    peer.PfmuId = u16(qa.read_word());
+    peer.MaxRateMode = qa.read_byte();
+    peer.MaxRateMcs = qa.read_word();
+    peer.SpeIdx = qa.read_byte();
+    peer.Aid = u16(qa.read_word());
     peer.Nss = 1;
-    qa.address(peer.Addr);
+    qa.read_address(peer.Addr);
     return status_of_command(ate_apply_peer(pAd, LOG_OFF));
 }
 
@@ -261,7 +261,7 @@ int PQT_BFSounding(VSMP_ADAPTER *pAd, QaCall &qa)
         return PQT_STATUS_BAD_PARAM;
     char text[TEXT_SIZE];
     format_hex_values(text, qa, widths);
-    const u32 band = qa.word();
+    const u32 band = qa.read_word();
     if (!is_band(pAd, band))
         return PQT_STATUS_BAD_PARAM;
     const int status = QlATESetMacTxRx(pAd, ATE_MAC_TX, TRUE, u8(band));

@@ -44,7 +44,7 @@ void exchange_value(T &stored, s32 &value)
 }
 
 template <auto Field>
-void group(VSMP_ADAPTER *pAd, s32 *n)
+void swap_group_field(VSMP_ADAPTER *pAd, s32 *n)
 {
     exchange_value(pAd->vow_bss_cfg[n[0]].*Field, n[1]);
 }
@@ -73,7 +73,7 @@ void swap_rx_list_field(VSMP_ADAPTER *pAd, s32 *n) // an element of a list
 template <auto Field, auto Token, auto Convert, u8 WHICH>
 void swap_group_limit(VSMP_ADAPTER *pAd, s32 *n)
 {
-    group<Field>(pAd, n);
+    swap_group_field<Field>(pAd, n);
     pAd->vow_bss_cfg[n[0]].*Token = Convert(pAd, WHICH, u8(n[0]));
 }
 
@@ -81,7 +81,7 @@ void swap_search_rule(VSMP_ADAPTER *pAd, s32 *n)
 {
     exchange_value(n[0] == 0 ? pAd->vow_cfg.dbdc0_search_rule : pAd->vow_cfg.dbdc1_search_rule, n[1]);
 }
-void bss_enable(VSMP_ADAPTER *pAd, s32 *n)
+void swap_bss_enable(VSMP_ADAPTER *pAd, s32 *n)
 {
     u16 &groups = pAd->vow_cfg.bss_enable;
     const u32 wanted = n[1] != 0;
@@ -90,7 +90,7 @@ void bss_enable(VSMP_ADAPTER *pAd, s32 *n)
 }
 void swap_quantum(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_cfg.vow_sta_dwrr_quantum[n[0]], n[1]); }
 void swap_quantum_id(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_sta_cfg[n[0]].dwrr_quantum[n[1]], n[2]); }
-void wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
+void swap_wmm_backoff(VSMP_ADAPTER *pAd, s32 *n) { exchange_value(pAd->vow_rx_time_cfg.wmm_backoff[n[0]][n[1]], n[2]); }
 
 void switch_display(VSMP_ADAPTER *pAd, s32 *n)
 {
@@ -177,25 +177,25 @@ using R = VOW_RX_AT_CFG;
 
 // clang-format off
 constexpr VOW_ROW kRows[] = {
-    {"set_vow_min_rate_token", {GROUP, ANY}, group<&G::min_rate_token>,
+    {"set_vow_min_rate_token", {GROUP, ANY}, swap_group_field<&G::min_rate_token>,
      send_group_item<ENUM_VOW_GROUP_MIN_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_max_rate_token", {GROUP, ANY}, group<&G::max_rate_token>,
+    {"set_vow_max_rate_token", {GROUP, ANY}, swap_group_field<&G::max_rate_token>,
      send_group_item<ENUM_VOW_GROUP_MAX_RATE_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_min_airtime_token", {GROUP, ANY}, group<&G::min_airtime_token>,
+    {"set_vow_min_airtime_token", {GROUP, ANY}, swap_group_field<&G::min_airtime_token>,
      send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_max_airtime_token", {GROUP, ANY}, group<&G::max_airtime_token>,
+    {"set_vow_max_airtime_token", {GROUP, ANY}, swap_group_field<&G::max_airtime_token>,
      send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_TOKEN_CFG_ITEM>, "<group>-<token>"},
-    {"set_vow_min_rate_bucket", {GROUP, ANY}, group<&G::min_rate_bucket_size>,
+    {"set_vow_min_rate_bucket", {GROUP, ANY}, swap_group_field<&G::min_rate_bucket_size>,
      send_group_item<ENUM_VOW_GROUP_MIN_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
-    {"set_vow_max_rate_bucket", {GROUP, ANY}, group<&G::max_rate_bucket_size>,
+    {"set_vow_max_rate_bucket", {GROUP, ANY}, swap_group_field<&G::max_rate_bucket_size>,
      send_group_item<ENUM_VOW_GROUP_MAX_RATE_BUCKET_CFG_ITEM>, "<group>-<size> 1K bytes"},
-    {"set_vow_min_airtime_bucket", {GROUP, ANY}, group<&G::min_airtime_bucket_size>,
+    {"set_vow_min_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::min_airtime_bucket_size>,
      send_group_item<ENUM_VOW_GROUP_MIN_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
-    {"set_vow_max_airtime_bucket", {GROUP, ANY}, group<&G::max_airtime_bucket_size>,
+    {"set_vow_max_airtime_bucket", {GROUP, ANY}, swap_group_field<&G::max_airtime_bucket_size>,
      send_group_item<ENUM_VOW_GROUP_MAX_AIRTIME_BUCKET_CFG_ITEM>, "<group>-<size> 1.024 ms"},
-    {"set_vow_max_wait_time", {GROUP, ANY}, group<&G::max_wait_time>,
+    {"set_vow_max_wait_time", {GROUP, ANY}, swap_group_field<&G::max_wait_time>,
      send_group_item<ENUM_VOW_GROUP_MAX_WAIT_TIME_CFG_ITEM>, "<group>-<time> 1.024 ms"},
-    {"set_vow_max_backlog_size", {GROUP, ANY}, group<&G::max_backlog_size>,
+    {"set_vow_max_backlog_size", {GROUP, ANY}, swap_group_field<&G::max_backlog_size>,
      send_group_item<ENUM_VOW_GROUP_MAX_BACKLOG_SIZE_CFG_ITEM>, "<group>-<size> 1K bytes"},
 
     {"set_vow_bw_enable", {ANY}, swap_feature_field<&F::en_bw_ctrl>, send_features, "<0/1> 0:disable, 1:enable"},
@@ -205,17 +205,17 @@ constexpr VOW_ROW kRows[] = {
     {"set_vow_dbdc_search_rule", {ANY, ANY}, swap_search_rule, send_features, "<band>-<0/1> 0:WMM AC, 1:WMM set",
      "%s: set %u.\n"},
     {"set_vow_refill_period", {ANY}, swap_feature_field<&F::refill_period>, send_features, "<n> 2^n us"},
-    {"set_vow_bss_enable", {GROUP, ANY}, bss_enable, send_features, "<group>-<0/1> 0:disable, 1:enable"},
-    {"set_vow_airtime_ctrl_en", {GROUP, ANY}, group<&G::airtime_ctrl_en>, send_features,
+    {"set_vow_bss_enable", {GROUP, ANY}, swap_bss_enable, send_features, "<group>-<0/1> 0:disable, 1:enable"},
+    {"set_vow_airtime_ctrl_en", {GROUP, ANY}, swap_group_field<&G::airtime_ctrl_en>, send_features,
      "<group>-<0/1> 0:disable, 1:enable", nullptr, "%s: set command failed.\n", true, "vow_airtime_control_en"},
-    {"set_vow_bw_ctrl_en", {GROUP, ANY}, group<&G::rate_ctrl_en>, send_features, "<group>-<0/1> 0:disable, 1:enable",
+    {"set_vow_bw_ctrl_en", {GROUP, ANY}, swap_group_field<&G::rate_ctrl_en>, send_features, "<group>-<0/1> 0:disable, 1:enable",
      nullptr, "%s: set command failed.\n", true, "vow_bw_control_en"},
 
-    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, group<&G::dwrr_quantum>, send_group_quantum, "<group>-<quantum> 256 us",
+    {"set_vow_bss_dwrr_quantum", {GROUP, ANY}, swap_group_field<&G::dwrr_quantum>, send_group_quantum, "<group>-<quantum> 256 us",
      "%s: set group %d, quantum id %u.\n"},
     {"set_vow_group_dwrr_max_wait_time", {ANY}, swap_feature_field<&F::group_max_wait_time>, send_without_numbers<vow_set_group_DWRR_max_time>,
      "<time> 256 us"},
-    {"set_vow_group2band_map", {GROUP, ANY}, group<&G::band>, send_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
+    {"set_vow_group2band_map", {GROUP, ANY}, swap_group_field<&G::band>, send_group_band, "<group>-<band>", "%s: group %d, band %u.\n"},
 
     {"set_vow_sta_dwrr_quantum", {VOW_QUANTUM_NUM, ANY}, swap_quantum, send_station_quantum, "<qid>-<quantum> 256 us",
      "%s: set quantum id %u, val %d.\n"},
@@ -249,7 +249,7 @@ constexpr VOW_ROW kRows[] = {
      "<0/1> 0:disable, 1:enable"},
     {"set_vow_rx_ed_offset", {32}, swap_rx_field<&R::ed_offset>, send_rx_airtime<3, VOW_RX_AT_ED_OFFSET>, "<value> 1.024(5b)"},
     {"set_vow_rx_obss_backoff", {WORD}, swap_rx_field<&R::obss_backoff>, send_backoff<VOW_BACKOFF_OBSS>, "<value> 1.024(16b)"},
-    {"set_vow_rx_wmm_backoff", {SET, CATEGORY, WORD}, wmm_backoff, send_wmm_backoff, "<wmm set>-<ac>-<value> 1.024(16b)",
+    {"set_vow_rx_wmm_backoff", {SET, CATEGORY, WORD}, swap_wmm_backoff, send_wmm_backoff, "<wmm set>-<ac>-<value> 1.024(16b)",
      "%s: wmm %d ac %d set %u.\n"},
     {"set_vow_om_wmm_backoff", {CATEGORY, WORD}, swap_rx_list_field<&R::om_wmm_backoff>, send_backoff<VOW_BACKOFF_OM>,
      "<ac>-<value> 1.024(16b)", "%s: set ac %d, val = %u.\n"},

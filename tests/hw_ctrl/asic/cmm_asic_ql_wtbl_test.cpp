@@ -36,7 +36,7 @@ TEST_F(StationTable, RateTableIsPackedAsEightRatesOfTwelveBits)
 TEST_F(StationTable, RssiTxCountsAndSequenceNumbersAreRead)
 {
     mac.storeRssi(WCID, {-40, -55, 0, -90});
-    mac.sent(WCID, 100, 30);
+    mac.countTxFrames(WCID, 100, 30);
     mac.advancePacketNumber(WCID);
     mac.wtbl(WCID, 11) = 0x33222111;
     mac.wtbl(WCID, 12) = 0x65554443;

@@ -206,7 +206,7 @@ TEST(ChipTables, IndirectAccessReachesTheWtblEntry)
     EXPECT_EQ(0x44u, chip.read(entry + 32));
     EXPECT_EQ(0u, chip.read(0x23430) >> 31);
 
-    chip.mac->sent(5, 7, 2);
+    chip.mac->countTxFrames(5, 7, 2);
     chip.mac->storeRssi(5, {-50, -60, -70, -110});
     EXPECT_EQ(7u | 2u << 16, chip.read(entry + 64));
     EXPECT_EQ(120u | 100u << 8 | 80u << 16, chip.read(entry + 112));

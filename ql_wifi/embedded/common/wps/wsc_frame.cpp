@@ -320,7 +320,7 @@ std::span<const u8> receive_wsc_body(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, const Fra
 
 // The identity that a station sends. Empty: it doesn't ask for protected setup, so the exchange ends, and the WPA
 // handshake may begin.
-std::span<const u8> identity(WSC_CTRL *wsc, const FrameView &frame)
+std::span<const u8> read_identity(WSC_CTRL *wsc, const FrameView &frame)
 {
     const std::span<const u8> text = frame.from(TYPE_AT + 1).left;
     constexpr std::string_view wanted = "SimpleConfig";
@@ -340,7 +340,7 @@ std::span<const u8> receive_eap_body(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *p
     if (peer->EntryType == ENTRY_TYPE_STA_CLIENT) {
         if (code != EAP_RESPONSE)
             return {};
-        return type == EAP_IDENTITY ? identity(wsc, frame) : receive_wsc_body(pAd, wsc, frame);
+        return type == EAP_IDENTITY ? read_identity(wsc, frame) : receive_wsc_body(pAd, wsc, frame);
     }
     if (code == EAP_FAILURE)
         return bytes_of(kFailure.text);

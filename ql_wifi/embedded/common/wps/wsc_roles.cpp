@@ -59,7 +59,7 @@ const STEP *find(std::span<const STEP> steps, u8 msg_type)
 }
 
 // 0, or why there is no answer.
-u32 answer(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
+u32 send_response(const EXCHANGE &x, WSC_BUILDER build, u8 op_code)
 {
     bool is_built = false;
     const auto send = [&](std::span<const u8> message) {
@@ -107,7 +107,7 @@ bool has_valid_password(const WSC_CTRL &wsc)
 u32 send_m2d(const EXCHANGE &x)
 {
     WSC_CTRL &wsc = *x.wsc;
-    if (const u32 error = answer(x, BuildMessageM2D, WSC_OPCODE_MSG))
+    if (const u32 error = send_response(x, BuildMessageM2D, WSC_OPCODE_MSG))
         return error;
     wsc.WscState = WSC_STATE_SENT_M2D;
     wsc.M2DAckBalance++;
@@ -135,7 +135,7 @@ u32 handle_registrar_step(const EXCHANGE &x, const STEP &step)
             return WSC_ERR_RHASH;
         WscGetRegDataPIN(&wsc, wsc.WscPinCode, wsc.WscPinCodeLen);
     }
-    if (const u32 error = step.answer ? answer(x, step.answer, step.op_code) : 0)
+    if (const u32 error = step.answer ? send_response(x, step.answer, step.op_code) : 0)
         return error;
     set_status_and_state(&wsc, step.status, step.next);
     // Messages 4 and 6 tell the PIN to a station that may be guessing. After message 6 the PIN counts as given away,
@@ -243,7 +243,7 @@ void refuse_enrollee_exchange(const EXCHANGE &x)
         WscSendEapFail(x.pAd, x.wsc, TRUE);
 }
 
-void begin(const EXCHANGE &x, const char *line)
+void begin_enrollee_exchange(const EXCHANGE &x, const char *line)
 {
     WSC_CTRL &wsc = *x.wsc;
     WSC_REG_DATA &data = wsc.RegData;
@@ -257,7 +257,7 @@ void begin(const EXCHANGE &x, const char *line)
     data.ReComputePke = FALSE;
     if (x.with_station())
         wsc.EapMsgRunning = TRUE;
-    if (answer(x, BuildMessageM1, WSC_OPCODE_MSG))
+    if (send_response(x, BuildMessageM1, WSC_OPCODE_MSG))
         return;
     if (x.entry || !wsc.bWscTrigger) // the daemon's request doesn't change the status of a run
         wsc.WscStatus = x.entry ? WSC_STATUS_SENT_M1 : WSC_STATUS_IDLE;
@@ -299,7 +299,8 @@ u32 handle_enrollee_step(const EXCHANGE &x, const STEP &step)
     // A station that sends M2D is a registrar without our PIN: it can't configure the BSS.
     const bool refuses = step.msg_type == WSC_MSG_M2D && x.with_station();
     if (step.answer)
-        error = refuses ? answer(x, BuildMessageNACK, WSC_OPCODE_NACK) : answer(x, step.answer, step.op_code);
+        error =
+            refuses ? send_response(x, BuildMessageNACK, WSC_OPCODE_NACK) : send_response(x, step.answer, step.op_code);
     if (error)
         return error;
     const bool waits = step.msg_type == WSC_MSG_M8 && x.with_root(); // for the access point's EAP-Fail
@@ -372,9 +373,9 @@ void WscEapEnrolleeAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *elem, u8 msg_type,
     }
     LOG(LOG_CFG, LOG_TRACE, "MsgType=0x%x, WscState=%d, bUPnPMsg=%d!\n", msg_type, wsc->WscState, !entry);
     if (msg_type == WSC_MSG_EAP_RSP_ID)
-        return begin(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
+        return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Identity(ReComputePke=%d)\n");
     if (msg_type == WSC_MSG_WSC_START)
-        return begin(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
+        return begin_enrollee_exchange(x, "WscEapEnrolleeAction : Rx Wsc_Start(ReComputePke=%d)\n");
     if (!entry && !wsc->bUPnPExchangeActive) {
         if (!may_begin_daemon_exchange(x, msg_type))
             return;

@@ -161,7 +161,7 @@ static void append(HASH_CTX<WORDS> *ctx, const void *data, u32 len)
 }
 
 template <u32 WORDS>
-static void end(HASH_CTX<WORDS> *ctx, u8 *digest)
+static void finish_hash(HASH_CTX<WORDS> *ctx, u8 *digest)
 {
     constexpr bool little = WORDS == 4; // MD5 alone
     const u64 bits = ctx->MessageLen * 8;
@@ -181,7 +181,7 @@ static void compute_digest(const void *data, u32 len, u8 *digest)
     Context ctx;
     start(&ctx);
     append(&ctx, data, len);
-    end(&ctx, digest);
+    finish_hash(&ctx, digest);
 }
 
 template <class Context>
@@ -207,10 +207,10 @@ template <class Context>
 static void end_hmac(const HMAC_KEY<Context> &hmac, Context *message, u8 *mac)
 {
     u8 digest[sizeof message->HashValue];
-    end(message, digest);
+    finish_hash(message, digest);
     Context outer = hmac.outer;
     append(&outer, digest, sizeof digest);
-    end(&outer, mac);
+    finish_hash(&outer, mac);
 }
 
 template <class Context>
@@ -227,19 +227,19 @@ static void compute_hmac(const void *key, u32 key_len, const void *message, u32 
 int VS_MD5_Init(MD5_CTX *ctx) { return start(ctx), 0; }
 void VS_MD5_Hash(MD5_CTX *ctx) { hash_block(ctx); }
 void VS_MD5_Append(MD5_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
-void VS_MD5_End(MD5_CTX *ctx, u8 *digest) { end(ctx, digest); }
+void VS_MD5_End(MD5_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_MD5(const void *data, u32 len, u8 *digest) { compute_digest<MD5_CTX>(data, len, digest); }
 
 int VS_SHA1_Init(SHA1_CTX *ctx) { return start(ctx), 0; }
 void VS_SHA1_Hash(SHA1_CTX *ctx) { hash_block(ctx); }
 void VS_SHA1_Append(SHA1_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
-void VS_SHA1_End(SHA1_CTX *ctx, u8 *digest) { end(ctx, digest); }
+void VS_SHA1_End(SHA1_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_SHA1(const void *data, u32 len, u8 *digest) { compute_digest<SHA1_CTX>(data, len, digest); }
 
 int VS_SHA256_Init(SHA256_CTX *ctx) { return start(ctx), 0; }
 void VS_SHA256_Hash(SHA256_CTX *ctx) { hash_block(ctx); }
 void VS_SHA256_Append(SHA256_CTX *ctx, const void *data, u32 len) { append(ctx, data, len); }
-void VS_SHA256_End(SHA256_CTX *ctx, u8 *digest) { end(ctx, digest); }
+void VS_SHA256_End(SHA256_CTX *ctx, u8 *digest) { finish_hash(ctx, digest); }
 void VS_SHA256(const void *data, u32 len, u8 *digest) { compute_digest<SHA256_CTX>(data, len, digest); }
 
 void VS_HMAC_MD5(const void *key, u32 key_len, const void *message, u32 len, u8 *mac, u32 mac_len)
