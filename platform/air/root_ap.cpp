@@ -35,7 +35,7 @@ enum Status : u16 {
     WRONG_CIPHER = 42,
     WRONG_LOGIN = 43,
 };
-enum Reason : u16 { STRANGER = 7, HANDSHAKE_TIMEOUT = 15, GROUP_TIMEOUT = 16 };
+enum Reason : u16 { CLASS_3_FROM_UNASSOCIATED = 7, HANDSHAKE_TIMEOUT = 15, GROUP_TIMEOUT = 16 };
 enum Category : u8 { BLOCK_ACK = 3, SA_QUERY = 8 };
 constexpr u8 WPS = 4; // type of the vendor's element
 constexpr u8 PASSPHRASE = 2, PASSPHRASE_SHA256 = 6;
@@ -506,7 +506,7 @@ void RootAp::handleData(const Address &from, Client *its, const Frame &frame)
 {
     if (!its || !its->aid) {
         counted.unassociated_senders++;
-        return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{STRANGER, 0}));
+        return void(sendManagement(from, DEAUTHENTICATION, std::array<u8, 2>{CLASS_3_FROM_UNASSOCIATED, 0}));
     }
     if (frame.key && !its->pairwise.opens(frame.key)) {
         counted.unreadable++;

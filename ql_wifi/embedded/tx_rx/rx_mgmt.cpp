@@ -50,14 +50,15 @@ bool is_bss_ready(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, FrameKind kin
 
 bool may_receive_mgmt_frame(VSMP_ADAPTER *pAd, const RX_BLK *pRxBlk, const MAC_TABLE_ENTRY *entry, FrameKind kind)
 {
-    const bool farewell = kind == FrameKind::Disassoc || kind == FrameKind::Deauth;
+    const bool is_deauth_or_disassoc = kind == FrameKind::Disassoc || kind == FrameKind::Deauth;
     if (pRxBlk->pRxInfo->U2M) {
         const bool joins = kind == FrameKind::AssocReq || kind == FrameKind::Auth;
-        return !entry || !(joins || farewell) || is_bss_ready(pAd, entry, kind);
+        return !entry || !(joins || is_deauth_or_disassoc) || is_bss_ready(pAd, entry, kind);
     }
     if (kind == FrameKind::Beacon || kind == FrameKind::ProbeReq)
         return true;
-    return farewell && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT && is_bss_ready(pAd, entry, kind);
+    return is_deauth_or_disassoc && entry && entry->EntryType == ENTRY_TYPE_APCLI_ROOT &&
+           is_bss_ready(pAd, entry, kind);
 }
 
 // Deciphers the third message of a shared-key authentication, where the chip did not know the key. False: it can't be.

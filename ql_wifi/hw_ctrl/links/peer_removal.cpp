@@ -19,8 +19,8 @@ static WcidCounts count_frames_in_chip(VSMP_ADAPTER *pAd)
 {
     BhOff guard;
     WcidCounts all = count_tx_frames_by_wcid(pAd->PktTokenCtrl);
-    for (NDIS_PACKET *farewell = pAd->FastPathTxMgmtQue.head; farewell; farewell = farewell->next)
-        all[packet_marks(farewell).wcid]++;
+    for (NDIS_PACKET *frame = pAd->FastPathTxMgmtQue.head; frame; frame = frame->next)
+        all[packet_marks(frame).wcid]++;
     return all;
 }
 

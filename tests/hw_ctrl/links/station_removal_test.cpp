@@ -71,9 +71,9 @@ void sendForgedDeauth(Testbed &testbed, const Address &to, const Address &from, 
 {
     Bytes deauth = header(DEAUTHENTICATION, 0, {to, from, bssid}, 0x7770);
     add16(deauth, 3);
-    Station &stranger = testbed.station("stranger");
-    stranger.tuneTo(channel);
-    stranger.raw(deauth);
+    Station &foreign = testbed.station("stranger");
+    foreign.tuneTo(channel);
+    foreign.raw(deauth);
 }
 
 } // namespace
@@ -143,7 +143,7 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
         OpenAndWpa2Networks testbed;
         ASSERT_TRUE(testbed.join(testbed.phone));
         testbed.wait(500);
-        const PlaintextCounter stranger(testbed);
+        const PlaintextCounter plaintext(testbed);
         testbed.qchip.data->air_us = 10'000; // others use the air
         const Address to = c.to_all ? BROADCAST_ADDRESS : testbed.phone.address(), own = testbed.stack("vn0").address();
         for (u32 i = 0; i < 100; i++)
@@ -152,7 +152,7 @@ TEST(StationRemoval, KeyStaysUntilTheLastFrameIsSent)
         EXPECT_TRUE(c.closes || testbed.join(testbed.phone) || testbed.join(testbed.phone))
             << "it may come back at once";
         testbed.wait(100);
-        EXPECT_EQ(0u, stranger.in_clear);
+        EXPECT_EQ(0u, plaintext.in_clear);
     }
 }
 
@@ -197,7 +197,7 @@ TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
         testbed.phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
         ASSERT_TRUE(testbed.phone.join("guests"));
         testbed.wait(500);
-        const PlaintextCounter stranger(testbed);
+        const PlaintextCounter plaintext(testbed);
         testbed.qchip.data->air_us = 12'000;
         testbed.qchip.data->max_frames_at_once = 1;
         for (u32 i = 0; i < 700; i++)
@@ -209,7 +209,7 @@ TEST(StationRemoval, SlowStationsRecordStaysUntilItsFramesAreSent)
         testbed.wait(12'000);
         testbed.set("vn0", "ATE=ATESTOP"); // where there is a test
         testbed.wait(200);
-        EXPECT_EQ(0u, stranger.in_clear);
+        EXPECT_EQ(0u, plaintext.in_clear);
         EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
     }
 }
@@ -220,7 +220,7 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
         RootApTestbed testbed({.ssid = "next door", .passphrase = kPassphrase});
         ASSERT_TRUE(testbed.join());
         testbed.wait(1000);
-        const PlaintextCounter stranger(testbed);
+        const PlaintextCounter plaintext(testbed);
         testbed.qchip.data->air_us = link_closes ? 10'000 : 60'000;
         testbed.qchip.data->max_frames_at_once = link_closes ? 1 : ~0u;
         for (u32 i = 0; i < (link_closes ? 500 : 20); i++)
@@ -230,7 +230,7 @@ TEST(StationRemoval, RootApRecordStaysUntilItsFramesAreSent)
         else
             sendForgedDeauth(testbed, testbed.up.address(), RootApTestbed::ROOT, RootApTestbed::ROOT, 36);
         testbed.wait(link_closes ? 7000 : 300);
-        EXPECT_EQ(0u, stranger.in_clear) << link_closes;
+        EXPECT_EQ(0u, plaintext.in_clear) << link_closes;
         EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum) << link_closes;
         EXPECT_TRUE(link_closes || testbed.waitUntilUp()) << "and it joins again";
     }
@@ -248,7 +248,7 @@ TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
     phone.supplicant = std::make_unique<Passphrase>(kPassphrase);
     ASSERT_TRUE(phone.join("ci"));
     testbed.wait(500);
-    const PlaintextCounter stranger(testbed);
+    const PlaintextCounter plaintext(testbed);
     testbed.radar();
     for (u32 i = 0; i < 400; i++) {
         testbed.stack("vn0").send(phone.address(), "secret");
@@ -259,7 +259,7 @@ TEST(StationRemoval, RecordStaysUntilTheCacAfterRadarEnds)
     testbed.waitSeconds(60);
     EXPECT_EQ("", testbed.wrong);
     EXPECT_EQ(0u, testbed.pAd->WifiSysInfo.PeerRemovalNum);
-    EXPECT_EQ(0u, stranger.in_clear);
+    EXPECT_EQ(0u, plaintext.in_clear);
 }
 
 // A phone sleeps on the table. It wakes for beacons, and hears there that it was sent away. Else it believes to be in,
@@ -351,7 +351,7 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
     OpenAndWpa2Networks testbed;
     ASSERT_TRUE(testbed.join(testbed.phone));
     testbed.wait(500);
-    const PlaintextCounter stranger(testbed);
+    const PlaintextCounter plaintext(testbed);
     testbed.qchip.data->air_us = 20'000;
     testbed.qchip.data->max_frames_at_once = 1;
     for (u32 i = 0; i < 200; i++)
@@ -362,7 +362,7 @@ TEST(StationRemoval, StationMayReassociateWhileOldFramesAreSent)
     EXPECT_LT(100u, testbed.tokens());
     EXPECT_EQ(1, std::ranges::count(testbed.qchip.state.stations, testbed.phone.address(), &chip::Station::address));
     testbed.wait(5000);
-    EXPECT_EQ(0u, stranger.in_clear);
+    EXPECT_EQ(0u, plaintext.in_clear);
     testbed.phone.receivedMessages();
     testbed.stack("vn0").send(testbed.phone.address(), "welcome");
     testbed.wait(50);

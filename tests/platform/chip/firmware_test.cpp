@@ -512,9 +512,9 @@ TEST_F(RunningFirmware, TestModeSwitchesTheMacPerBand)
     const auto turn = [&](u8 function, u8 selector, bool on, u8 band) {
         tell(0xED, 0x3D, Block(16).byte(0, 1).byte(1, function).byte(4, selector).byte(5, on).byte(6, band));
     };
-    const std::vector<u8> stranger(60, 0x08); // data, from somebody to somebody
-    const auto heard_on = [&](u8 band) {      // buffers: frames and reports of vectors
-        chip.data->receive(1, stranger, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
+    const std::vector<u8> data_frame(60, 0x08); // data, from somebody to somebody
+    const auto heard_on = [&](u8 band) {        // buffers: frames and reports of vectors
+        chip.data->receive(1, data_frame, {.band = band, .in_band = -40, .frequency = 0x123, .snr = 0x55});
         time(10);
         return host.received();
     };

@@ -398,18 +398,18 @@ void ApCliMlmeDisassocReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliPeerDisassocAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
-    PEER_DEAUTH farewell;
+    PEER_DEAUTH disassoc;
     if (!who)
         return;
-    if (!PeerDisassocSanity(pAd, Elem->Msg, Elem->MsgLen, &farewell)) {
+    if (!PeerDisassocSanity(pAd, Elem->Msg, Elem->MsgLen, &disassoc)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI_ASSOC - ApCliPeerDisassocAction() sanity check fail\n");
         return;
     }
-    if (!os_equal_mem(farewell.Addr2, who.link->MlmeAux.Bssid, ADDR_LEN))
+    if (!os_equal_mem(disassoc.Addr2, who.link->MlmeAux.Bssid, ADDR_LEN))
         return;
     release_reserved_entry(pAd, who);
     who.conn->AssocState = APCLI_ASSOC_ST_IDLE;
-    who.conn->DownSubReason = farewell.Reason;
+    who.conn->DownSubReason = disassoc.Reason;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 

@@ -178,18 +178,18 @@ void ApCliMlmeDeauthReqAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 void ApCliPeerDeauthAction(VSMP_ADAPTER *pAd, MLME_QUEUE_ELEM *Elem)
 {
     const LinkOrClient who = find_link_or_client(pAd, Elem->Priv);
-    PEER_DEAUTH farewell;
+    PEER_DEAUTH deauth;
     if (!who)
         return;
-    if (!PeerDeauthSanity(pAd, Elem->Msg, Elem->MsgLen, &farewell)) {
+    if (!PeerDeauthSanity(pAd, Elem->Msg, Elem->MsgLen, &deauth)) {
         LOG(LOG_CLIENT, LOG_ERROR, "APCLI AUTH_RSP - ApCliPeerDeauthAction() sanity check fail\n");
         return;
     }
-    if (!is_from_root_ap(who, farewell.Addr2))
+    if (!is_from_root_ap(who, deauth.Addr2))
         return;
     LOG(LOG_CLIENT, LOG_TRACE, "APCLI AUTH_RSP - receive DE-AUTH from our AP\n");
     who.conn->AuthState = APCLI_AUTH_ST_IDLE;
-    who.conn->DownSubReason = farewell.Reason;
+    who.conn->DownSubReason = deauth.Reason;
     report_to_ctrl(pAd, who, APCLI_CTRL_MSG_PEER_DEASSOC_REQ);
 }
 

@@ -72,14 +72,14 @@ int send_frame(VSMP_ADAPTER *pAd, u8 queue, std::initializer_list<FramePiece> pi
     return status;
 }
 
-int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &farewell)
+int send_deauth_or_disassoc_frame(VSMP_ADAPTER *pAd, const DeauthOrDisassoc &frame)
 {
-    if (!farewell.from.addr)
+    if (!frame.from.addr)
         return STATUS_FAIL;
     FrameHeader header;
-    MgtMacHeaderInit(pAd, &header, farewell.kind, 0, farewell.to, farewell.from.addr, farewell.from.bssid);
-    const le16 reason = farewell.reason;
-    return send_frame(pAd, farewell.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
+    MgtMacHeaderInit(pAd, &header, frame.kind, 0, frame.to, frame.from.addr, frame.from.bssid);
+    const le16 reason = frame.reason;
+    return send_frame(pAd, frame.queue, {{&header, sizeof header}, {&reason, sizeof reason}});
 }
 
 int send_action(VSMP_ADAPTER *pAd, const u8 *to, FrameSender from, const ActionFrame &action)

@@ -162,21 +162,21 @@ int PeerAuthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_AUTH *auth)
     return TRUE;
 }
 
-int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *farewell)
+int PeerDeauthSanity(VSMP_ADAPTER *, const void *msg, u32 len, PEER_DEAUTH *deauth)
 {
     const FrameView frame = view_of(msg, len);
     if (!frame.has(MIN_DEAUTH_LEN))
         return FALSE;
-    os_move_mem(farewell->Addr1, &frame.left[4], ADDR_LEN);
-    os_move_mem(farewell->Addr2, &frame.left[10], ADDR_LEN);
-    os_move_mem(farewell->Addr3, &frame.left[16], ADDR_LEN);
-    farewell->Reason = frame.get_le16(24);
+    os_move_mem(deauth->Addr1, &frame.left[4], ADDR_LEN);
+    os_move_mem(deauth->Addr2, &frame.left[10], ADDR_LEN);
+    os_move_mem(deauth->Addr3, &frame.left[16], ADDR_LEN);
+    deauth->Reason = frame.get_le16(24);
     return TRUE;
 }
 
-int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_DEAUTH *farewell)
+int PeerDisassocSanity(VSMP_ADAPTER *pAd, const void *msg, u32 len, PEER_DEAUTH *deauth)
 {
-    return PeerDeauthSanity(pAd, msg, len, farewell);
+    return PeerDeauthSanity(pAd, msg, len, deauth);
 }
 
 // --- probe requests ----------------------------------------------------------------------------------------------

@@ -76,8 +76,8 @@ WDEV *find_sender_interface(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, con
 // a stranger, because the station listens to the BSS that it spoke to. By its entry it may doze elsewhere.
 bool comes_from_another_bss(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY *entry, const FrameHeader &header)
 {
-    const bool farewell = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
-    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(farewell || is_response_frame(header)))
+    const bool is_deauth_or_disassoc = header.fc0 == FC_DEAUTH || header.fc0 == FC_DISASSOC;
+    if (!entry || entry->EntryType != ENTRY_TYPE_STA_CLIENT || !(is_deauth_or_disassoc || is_response_frame(header)))
         return false;
     const WDEV *sender = WdevSearchByAddress(pAd, header.addr2);
     return sender && sender != entry->wdev;
@@ -100,9 +100,10 @@ bool has_free_tx_slot(VSMP_ADAPTER *pAd, const WDEV *wdev)
 bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader &header, const MAC_TABLE_ENTRY *entry,
                    const MgmtTxPath &road)
 {
-    const bool is_farewell = !road.is_on_data_ring && header.fc0 == FC_DEAUTH && (entry || header.to_group()) &&
-                             pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
-    const bool forbids = is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_farewell;
+    const bool is_silent_band_deauth = !road.is_on_data_ring && header.fc0 == FC_DEAUTH &&
+                                       (entry || header.to_group()) && pAd->Dot11_H.RDMode == RD_SILENCE_MODE;
+    const bool forbids =
+        is_tx_paused_by_channel_switch(pAd, wdev) && header.fc0 != FC_PROBE_REQ && !is_silent_band_deauth;
     if (forbids)
         LOG(LOG_HIF, LOG_TRACE, "MlmeHardTransmit --> radar detect not in normal mode !!!");
     return forbids;
@@ -113,8 +114,9 @@ bool radar_forbids(const VSMP_ADAPTER *pAd, const WDEV *wdev, const FrameHeader 
 bool exceeds_unassociated_limit(VSMP_ADAPTER *pAd, const FrameHeader &header, const MAC_TABLE_ENTRY *entry)
 {
     constexpr u32 unassociated_frames_max = 64;
-    const bool to_stranger = header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
-    return to_stranger && has_tx_tokens(pAd->PktTokenCtrl) &&
+    const bool to_unassociated =
+        header.fc0 == FC_PROBE_RSP || (header.fc0 == FC_DEAUTH && !entry && !header.to_group());
+    return to_unassociated && has_tx_tokens(pAd->PktTokenCtrl) &&
            pAd->PktTokenCtrl->TxTokenQue.list->TxFramesByWcid[0] + pAd->FastPathTxMgmtQue.Number >
                unassociated_frames_max;
 }
@@ -158,8 +160,8 @@ bool needs_ack(const FrameHeader &header, const MAC_TABLE_ENTRY *entry, const Mg
 {
     if (header.type() == FRAME_TYPE_CTRL)
         return header.fc0 == FC_BAR;
-    const bool to_stranger = !entry && header.fc0 == FC_DEAUTH && !road.is_on_data_ring;
-    return !header.to_group() && !to_stranger && header.fc0 != road.no_ack_fc0;
+    const bool to_unassociated = !entry && header.fc0 == FC_DEAUTH && !road.is_on_data_ring;
+    return !header.to_group() && !to_unassociated && header.fc0 != road.no_ack_fc0;
 }
 
 void set_sequence_number(VSMP_ADAPTER *pAd, FrameHeader *header)
