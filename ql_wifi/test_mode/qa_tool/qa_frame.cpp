@@ -93,7 +93,7 @@ static int ResponseToQA(PQT_FRAME *frame, IOCTL_REQ_DATA *req, u32 length, int s
     os_move_mem(frame->Data, &wire, sizeof wire);
     const u32 whole = length + offsetof(PQT_FRAME, Data);
     LOG(LOG_BF, LOG_TRACE, "WRQ->u.data.length = %d, usr_addr:%p, pqt_addr:%p\n", whole, req->pointer, frame);
-    if (answer(req, {reinterpret_cast<const u8 *>(frame), whole}) == 0)
+    if (copy_reply_to_caller(req, {reinterpret_cast<const u8 *>(frame), whole}) == 0)
         return 0;
     LOG(LOG_BF, LOG_ERROR, "copy_to_user() fail in %s\n", __func__);
     return -T_EFAULT;

@@ -41,7 +41,7 @@ struct BEAMFORMING {
 bool greenap_rule_1(u8 mode, const BEAMFORMING &bf)
 {
     const bool cck = mode == MODE_CCK, ofdm = mode == MODE_OFDM, enter = (cck || ofdm) && !bf.by_implicit;
-    LOG(LOG_SEC, LOG_TRACE, "%s, enetr_greenap(%d), B(%d), G(%d)\n", __func__, enter, cck, ofdm);
+    LOG(LOG_SEC, LOG_TRACE, "greenap_rule_1, enetr_greenap(%d), B(%d), G(%d)\n", enter, cck, ofdm);
     return enter;
 }
 
@@ -52,7 +52,7 @@ bool greenap_rule_2(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     const bool is_formed = bf.by_explicit && supports && supports(pAd, reinterpret_cast<const u8 *>(&entry.HtTxBfCap));
     const u8 *set = entry.HtMcsSet;
     const bool one_stream = !set[1] && !set[2] && !set[3], enter = ht && one_stream && !is_formed && !bf.by_implicit;
-    LOG(LOG_SEC, LOG_TRACE, "%s, enetr_greenap(%d), AP_e_i_BF(%d,%d), HT(%d), MSC(0x%x)\n", __func__, enter,
+    LOG(LOG_SEC, LOG_TRACE, "greenap_rule_2, enetr_greenap(%d), AP_e_i_BF(%d,%d), HT(%d), MSC(0x%x)\n", enter,
         bf.by_explicit, bf.by_implicit, ht, u32(set[0] | set[1] << 8 | set[2] << 16) | u32(set[3]) << 24);
     return enter;
 }
@@ -65,7 +65,7 @@ bool greenap_rule_3(VSMP_ADAPTER *pAd, const MAC_TABLE_ENTRY &entry, u8 mode, co
     const u16 one = entry.SupportVHTMCS1SS, two = entry.SupportVHTMCS2SS, three = entry.SupportVHTMCS3SS,
               four = entry.SupportVHTMCS4SS;
     const bool enter = vht && one && !two && !three && !four && !is_formed && !bf.by_implicit;
-    LOG(LOG_SEC, LOG_TRACE, "%s, enetr_greenap(%d), AP_e_i_BF(%d,%d), VHT(%d), MCS(0x%x,0x%x,0x%x,0x%x)\n", __func__,
+    LOG(LOG_SEC, LOG_TRACE, "greenap_rule_3, enetr_greenap(%d), AP_e_i_BF(%d,%d), VHT(%d), MCS(0x%x,0x%x,0x%x,0x%x)\n",
         enter, bf.by_explicit, bf.by_implicit, vht, one, two, three, four);
     return enter;
 }

@@ -70,7 +70,7 @@ bool read_station_record(VSMP_ADAPTER *, const char *who, const IOCTL_REQ_DATA *
         LOG(LOG_CFG, LOG_ERROR, "%s : the length is mis-match\n", who);
         return false;
     }
-    if (take(req, record) == 0)
+    if (copy_request_record(req, record) == 0)
         return true;
     LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
     return false;
@@ -120,7 +120,7 @@ void VSMPIoctlQueryStaAid(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
         return;
     }
     record.value = pEntry->Aid;
-    if (answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record}) != 0)
+    if (copy_reply_to_caller(req, {reinterpret_cast<const u8 *>(&record), sizeof record}) != 0)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
     LOG(LOG_CFG, LOG_TRACE, "Query::OID_802_DOT1X_QUERY_STA_AID(%pM, AID=%d)\n", a, pEntry->Aid);
 }
@@ -148,7 +148,7 @@ void VSMPIoctlAddPMKIDCache(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
     if (!bss || !(bss->wdev.SecConfig.AuthMode & AKM_WPA2))
         return;
     PmkRecord record;
-    if (take(req, &record) != 0 || record.length != LEN_PMK) {
+    if (copy_request_record(req, &record) != 0 || record.length != LEN_PMK) {
         LOG(LOG_CFG, LOG_ERROR, "Set::VS_OID_802_11_WPA2_ADD_PMKID_CACHE ERROR or is wep key \n");
         return;
     }
@@ -415,7 +415,7 @@ int VSMPIoctlQueryBaTable(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req)
                     row.window[tid] = pAd->BATable.BARecEntry[idx].BAWinSize;
         }
     });
-    const int status = answer(req, {reinterpret_cast<const u8 *>(table), sizeof *table});
+    const int status = copy_reply_to_caller(req, {reinterpret_cast<const u8 *>(table), sizeof *table});
     if (status)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", __func__);
     os_free_mem(table);

@@ -38,7 +38,7 @@ int copy_request_text(const IOCTL_REQ_DATA *, std::span<char> text);
 // The record that the request's buffer holds. 0, -T_EINVAL when the buffer is shorter, -T_EFAULT when it can't be
 // read; the record is of no use then.
 template <class Record>
-int take(const IOCTL_REQ_DATA *req, Record *record)
+int copy_request_record(const IOCTL_REQ_DATA *req, Record *record)
 {
     if (req->length < sizeof *record)
         return -T_EINVAL;

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-int answer(IOCTL_REQ_DATA *req, std::span<const u8> bytes)
+int copy_reply_to_caller(IOCTL_REQ_DATA *req, std::span<const u8> bytes)
 {
     const u16 len = u16(std::min<std::size_t>(bytes.size(), req->room));
     if (len && !copy_to_user(req->pointer, bytes.data(), len))
@@ -41,5 +41,5 @@ bool ReplyText::keep(u32 len)
 
 int ReplyText::send(IOCTL_REQ_DATA *req) const
 {
-    return text ? answer(req, {reinterpret_cast<const u8 *>(text), used}) : -T_ENOMEM;
+    return text ? copy_reply_to_caller(req, {reinterpret_cast<const u8 *>(text), used}) : -T_ENOMEM;
 }

@@ -13,7 +13,7 @@
 #include <span>
 
 // Cut to the room, and the request's length says how much it is. 0, or -T_EFAULT with the length as it was.
-int answer(IOCTL_REQ_DATA *, std::span<const u8> bytes);
+int copy_reply_to_caller(IOCTL_REQ_DATA *, std::span<const u8> bytes);
 
 class ReplyText {
   public:

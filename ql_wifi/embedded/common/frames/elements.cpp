@@ -49,8 +49,9 @@ u32 write_elements(const FrameContext &frame, std::span<const ElementRow> rows, 
             continue;
         const u32 written = row.write(frame, room.subspan(length));
         if (written == 0 && lacks_room(frame, row, room.subspan(length)))
-            LOG(LOG_TX, LOG_ERROR, "%s(): element %d of the list does not fit into frame %d, %d bytes are left",
-                __func__, u32(&row - rows.data()), u8(frame.kind), u32(room.size()) - length);
+            LOG(LOG_TX, LOG_ERROR,
+                "write_elements(): element %d of the list does not fit into frame %d, %d bytes are left",
+                u32(&row - rows.data()), u8(frame.kind), u32(room.size()) - length);
         length += written;
     }
     return length;

@@ -32,10 +32,11 @@ static s32 limit_frag_bytes(s32 value)
 }
 
 static constexpr BAND_KEY kThresholds[] = {
-    {"RTSPktThreshold", 3, limit_rts_packets, wlan<wlan_config_set_rts_pkt_thld>, "profile: RTSPktThreshold[%d]=%d\n",
-     LOG_OFF},
-    {"RTSThreshold", 3, limit_rts_bytes, wlan<wlan_config_set_rts_len_thld>, "profile: RTSThreshold[%d]=%d\n"},
-    {"FragThreshold", 2, limit_frag_bytes, wlan<wlan_config_set_frag_thld>},
+    {"RTSPktThreshold", 3, limit_rts_packets, set_wlan_field<wlan_config_set_rts_pkt_thld>,
+     "profile: RTSPktThreshold[%d]=%d\n", LOG_OFF},
+    {"RTSThreshold", 3, limit_rts_bytes, set_wlan_field<wlan_config_set_rts_len_thld>,
+     "profile: RTSThreshold[%d]=%d\n"},
+    {"FragThreshold", 2, limit_frag_bytes, set_wlan_field<wlan_config_set_frag_thld>},
 };
 
 static s32 set_aggregation(VSMP_ADAPTER *pAd, u32, char *text)
@@ -51,7 +52,7 @@ static constexpr PROFILE_KEY kBursts[] = {
 
 // --- switches of the BSSs --------------------------------------------------------------------------------------------
 static constexpr PROFILE_KEY kDirectLink[] = {
-    {"DLSCapable", 32, TRIM, each_bss, bss<&MBSS_ENTRY::bDLSCapable, on_off>, "I/F(vn%d) DLSCapable=%d\n"},
+    {"DLSCapable", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::bDLSCapable, on_off>, "I/F(vn%d) DLSCapable=%d\n"},
 };
 
 // One value is for all.
@@ -90,16 +91,17 @@ static s32 set_hide_ssid(VSMP_ADAPTER *pAd, u32 idx, char *text)
 static s32 limit_rssi_floor(s32 dbm) { return is_rssi_floor(dbm) ? dbm : 0; }
 
 static constexpr PROFILE_KEY kSwitches[] = {
-    {"APSDCapable", 10, TRIM, read_uapsd, bss<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
+    {"APSDCapable", 10, TRIM, read_uapsd, set_bss_field<&MBSS_ENTRY::UapsdCapable>, "APSDCapable[%d]=%d\n", LOG_ERROR},
     {"MbssMaxStaNum", 32, TRIM, each_bss, set_max_sta_num},
     {"IdleTimeout", 10, TRIM, one_value, set_idle_timeout},
-    {"NoForwarding", 32, TRIM, each_bss, bss<&MBSS_ENTRY::NoForwarding, on_off>, "I/F(vn%d) NoForwarding=%ld\n"},
-    {"NoForwardingBTNBSSID", 10, TRIM, one_value, ap<&AP_CFG::NoForwardingBTNBSSID, on_off>,
+    {"NoForwarding", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::NoForwarding, on_off>,
+     "I/F(vn%d) NoForwarding=%ld\n"},
+    {"NoForwardingBTNBSSID", 10, TRIM, one_value, set_ap_field<&AP_CFG::NoForwardingBTNBSSID, on_off>,
      "NoForwardingBTNBSSID=%ld\n"},
     {"HideSSID", 32, TRIM, each_bss, set_hide_ssid, "I/F(vn%d) HideSSID=%d\n"},
-    {"StationKeepAlive", 32, TRIM, each_bss, bss<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
+    {"StationKeepAlive", 32, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::StationKeepAliveTime, as_read>,
      "I/F(vn%d) StationKeepAliveTime=%d\n"},
-    {"KickStaRssiLow", 128, TRIM, each_bss, bss<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>,
+    {"KickStaRssiLow", 128, TRIM, each_bss, set_bss_field<&MBSS_ENTRY::RssiLowForStaKickOut, limit_rssi_floor>,
      "I/F(vn%d) RssiLowForStaKickOut=%d\n"},
 };
 

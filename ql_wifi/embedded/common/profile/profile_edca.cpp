@@ -53,17 +53,17 @@ struct EDCA_LIST {
 };
 
 template <auto Field>
-static void edca(EDCA_SET &set, u32 ac, s32 value)
+static void set_edca_field(EDCA_SET &set, u32 ac, s32 value)
 {
     (set.*Field)[ac] = std::remove_reference_t<decltype((set.*Field)[ac])>(value);
 }
 
 static constexpr EDCA_LIST kLists[] = {
-    {"APAifsn", "APAifsn[%d]=%d\n", "BSSAifsn", "BSSAifsn[%d]=%d\n", edca<&EDCA_SET::Aifsn>},
-    {"APCwmin", "APCwmin[%d]=%d\n", "BSSCwmin", "BSSCwmin[%d]=%d\n", edca<&EDCA_SET::Cwmin>},
-    {"APCwmax", "APCwmax[%d]=%d\n", "BSSCwmax", "BSSCwmax[%d]=%d\n", edca<&EDCA_SET::Cwmax>},
-    {"APTxop", "APTxop[%d]=%d\n", "BSSTxop", "BSSTxop[%d]=%d\n", edca<&EDCA_SET::Txop>},
-    {"APACM", "APACM[%d]=%d\n", "BSSACM", "BSSACM[%d]=%d\n", edca<&EDCA_SET::Acm>},
+    {"APAifsn", "APAifsn[%d]=%d\n", "BSSAifsn", "BSSAifsn[%d]=%d\n", set_edca_field<&EDCA_SET::Aifsn>},
+    {"APCwmin", "APCwmin[%d]=%d\n", "BSSCwmin", "BSSCwmin[%d]=%d\n", set_edca_field<&EDCA_SET::Cwmin>},
+    {"APCwmax", "APCwmax[%d]=%d\n", "BSSCwmax", "BSSCwmax[%d]=%d\n", set_edca_field<&EDCA_SET::Cwmax>},
+    {"APTxop", "APTxop[%d]=%d\n", "BSSTxop", "BSSTxop[%d]=%d\n", set_edca_field<&EDCA_SET::Txop>},
+    {"APACM", "APACM[%d]=%d\n", "BSSACM", "BSSACM[%d]=%d\n", set_edca_field<&EDCA_SET::Acm>},
 };
 
 static void set_edca_list(EDCA_SET &set, const EDCA_LIST &list, const VALUE_LIST &values, const char *line, u32 level)

@@ -53,7 +53,7 @@ static s32 set_antenna_index(VSMP_ADAPTER *pAd, u32, char *text)
 
 static constexpr PROFILE_KEY kRepeater[] = {
     {"MACRepeaterEn", 10, KEEP_SPACES, one_value, set_repeater},
-    {"MACRepeaterOuiMode", 10, KEEP_SPACES, one_value, ap<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
+    {"MACRepeaterOuiMode", 10, KEEP_SPACES, one_value, set_ap_field<&AP_CFG::MACRepeaterOuiMode, one_or_two>,
      "MACRepeaterOuiMode=%d\n"},
     {"SE_OFF", 25, TRIM, one_value, set_spatial_extension},
     {"AntennaIndex", 25, TRIM, one_value, set_antenna_index},
@@ -61,8 +61,8 @@ static constexpr PROFILE_KEY kRepeater[] = {
 
 static constexpr const char *kGuard[] = {"GI_800", "GI_400"};
 static constexpr BAND_KEY kHtBands[] = {
-    {"HT_PROTECT", 3, low_byte, wlan<wlan_config_set_ht_protect_en>, "HT_PROTECT=%s\n", LOG_TRACE, kEnable},
-    {"HT_GI", 3, low_byte, wlan<wlan_config_set_ht_gi>, "HT_GI = %s\n", LOG_TRACE, kGuard, is_one},
+    {"HT_PROTECT", 3, low_byte, set_wlan_field<wlan_config_set_ht_protect_en>, "HT_PROTECT=%s\n", LOG_TRACE, kEnable},
+    {"HT_GI", 3, low_byte, set_wlan_field<wlan_config_set_ht_gi>, "HT_GI = %s\n", LOG_TRACE, kGuard, is_one},
 };
 
 // --- block ack -------------------------------------------------------------------------------------------------------

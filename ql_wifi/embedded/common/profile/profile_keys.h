@@ -75,7 +75,7 @@ struct BAND_KEY {
 void read_band_keys(const PROFILE &, std::span<const BAND_KEY>);
 
 template <auto Set>
-void wlan(WDEV *wdev, s32 value)
+void set_wlan_field(WDEV *wdev, s32 value)
 {
     Set(wdev, value);
 }
@@ -87,12 +87,12 @@ s32 common(VSMP_ADAPTER *pAd, u32, char *text)
     return store(pAd->CommonCfg, Field, filter(profile_number(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
-s32 ap(VSMP_ADAPTER *pAd, u32, char *text)
+s32 set_ap_field(VSMP_ADAPTER *pAd, u32, char *text)
 {
     return store(pAd->ApCfg, Field, filter(profile_number(text)));
 }
 template <auto Field, NumberFilter filter = low_byte>
-s32 bss(VSMP_ADAPTER *pAd, u32 idx, char *text)
+s32 set_bss_field(VSMP_ADAPTER *pAd, u32 idx, char *text)
 {
     return store(pAd->ApCfg.MBSSID[idx], Field, filter(profile_number(text)));
 }

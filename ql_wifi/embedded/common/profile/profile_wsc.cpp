@@ -181,8 +181,8 @@ static constexpr PROFILE_KEY kPins[] = {
     {"WscVendorPinCode", 256, TRIM, one_value, set_vendor_pin},
     {"WscOobPassphrase", 256, TRIM, one_value, set_wsc_oob_passphrase},
     {"WscV2Support", 32, TRIM, each_bss, bss_wsc<&WSC_CTRL::bEnableWpsV2>, "I/F(vn%d) WscV2Support=%d\n"},
-    {"EntryLifeCheck", 256, TRIM, one_value, ap<&AP_CFG::EntryLifeCheck, limit_life_check>, "EntryLifeCheck=%ld\n",
-     LOG_ERROR},
+    {"EntryLifeCheck", 256, TRIM, one_value, set_ap_field<&AP_CFG::EntryLifeCheck, limit_life_check>,
+     "EntryLifeCheck=%ld\n", LOG_ERROR},
     {"PS_RETRIEVE", 10, TRIM, one_value, common<&COMMON_CONFIG::PsRetrieve, as_read>, "PS_RETRIEVE = %lx\n", LOG_OFF},
     {"IcapMode", 10, TRIM, one_value, common<&COMMON_CONFIG::IcapMode>, "IcapMode = %d\n", LOG_OFF},
 };

@@ -69,8 +69,8 @@ EapHead eap_head(const MAC_TABLE_ENTRY *to, u8 code, u8 id, u32 body_len)
 }
 
 template <Wire Head>
-void send(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *to, const Head &head, std::span<const u8> rest = {},
-          u32 head_len = sizeof(Head))
+void send_eapol_frame(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *to, const Head &head, std::span<const u8> rest = {},
+                      u32 head_len = sizeof(Head))
 {
     VSMPToWirelessSta(pAd, to, reinterpret_cast<const u8 *>(&head), head_len, rest.data(), u32(rest.size()), TRUE);
 }
@@ -93,7 +93,7 @@ void send_wsc_fragment(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 op_code, u8 flags, s
                  .flags = flags,
                  .message_length = u16(whole_len)};
     os_move_mem(head.vendor, WFA_VENDOR, sizeof head.vendor);
-    send(pAd, peer, head, piece, head_len);
+    send_eapol_frame(pAd, peer, head, piece, head_len);
 }
 
 } // namespace
@@ -153,7 +153,7 @@ void WscSendEapolStart(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root)
         return;
     WSC_CTRL &wsc = pAd->ApCfg.ApCliTab[link].WscControl;
     os_move_mem(wsc.EntryAddr, root->Addr, ADDR_LEN);
-    send(pAd, root, eapol_head(root, 1, 0));
+    send_eapol_frame(pAd, root, eapol_head(root, 1, 0));
     wsc.WscStatus = WSC_STATUS_SENT_EAPOL_START;
     wsc.WscState = WSC_STATE_SENT_EAPOL_START;
     if (!wsc.EapolTimerRunning)
@@ -166,7 +166,7 @@ void WscSendEapReqId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *station)
     WSC_CTRL &wsc = station->pMbss->WscControl;
     const u8 id = RandomByte(pAd);
     wsc.EapId = u8(id + (id == wsc.EapId));
-    send(pAd, station, eap_head(station, EAP_REQUEST, wsc.EapId, sizeof hello), hello);
+    send_eapol_frame(pAd, station, eap_head(station, EAP_REQUEST, wsc.EapId, sizeof hello), hello);
     wsc.EapolRetryCount = 0;
 }
 
@@ -175,7 +175,7 @@ void WscSendEapRspId(VSMP_ADAPTER *pAd, MAC_TABLE_ENTRY *root, WSC_CTRL *wsc)
     static constexpr char identity[] = "\1WFA-SimpleConfig-Enrollee-1-0"; // 1: the EAP type
     wsc->WscConfMode = WSC_ENROLLEE;
     const std::span<const u8> body{reinterpret_cast<const u8 *>(identity), sizeof identity - 1};
-    send(pAd, root, eap_head(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
+    send_eapol_frame(pAd, root, eap_head(root, EAP_RESPONSE, wsc->EapId, u32(body.size())), body);
     wsc->EapolRetryCount = 0;
     if (!wsc->EapolTimerRunning)
         arm_timer(wsc->EapolTimer, &wsc->EapolTimerRunning, WPS_RESPONSE_TIMEOUT_MS);
@@ -200,7 +200,7 @@ void WscSendEapFail(VSMP_ADAPTER *pAd, WSC_CTRL *wsc, u8 deauthenticate)
         os_zero_mem(wsc->EntryAddr, ADDR_LEN);
         return;
     }
-    send(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
+    send_eapol_frame(pAd, peer, eap_head(peer, EAP_FAILURE, wsc->EapId, 0));
     if (deauthenticate)
         queue_deauth(pAd, peer);
 }

@@ -111,7 +111,7 @@ int copy_credential_to_user(VSMP_ADAPTER *pAd, IOCTL_REQ_DATA *req, const char *
     record.auth_type = WscGetAuthType(auth_mode);
     record.encry_type = WscGetEncryType(cipher);
     set_credential_key(*bss, record);
-    const int status = answer(req, {reinterpret_cast<const u8 *>(&record), sizeof record});
+    const int status = copy_reply_to_caller(req, {reinterpret_cast<const u8 *>(&record), sizeof record});
     if (status)
         LOG(LOG_CFG, LOG_TRACE, "%s: copy_to_user() fail\n", who);
     os_zero_mem(record.key, sizeof record.key);

@@ -106,7 +106,7 @@ int make_key_pair(VSMP_ADAPTER *pAd, WSC_REG_DATA *data, u8 (&public_key)[WSC_PU
     u32 len = sizeof public_key;
     if (!DH_PublicKey_Generate(pAd, WPS_DH_G_VALUE, WPS_DH_P_VALUE, data->DhRandom, public_key, &len))
         return FALSE;
-    pad_with_zeros(__func__, public_key, len);
+    pad_with_zeros("make_key_pair", public_key, len);
     return TRUE;
 }
 

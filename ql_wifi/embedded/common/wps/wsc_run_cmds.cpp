@@ -203,7 +203,7 @@ static int Set_AP_WscGetConf_Proc(VSMP_ADAPTER *pAd, char *value)
 
 // --- shown -----------------------------------------------------------------------------------------------------------
 template <class... Args>
-static void show(const char *line, const Args &...args)
+static void print_wps_line(const char *line, const Args &...args)
 {
     log_args<log_line>(LOG_ANY, LOG_OFF, line, args...);
 }
@@ -212,13 +212,13 @@ static void show_credential(const WSC_CREDENTIAL &network, u32 place)
 {
     char ssid[SSID_LEN_MAX + 1] = {};
     os_move_mem(ssid, network.Ssid, network.SsidLength < SSID_LEN_MAX ? network.SsidLength : SSID_LEN_MAX);
-    show("Profile[%d]:\n", place);
-    show("SSID                            = %s\n", static_cast<const char *>(ssid));
-    show("AuthType                        = %s\n", WscGetAuthTypeStr(network.AuthType));
-    show("EncrypType                      = %s\n", WscGetEncryTypeStr(network.EncrType));
-    show("KeyIndex                        = %d\n", network.KeyIndex);
+    print_wps_line("Profile[%d]:\n", place);
+    print_wps_line("SSID                            = %s\n", static_cast<const char *>(ssid));
+    print_wps_line("AuthType                        = %s\n", WscGetAuthTypeStr(network.AuthType));
+    print_wps_line("EncrypType                      = %s\n", WscGetEncryTypeStr(network.EncrType));
+    print_wps_line("KeyIndex                        = %d\n", network.KeyIndex);
     if (network.KeyLength)
-        show("Key                             = present (%d characters)\n", network.KeyLength);
+        print_wps_line("Key                             = present (%d characters)\n", network.KeyLength);
 }
 
 static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
@@ -228,20 +228,20 @@ static int WscApShowPin(VSMP_ADAPTER *pAd, char *)
     if (!wsc || !capable_net_admin()) // with the PIN a user gets the passphrase, too
         return FALSE;
     const bool is_short = wsc->WscEnrolleePinCodeLen == 4, of_link = link_of_request(pAd);
-    show(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);
+    print_wps_line(of_link ? "IF(apcli%d) WPS Information:\n" : "IF(vn%d) WPS Information:\n", idx);
     if (of_link)
-        show(is_short ? "Enrollee PinCode(ApCli%d)        %04u\n" : "Enrollee PinCode(ApCli%d)        %08u\n", idx,
-             wsc->WscEnrolleePinCode);
+        print_wps_line(is_short ? "Enrollee PinCode(ApCli%d)        %04u\n" : "Enrollee PinCode(ApCli%d)        %08u\n",
+                       idx, wsc->WscEnrolleePinCode);
     else
-        show(is_short ? "Enrollee PinCode(vn%d)           %04u\n" : "Enrollee PinCode(vn%d)           %08u\n", idx,
-             wsc->WscEnrolleePinCode);
+        print_wps_line(is_short ? "Enrollee PinCode(vn%d)           %04u\n" : "Enrollee PinCode(vn%d)           %08u\n",
+                       idx, wsc->WscEnrolleePinCode);
     if (of_link) {
         const WSC_PROFILE &profile = wsc->WscProfile;
-        show("Ap Client WPS Profile Count     = %d\n", profile.ProfileCnt);
+        print_wps_line("Ap Client WPS Profile Count     = %d\n", profile.ProfileCnt);
         for (u32 i = 0; i < profile.ProfileCnt && i < std::size(profile.Profile); i++)
             show_credential(profile.Profile[i], i);
     }
-    show("\n");
+    print_wps_line("\n");
     return TRUE;
 }
 
